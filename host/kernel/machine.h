@@ -1,0 +1,69 @@
+// The running part of the server: its clock, its threads, and the operating-system services that
+// the stack calls. One machine at a time per process.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "host/kernel/clock.h"
+#include "project_ostrel/services.h"
+
+namespace host {
+
+struct machine_options {
+  clock_kind clock = clock_kind::simulated;
+  uint64_t seed = 1;
+  uint32_t first_timestamp = 0;  // where OS_timestamp and OS_time_get start: near the wrap, say
+  local_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
+};
+
+class machine {
+ public:
+  explicit machine(const machine_options& options);
+  ~machine();
+  machine(const machine&) = delete;
+  machine& operator=(const machine&) = delete;
+
+  // The 74 services, for the library's table or a unit test's own.
+  void fill(os_services& table);
+
+  // A thread of the test's or the host's own. The machine joins it at its end.
+  void spawn(const std::string& name, std::function<void()> body);
+  // Waits for every thread of spawn() to end.
+  void join_spawned();
+
+  // Runs code of the stack on the calling thread, which must be inside call_stack() whenever it is
+  // in the stack. Returns false when the power was cut meanwhile: the code then never finished.
+  bool call_stack(const std::function<void()>& code);
+
+  // Every thread leaves the stack at its next service call and never comes back; pending timers,
+  // deferred calls and events are dropped; pools are freed. Returns when no thread is left inside.
+  // Callable from any thread, also from one inside the stack.
+  void cut_power();
+  bool powered() const;
+  // A new life: empty pools, no threads, the clock goes on.
+  void power_on();
+  // Cuts the power at the nth service call from now.
+  void cut_power_at_call(uint64_t n);
+
+  void set_date(const local_time& date);
+  // The next n creations of this kind of object fail ("pool", "event", "queue", "thread", "timer").
+  void fail_creations(std::string_view kind, uint32_t n);
+
+  // Receives the text of OS_debug_print and OS_debug_vprint, on the printing thread.
+  std::function<void(std::string_view)> on_print;
+  // Answers OS_map_command_buffer for live command tags; null means "no live tag".
+  std::function<void*(uint64_t tag, uint32_t kind)> find_command_buffer;
+
+  // The names of the stack's threads that are still there.
+  std::string threads() const;
+  // Scheduling decisions so far: two runs with the same seed and the same work have the same.
+  uint64_t trace_hash() const;
+};
+
+// The machine that is there now.
+machine& current_machine();
+
+}  // namespace host

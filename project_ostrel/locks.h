@@ -1,0 +1,53 @@
+// Locks with scope. All stack code runs under one host lock, the stack lock.
+#pragma once
+
+#include "project_ostrel/services.h"
+
+// 1 while the stack runs; every lock-up clears it, and from then on nobody leaves the stack lock.
+extern uint8_t stack_lock_enabled;
+
+// Enters the stack lock if the caller is outside it, and leaves it again at the end of the scope.
+class stack_lock_guard {
+ public:
+  stack_lock_guard() : entered_(OS_stack_lock_not_held() != 0) {
+    if (entered_) OS_stack_lock_control(0, OS_stack_lock_handle());
+  }
+  ~stack_lock_guard() {
+    if (entered_) OS_stack_lock_control(1, OS_stack_lock_handle());
+  }
+  stack_lock_guard(const stack_lock_guard&) = delete;
+  stack_lock_guard& operator=(const stack_lock_guard&) = delete;
+
+ private:
+  bool entered_;
+};
+
+// Leaves the stack lock around a wait if the caller holds it, and enters it again afterwards. After
+// a lock-up the lock stays held for good.
+class stack_lock_pause {
+ public:
+  stack_lock_pause() : left_(stack_lock_enabled && OS_stack_lock_not_held() == 0) {
+    if (left_) OS_stack_lock_control(1, OS_stack_lock_handle());
+  }
+  ~stack_lock_pause() {
+    if (left_) OS_stack_lock_control(0, OS_stack_lock_handle());
+  }
+  stack_lock_pause(const stack_lock_pause&) = delete;
+  stack_lock_pause& operator=(const stack_lock_pause&) = delete;
+
+ private:
+  bool left_;
+};
+
+// Guards lists and counters shared with interrupt-time code. Never hold one across a wait, a wake
+// or a call into the device layer.
+class spin_guard {
+ public:
+  explicit spin_guard(spin_lock& lock) : lock_(lock) { OS_spin_lock_acquire(&lock_); }
+  ~spin_guard() { OS_spin_lock_release(&lock_); }
+  spin_guard(const spin_guard&) = delete;
+  spin_guard& operator=(const spin_guard&) = delete;
+
+ private:
+  spin_lock& lock_;
+};

@@ -1,0 +1,20 @@
+// The host's entry points for start, stop and what lies between.
+#pragma once
+
+#include <cstdint>
+
+extern uint8_t startup_complete;  // the first half of the second start stage is done
+extern uint8_t stack_ready;       // the controller is ready for commands
+extern uint32_t threads_stop_requested;
+extern uint8_t background_pause_requested_by_host;
+extern uint8_t background_paused_by_host;
+
+void ts_start();
+void wait_for_ts_start();
+void wait_for_ts_init();
+uint8_t ts_is_started();
+uint8_t ts_is_init_done();
+void init_cache_controller(uint8_t rac);
+uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t);
+void ts_resume_after_flush();
+void ts_get_cfg_table(void* buffer, uint32_t length);

@@ -1,0 +1,107 @@
+// The state of the host I/O path.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/services.h"
+#include "src/tasks/host_transport.h"
+
+struct ciss_cmd;
+struct lreq_struct;
+struct preq_struct;
+struct preq_pool;        // src/resource/preq.h
+struct palrequest_pool;  // src/pal/pal_request.h
+
+constexpr uint32_t unit_count = 64;       // logical drives 0 to 63
+constexpr uint32_t controller_unit = 64;  // also "any unit"
+
+struct unit_io {
+  uint32_t active_host_request_count;
+};
+
+struct io_path_vars {
+  uint8_t driver_disabled;  // the stack refuses host I/O
+  uint8_t rebuild_running;
+  uint8_t pms_running;  // performance statistics are being gathered
+  uint8_t bus_reset_occurred;
+  uint8_t prequest_log_enabled;
+  uint8_t abnormal_volume_state;
+  uint8_t stop_background_bs;  // background work must stop
+  uint8_t expand_needed;
+  uint8_t connectors_all_hba;  // also honours the host's task attribute
+  uint8_t connectors_all_raid;
+  uint8_t ua_support;
+  uint32_t PendingUA_Actions;
+  uint32_t error_types;
+  uint32_t more_cfg_flags;
+  uint32_t logical_list_index;  // free logical requests
+  event_group parse_events;
+  event_group dqsort_events;
+  uint32_t validate_command_list;
+  uint32_t cmds;  // host commands accepted and not yet completed
+  host_transport_row transport;
+  uint32_t accumulated_cmds;
+  uint32_t max_lreqs_to_submit;
+  uint32_t parse_suspend_reqs;  // completions the intake waits for before it goes on
+  uint32_t logical_io_submitted;
+  uint32_t logical_io_completed;
+  uint32_t active_host_read_count;
+  preq_struct* physical_pool;  // free physical requests
+  preq_struct* physicalsforbypass;
+  preq_struct* outstanding_physicals_head;  // the time-out list
+  preq_struct* outstanding_physicals_tail;
+  spin_lock physical_req_lock;
+  uint32_t physicals_outstanding;
+  uint32_t physicals_completed;
+  uint32_t physicals_for_alloc_remaining;
+  event_group cmplt_events;
+  event_group dma_events;
+  event_group grio_c0v0_events;
+  uint8_t misc_cfg_flags;
+  uint8_t artificial_failure_mode;
+  uint8_t lrequest_log_enabled;
+  uint8_t dma_log_enabled;
+  uint8_t dispatch_ready_logical_needed;
+  uint8_t expand_running;
+  uint8_t spare_activation_state;
+  int32_t background_stripe_lock_unit;  // -1: the background holds no stripe
+  uint32_t wcxc_xor_address;
+  unit_io io_vars[unit_count];
+  uint32_t parse_task_triggered;  // PARSE event 0 is set and not yet consumed
+  ciss_cmd* cmd_request_q_head;
+  ciss_cmd* cmd_request_q_tail;
+  lreq_struct* retry_qhead;
+  lreq_struct* retry_qtail;
+  struct {
+    lreq_struct* head;
+    lreq_struct* tail;
+  } queued_for_dispatch;
+  spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and cmd_request_q
+  uint32_t diags_options;
+  uint32_t last_host_read_completion_time;
+  uint32_t first_write_occurred;
+  uint32_t active_write_thru_cache_vol;
+  uint32_t active_large_block_write_thru_raid1_vol;
+  uint32_t physicals_outstanding_adapter;
+  palrequest_pool* palrequest_pool_;
+  uint32_t complete_task_triggered;  // CMPLT event 4 is set and not yet consumed
+  preq_struct* phys_completeqhead;
+  preq_struct* phys_completeqtail;
+  void* deferred_free_lpram;  // blocks that CMPLT frees
+  uint32_t max_elevator_trend_count;
+  uint8_t disable_elevator;
+  uint8_t sas_io_is_halted;
+  uint64_t lba_dbg_target_lba;
+  uint32_t lba_dbg_range;
+  uint32_t lba_dbg_bytes_to_print;
+  uint32_t lba_dbg_flags;
+  uint64_t trace_mask;
+  uint8_t controller_io;
+  uint32_t oob_cmds;
+  // Read by other rooms, not part of the display.
+  uint8_t fua_write_through;  // the host's FUA bit is honoured
+  uint32_t raid_feature_flags;
+  uint32_t max_parity_row_blocks;
+};
+
+extern io_path_vars IoPathVars;

@@ -1,0 +1,53 @@
+// The stack's tasks, their events, and how a task waits for something and is woken.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/services.h"
+
+enum task_id : uint32_t {
+  task_PAL_EVENT = 0,
+  task_ERROR = 1,
+  task_PARSE = 2,
+  task_FLUSH = 3,
+  task_BKGND = 4,
+  task_SERVICES = 5,
+  task_HEARTBEAT = 6,
+  task_CMPLT = 12,
+  task_OOB_MSG = 15,
+  task_IDLE = 16,
+  task_count = 21,
+  task_external = 23,  // a thread that is none of the tasks
+};
+
+// An event is named by its number within a group, never by a mask.
+enum event_number : uint32_t {
+  event_parse = 0,
+  event_flush = 1,
+  event_parse_cache_wait = 2,
+  event_parse_throttle = 3,
+  event_cmplt = 4,
+  event_flush_parked = 8,
+  event_pal = 12,
+  event_error = 14,
+  event_i2c = 16,
+  event_idle = 17,
+  event_heartbeat = 18,
+  event_bh = 19,
+  event_services = 20,
+};
+
+extern thread_block task_thread_blocks[task_count];
+extern volatile uint32_t live_thread_count;
+
+void Task_Init_Ostrel();
+
+// Blocks the calling task until wake_suspended_task names it. Record that you wait where the waker
+// looks, then call this, then test your own condition again: one queue serves every kind of wait.
+void suspend_until_complete();
+void wake_suspended_task(uint32_t task);
+// The calling task, or task_external.
+uint32_t current_task();
+
+// Every task loop calls this once per pass and returns from its entry when it gets 1.
+uint8_t task_should_exit();
