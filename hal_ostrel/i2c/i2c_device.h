@@ -35,20 +35,20 @@ constexpr uint8_t i2c_first_mux = 0xE0;
 constexpr uint8_t i2c_last_mux = 0xEF;
 
 struct i2c_device_entry {
-  uint32_t dev_kind;  // i2c_device_kind
-  uint8_t address;
-  uint32_t size;
-  uint32_t page_size;     // 0 means 256
-  uint32_t offset_width;  // i2c_offset_width
-  uint32_t bus_type;      // i2c_bus_type
-  uint32_t tag;
-  uint8_t bus;
-  uint8_t present;  // the last detection found it
-  char detail[8];   // left by the discovery print; not terminated when full
-  uint8_t behind_mux;
-  uint8_t mux_address;
-  uint8_t mux_select;  // channel byte written before access
-  uint8_t mux_revert;  // and after it
+  uint32_t dev_kind = 0;  // i2c_device_kind
+  uint8_t address = 0;
+  uint32_t size = 0;
+  uint32_t page_size = 0;     // 0 means 256
+  uint32_t offset_width = 0;  // i2c_offset_width
+  uint32_t bus_type = 0;      // i2c_bus_type
+  uint32_t tag = 0;
+  uint8_t bus = 0;
+  uint8_t present = 0;  // the last detection found it
+  char detail[8] = {};  // left by the discovery print; not terminated when full
+  uint8_t behind_mux = 0;
+  uint8_t mux_address = 0;
+  uint8_t mux_select = 0;  // channel byte written before access
+  uint8_t mux_revert = 0;  // and after it
 };
 
 constexpr i2c_device_entry i2c_mux_entry(uint8_t address, uint8_t bus, uint32_t bus_type) {
