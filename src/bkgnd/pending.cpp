@@ -1,0 +1,17 @@
+// Answers for what isn't built yet.
+#include "src/bkgnd/bkgnd_task.h"
+#include "src/bkgnd/idle_task.h"
+#include "src/tasks/task_table.h"
+
+event_group idle_events;
+
+void bkgnd_task(uintptr_t) {
+  while (!task_should_exit()) OS_thread_sleep(100);
+}
+
+void idle_task(uintptr_t) {
+  uint32_t seen;
+  while (!task_should_exit()) {
+    OS_event_flags_get(&idle_events, event_idle, event_wait_main, &seen, 500);
+  }
+}
