@@ -134,7 +134,7 @@ void cli_print_field(const void* element, uint32_t index, const field_desc* row,
 void cli_print_field_compact(const void* element, uint32_t index, const compact_field* row,
                              uint32_t depth, bool swap, bool is_signed) {
   if (row == nullptr) return;
-  field_desc plain = {};
+  field_desc plain;
   plain.name = row->name;
   plain.count = row->count;
   plain.size = row->size;
