@@ -17,10 +17,10 @@ void hash_block_transform(uint32_t* state, const uint32_t* block) {
     uint32_t mix;
     uint32_t word;
     if (i < 16) {
-      mix = (b & c) | (!b & d);
+      mix = (b & c) | ((!b) & d);
       word = i;
     } else if (i < 32) {
-      mix = (b & d) | (!b & c);
+      mix = (b & d) | ((!b) & c);
       word = 5 * i + 1;
     } else if (i < 48) {
       mix = b ^ c ^ d;
