@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/resource/request_status.h"
+
 // An element of every scatter-gather list, the host's and the stack's own.
 struct [[gnu::packed]] scatter_gather_element {
   uint64_t address;
@@ -51,8 +53,6 @@ enum command_status : uint16_t {
   command_no_record = 10,  // the stack had no record left for the command
 };
 
-constexpr uint8_t scsi_good = 0;
-constexpr uint8_t scsi_check_condition = 2;
 constexpr uint8_t fixed_sense_length = 18;
 
 // What the host finds in its error buffer.
