@@ -5,7 +5,7 @@
 
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
-#include "src/pal/pal_manager.h"
+#include "src/pal/device_table.h"
 
 namespace {
 
@@ -147,7 +147,7 @@ bool cli_field_is_skipped(const void* element, uint32_t index, const field_desc*
   if (row->compact_table) return all_zero(element, row->size);
 
   const auto value = static_cast<uint32_t>(read_number(element, row->size));
-  const auto no_drive = [&] { return index >= max_drives_on_controller(); };
+  const auto no_drive = [&] { return index >= PALMGR.MaxDrivesOnCtlr; };
   switch (row->display) {
     case field_display::except_value:
       return value == row->hide_value;
