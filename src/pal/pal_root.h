@@ -133,8 +133,5 @@ struct PAL_ROOT {
 constexpr uint32_t pal_root_limit = 1;
 extern PAL_ROOT pal_roots[pal_root_limit];
 
-// Removes every adapter of the root for good.
-void pal_shut_down_root(uint32_t root_index);
-
 // Sets up the root's virtual operations and takes in the host's adapters.
 uint32_t PALInit_VM(PAL_ROOT* root, uint32_t zero);
