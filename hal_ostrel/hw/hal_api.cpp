@@ -10,7 +10,7 @@
 #include "src/tasks/lockup.h"
 #include "src/tasks/submit.h"
 
-hal_information hal_info = {.platform_id = 0xFF};
+hal_information hal_info;
 hal_host_adapter host_adapter;
 uint32_t host_adapter_count;
 
@@ -59,7 +59,6 @@ uint32_t HAL_API_Init(hal_information* info) {
 
 void HAL_API_ResetController() {
   if (pal_roots[0].ShutdownAdapter) pal_roots[0].ShutdownAdapter(0);
-  debug_print_mute(true);
   host_transport_shutdown();
   debug_printf(0, "\nHAL_API_ResetController! Type=0x%x\n", 1);
   while (true) OS_thread_sleep(100);
