@@ -1,6 +1,7 @@
 // Answers for what isn't built yet.
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
+#include "src/pal/pal_manager.h"
 #include "src/pal/pal_root.h"
 #include "src/pal/virtual_pal.h"
 #include "src/tasks/task_table.h"
@@ -8,6 +9,7 @@
 PAL_ROOT* VmDriver_AddDevice(PAL_ROOT*) { return nullptr; }
 void* VmDriver_CallInitRoutine(PAL_ROOT*, void*, uint32_t) { return nullptr; }
 uint32_t PAL_API_Interrupt(uint32_t, uint64_t, uint64_t, uint64_t) { return 0; }
+uint32_t max_drives_on_controller() { return MAX_BMIC_DRIVES; }
 
 event_group pal_events;
 
