@@ -2,7 +2,6 @@
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
 #include "src/pal/pal_manager.h"
-#include "src/pal/pal_root.h"
 #include "src/pal/virtual_pal.h"
 #include "src/tasks/task_table.h"
 
@@ -19,8 +18,6 @@ void PAL_MGR_EventTask(uintptr_t) {
     OS_event_flags_get(&pal_events, event_pal, event_wait_main, &seen, no_time_limit);
   }
 }
-
-PAL_ROOT pal_roots[pal_root_limit];
 pal_manager PALMGR;
 
 uint32_t PALInit_VM(PAL_ROOT*, uint32_t) { return 0; }
