@@ -125,6 +125,8 @@ constexpr uint32_t extra_region_version = 0x20000000;
 // The table as HOST_get_adapter_table last filled it.
 extern host_adapter_table hal_host_adapter_table;
 
+void show_secondary_adapters();
+
 inline bool in_crash_mode() {
   return hal_host_adapter_table.host_start_option_flags & start_option_crash;
 }

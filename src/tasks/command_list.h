@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/resource/request_status.h"
+
 // An element of every scatter-gather list, the host's and the stack's own.
 struct [[gnu::packed]] scatter_gather_element {
   uint64_t address;
