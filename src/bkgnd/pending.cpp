@@ -1,12 +1,16 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/idle_task.h"
+#include "src/cli/command_line.h"
 #include "src/tasks/task_table.h"
 
 event_group idle_events;
 
 void bkgnd_task(uintptr_t) {
-  while (!task_should_exit()) OS_thread_sleep(100);
+  while (!task_should_exit()) {
+    cli_poll();
+    OS_thread_sleep(10);
+  }
 }
 
 void idle_task(uintptr_t) {

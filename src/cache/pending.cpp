@@ -1,4 +1,5 @@
 // Answers for what isn't built yet.
+#include "src/cache/cli_cache.h"
 #include "src/cache/flush_task.h"
 #include "src/tasks/task_table.h"
 
@@ -10,3 +11,5 @@ void Flush_Task(uintptr_t) {
     OS_event_flags_get(&Flush_Events, event_flush, event_wait, &seen, 1000);
   }
 }
+
+bool cache_integrity_check(bool) { return false; }
