@@ -7,11 +7,11 @@
 
 // What the hardware layer tells the rest of the stack about itself.
 struct hal_information {
-  uint32_t bootstrap_offset;  // of the bootstrap table in its NVRAM
-  uint32_t bootstrap_length;
-  uint32_t base_code_offset;
-  uint32_t cache_start_address;
-  uint8_t platform_id;  // 0xFF until set
+  uint32_t bootstrap_offset = 0;  // of the bootstrap table in its NVRAM
+  uint32_t bootstrap_length = 0;
+  uint32_t base_code_offset = 0;
+  uint32_t cache_start_address = 0;
+  uint8_t platform_id = 0xFF;  // until set
 };
 extern hal_information hal_info;
 

@@ -55,28 +55,28 @@ using field_formatter = const char* (*)(const void* element, uint32_t size, uint
 
 // A row of a table that has only plain numbers. A null name ends the table.
 struct compact_field {
-  const char* name;
-  uint16_t count;
-  uint32_t size;
-  uint32_t offset;
-  const compact_field* compact_table;
+  const char* name = nullptr;
+  uint16_t count = 0;
+  uint32_t size = 0;
+  uint32_t offset = 0;
+  const compact_field* compact_table = nullptr;
 };
 static_assert(sizeof(compact_field) == 32);
 
 // A null name ends the table.
 struct field_desc {
-  const char* name;
-  uint16_t count;
-  uint32_t size;  // of one element
-  uint32_t offset;
-  const compact_field* compact_table;
-  const field_desc* nested_table;
-  field_display display;
-  uint8_t hidden;
-  field_formatter formatter;
-  const bit_name* bit_names;
-  uint32_t bit_count;
-  uint32_t hide_value;
+  const char* name = nullptr;
+  uint16_t count = 0;
+  uint32_t size = 0;  // of one element
+  uint32_t offset = 0;
+  const compact_field* compact_table = nullptr;
+  const field_desc* nested_table = nullptr;
+  field_display display = field_display::unsigned_number;
+  uint8_t hidden = 0;
+  field_formatter formatter = nullptr;
+  const bit_name* bit_names = nullptr;
+  uint32_t bit_count = 0;
+  uint32_t hide_value = 0;
 
   // What the declaration can't tell is added behind FIELD(name).
 
@@ -146,7 +146,7 @@ struct field_table {
 
 template <class Element>
 constexpr field_desc describe_element(const char* name, uint32_t offset, uint16_t count) {
-  field_desc row = {};
+  field_desc row;
   row.name = name;
   row.count = count;
   row.size = sizeof(Element);

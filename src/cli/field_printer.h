@@ -33,7 +33,7 @@ void cli_print_field_paths(const field_desc* table, const char* prefix);
 enum hex_dump_flags : uint32_t {
   dump_address = 0x01,
   dump_offset = 0x02,
-  dump_based_offset = 0x04,  // the base stands in bits 8 to 31 of the flags
+  dump_based_offset = 0x04,  // the base stands in the flags from bit 8 on
   dump_no_text = 0x08,
   dump_units_of_2 = 0x10,
   dump_units_of_4 = 0x20,
@@ -41,7 +41,7 @@ enum hex_dump_flags : uint32_t {
   dump_no_line_end = 0x80,  // nor text
   dump_no_blanks = 0x100,
 };
-void cli_hex_dump(const void* memory, uint32_t length, uint32_t flags);
+void cli_hex_dump(const void* memory, uint32_t length, uint64_t flags);
 
 // Replays text that may be longer than a print and may stand in the log itself.
 void cli_print_long_text(const char* text, uint32_t length);

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "src/resource/request_status.h"
 #include "src/tasks/command_list.h"
 
 struct lreq_struct;  // src/resource/lreq.h
@@ -28,12 +29,12 @@ struct sense_code {
   uint8_t asc;
   uint8_t ascq = 0;
 };
-constexpr sense_code sense_transfer_failed = {4, 0x43};
-constexpr sense_code sense_invalid_opcode = {5, 0x20};
-constexpr sense_code sense_out_of_range = {5, 0x21};
-constexpr sense_code sense_invalid_field = {5, 0x24};
-constexpr sense_code sense_no_such_unit = {5, 0x25};
-constexpr sense_code sense_invalid_parameter = {5, 0x26};
+constexpr sense_code sense_transfer_failed = {sense_hardware_error, 0x43};
+constexpr sense_code sense_invalid_opcode = {sense_illegal_request, 0x20};
+constexpr sense_code sense_out_of_range = {sense_illegal_request, 0x21};
+constexpr sense_code sense_invalid_field = {sense_illegal_request, 0x24};
+constexpr sense_code sense_no_such_unit = {sense_illegal_request, 0x25};
+constexpr sense_code sense_invalid_parameter = {sense_illegal_request, 0x26};
 
 // Answers CHECK CONDITION. Without a host command behind the request only its status tells.
 handler_result refuse(lreq_struct& request, sense_code sense,

@@ -8,6 +8,7 @@
 #include "src/tasks/task_table.h"
 
 void SubmitCissRequest(CommandList_struct*, uint64_t, uint64_t, uint64_t) {}
+uint8_t sw_bypass_enabled = 1;
 
 volatile uint32_t heartbeat_seconds;
 event_group heartbeat_events;
