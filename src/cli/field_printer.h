@@ -16,7 +16,7 @@ void cli_print_field_compact(const void* element, uint32_t index, const compact_
 
 template <class Record>
 void cli_print_record(const Record& record, uint32_t depth = 0, bool swap = false) {
-  static_assert(field_table<Record>::rows != nullptr, "the record has no FIELD_TABLE");
+  static_assert(std::is_array_v<decltype(field_table<Record>::rows)>, "it has no FIELD_TABLE");
   cli_print_record(&record, sizeof(Record), field_table<Record>::rows, depth, swap);
 }
 
