@@ -68,3 +68,8 @@ class mutex_guard {
   mutex_object& mutex_;
   bool held_;
 };
+
+// Reads a word that others change through the interlocked services.
+inline uint32_t read_interlocked(const uint32_t& word) {
+  return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
+}

@@ -21,8 +21,8 @@ static_assert(sizeof(cli_cmd_entry) == 40);
 
 extern mem_pool* cli_cmd_list;  // of cli_cmd_entry; null until the first registration
 
-// All texts must be constants: the entry only points to them. Of two entries with the same words the
-// later one runs.
+// All texts must be constants: the entry only points to them. Of two entries with the same words
+// the later one runs.
 void cli_register_command(const char* group, const char* subgroup, const char* command,
                           cli_handler handler, const char* help);
 template <size_t count>

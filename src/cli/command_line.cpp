@@ -154,13 +154,12 @@ void edit_line() {
 
 void warn_of_slow_start() {
   if (cli_line_warned || OS_timestamp() - cli_line_time <= slow_start) return;
-  debug_printf(
-      0, "**Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
+  debug_printf(0, "**Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
   cli_line_warned = true;
 }
 
-// Lines that begin with "!" run in the heartbeat, all others in the background task; after a lock-up
-// the halt loop runs every line.
+// Lines that begin with "!" run in the heartbeat, all others in the background task; after a
+// lock-up the halt loop runs every line.
 bool line_runs_here() {
   if (lockup_code != 0) {
     cli_heartbeat_line = true;

@@ -25,7 +25,9 @@ struct command_row {
 void cli_help(uint32_t, char**);
 
 #define GROUP(name, flags) \
-  { #name, [](uint32_t argc, char** argv) { cli_group_dispatch(#name, argc, argv); }, flags }
+  { \
+#name, [](uint32_t argc, char** argv) { cli_group_dispatch(#name, argc, argv); }, flags \
+  }
 
 constexpr command_row cli_command_table[] = {
     {"help", cli_help, unlisted},

@@ -1,5 +1,5 @@
-// The debug log: every line the stack prints goes through debug_printf, which stamps it, keeps it in
-// two text rings and passes it to the host.
+// The debug log: every line the stack prints goes through debug_printf, which stamps it, keeps it
+// in two text rings and passes it to the host.
 #pragma once
 
 #include "src/cli/format.h"
@@ -18,8 +18,8 @@ uint32_t debug_printf(uint32_t level, const char* format, const Arguments&... ar
   return debug_print_arguments(level, format, list, sizeof...(arguments));
 }
 
-// Text as it stands, of any length up to that of the rings: no prefix. It may stand in a ring itself
-// only if nobody else prints meanwhile, so pass a copy.
+// Text as it stands, of any length up to that of the rings: no prefix. It may stand in a ring
+// itself only if nobody else prints meanwhile, so pass a copy.
 void debug_print_text(const char* text);
 
 // The prefix of a log line: "[YYYY-MM-DD HH:MM:SS] ", or "[HH:MM:SS] " since start while the host

@@ -1,6 +1,7 @@
 #include "src/cli/show_commands.h"
 
 #include "src/cli/command_groups.h"
+#include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
 #include "src/cli/text_ring.h"

@@ -7,25 +7,25 @@
 #include "project_ostrel/services.h"
 
 struct text_ring_reader {
-  uint32_t read_index;
-  uint32_t total;   // bytes consumed or lost, on the scale of the ring's total
-  uint8_t crlf;     // deliver each line feed as a carriage return and a line feed
-  uint8_t started;  // has read at least once
+  uint32_t read_index = 0;
+  uint32_t total = 0;   // bytes consumed or lost, on the scale of the ring's total
+  uint8_t crlf = 0;     // deliver each line feed as a carriage return and a line feed
+  uint8_t started = 0;  // has read at least once
 };
 
 struct text_ring {
-  uint8_t enabled;
-  uint8_t active;     // writes are accepted
-  uint8_t overwrite;  // when full, the oldest text gives way; otherwise the new text is dropped
-  uint32_t oldest;
-  uint32_t write_index;
-  uint32_t count;
-  uint32_t size;
-  uint32_t total;  // bytes ever written
-  uint32_t reader_count;
-  char* buffer;
-  text_ring_reader* readers;
-  spin_lock* lock;  // null: none
+  uint8_t enabled = 0;
+  uint8_t active = 0;     // writes are accepted
+  uint8_t overwrite = 0;  // when full, the oldest text gives way; otherwise the new text is dropped
+  uint32_t oldest = 0;
+  uint32_t write_index = 0;
+  uint32_t count = 0;
+  uint32_t size = 0;
+  uint32_t total = 0;  // bytes ever written
+  uint32_t reader_count = 0;
+  char* buffer = nullptr;
+  text_ring_reader* readers = nullptr;
+  spin_lock* lock = nullptr;  // null: none
 };
 
 extern text_ring sob_ring;         // readers 0 and 1: the event notifiers

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
 #include "src/resource/request_status.h"
 
 // An element of every scatter-gather list, the host's and the stack's own.
@@ -14,6 +15,7 @@ struct [[gnu::packed]] scatter_gather_element {
   uint32_t extension;  // in a host's list bit 31 marks a chain element
 };
 static_assert(sizeof(scatter_gather_element) == 16);
+FIELD_TABLE(scatter_gather_element, FIELD(address), FIELD(length), FIELD(extension));
 
 constexpr uint32_t sg_chain = 0x80000000;
 constexpr uint64_t sg_no_memory = ~0ull;        // the address of a piece that has no memory
@@ -40,6 +42,9 @@ static_assert(offsetof(CommandList_struct, cdb) == 24);
 static_assert(offsetof(CommandList_struct, error_length) == 48);
 static_assert(offsetof(CommandList_struct, sg) == 52);
 static_assert(sizeof(CommandList_struct) == 1076);
+FIELD_TABLE(CommandList_struct, FIELD(reply_queue), FIELD(sg_count), FIELD(sg_total), FIELD(tag),
+            FIELD(lun).as_block(), FIELD(cdb_length), FIELD(type), FIELD(timeout),
+            FIELD(cdb).as_block(), FIELD(error_address), FIELD(error_length), FIELD(sg));
 
 // Set in the tag when the host finds error information in its error buffer.
 constexpr uint64_t tag_error_written = 2;
@@ -69,6 +74,8 @@ struct [[gnu::packed]] error_information {
 static_assert(offsetof(error_information, more_code) == 10);
 static_assert(offsetof(error_information, sense) == 16);
 static_assert(sizeof(error_information) == 40);
+FIELD_TABLE(error_information, FIELD(scsi_status), FIELD(sense_length), FIELD(command_status),
+            FIELD(residual), FIELD(more_code), FIELD(more_value), FIELD(sense).as_block());
 
 enum bad_request_flags : uint8_t {
   bad_request_data_transfer = 0x04,
@@ -84,4 +91,6 @@ struct ciss_cmd {
   uint8_t bad_request;
   ciss_cmd* next;  // in cmd_request_q
 };
+FIELD_TABLE(ciss_cmd, FIELD(command_list), FIELD(error), FIELD(host_address), FIELD(bad_request),
+            FIELD(next));
 constexpr uint32_t ciss_cmd_count = 1025;

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+
 struct ciss_cmd;     // src/tasks/command_list.h
 struct lreq_struct;  // src/resource/lreq.h
 
@@ -23,6 +25,8 @@ struct host_transport_data {
   uint8_t command_status_set;  // a handler reported a command status
 };
 static_assert(sizeof(host_transport_data) == 32);
+FIELD_TABLE(host_transport_data, FIELD(data), FIELD(addnl_data), FIELD_AS(private_, "private"),
+            FIELD(specific), FIELD(command_status_set));
 
 // Every logical request carries one; handlers answer the host through it.
 struct host_object {
@@ -34,6 +38,13 @@ struct host_object {
 };
 static_assert(offsetof(host_object, transport) == 16);
 static_assert(sizeof(host_object) == 48);
+
+const char* host_transport_name(const void* type, uint32_t size, uint32_t depth);
+FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_counted),
+            FIELD(pms_running), FIELD(pms_time_stamp), FIELD(transport));
+// Prints an object that is a field of another record, and the CISS command behind it:
+// FIELD(host_object).printed_by(print_host_object).
+const char* print_host_object(const void* object, uint32_t size, uint32_t depth);
 
 struct host_lun_info {
   uint64_t lun;
