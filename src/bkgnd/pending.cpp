@@ -1,6 +1,7 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/idle_task.h"
+#include "src/bkgnd/surface_analysis.h"
 #include "src/cli/command_line.h"
 #include "src/tasks/task_table.h"
 #include "src/bkgnd/drive_monitor.h"
@@ -33,3 +34,4 @@ uint8_t drive_monitor_requested;
 rebuild_throttle_record rebuild_throttle;
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}
+void surface_set_scan_period(uint32_t) {}
