@@ -348,22 +348,15 @@ bool hpm_navigate_record(HAL_ADAPTER& adapter, const port_map_record& record) {
 
 namespace {
 
-// Switches to every I2C path of the map once and adds up what `count_devices` finds there. A path
-// with a dead multiplexer still shows what is in front of it.
-template <class Skip, class Count>
-uint32_t scan_paths(const port_map_records& records, Skip skip, Count count_devices) {
-  uint32_t devices = 0;
-  const port_map_record* last = nullptr;
-  for (uint32_t i = 0; i < records.count; i++) {
-    const port_map_record& record = records.record[i];
-    const bool usable = has_i2c_path(record) && !(last && same_i2c_path(*last, record));
-    if (skip(record, i, usable)) continue;
-    last = &record;
-    if (!hpm_navigate_record(hal_adapter, record))
-      debug_printf(0, "  Unable to discover MUX on HPM! Do we own the bus?\n");
-    devices += count_devices(record);
-  }
-  return devices;
+// The map's records of one path lie together, so a scan visits each path once.
+bool leads_elsewhere(const port_map_record& record, const port_map_record* visited) {
+  return has_i2c_path(record) && !(visited && same_i2c_path(*visited, record));
+}
+
+// A path with a dead multiplexer still shows what is in front of it.
+void switch_to(const port_map_record& record) {
+  if (!hpm_navigate_record(hal_adapter, record))
+    debug_printf(0, "  Unable to discover MUX on HPM! Do we own the bus?\n");
 }
 
 // Looks for the address at the end of a path, then behind the multiplexers there.
@@ -391,31 +384,39 @@ void hpm_scan() {
   hal_i2c_scan_bus(i2c_no_bus, 0, 0);
   OS_thread_sleep(1);
   debug_printf(0, "\nBegin HPM Scan...\n");
-  const uint32_t devices = scan_paths(
-      *records,
-      [](const port_map_record& record, uint32_t index, bool usable) {
-        debug_printf(0, "REC[%02d]:", index);
-        print_path(record);
-        if (!usable)
-          debug_printf(0, "  [skipping this record due to duplicate or unused for i2c]\n\n");
-        return !usable;
-      },
-      [](const port_map_record& record) {
-        const uint32_t found =
-            hal_i2c_scan_bus(record.bus, record.host.second_mux, record.host.third_mux);
-        if (found) debug_printf(0, "  --> %u total i2c devices on this hpm entry\n", found);
-        debug_printf(0, "\n");
-        return found;
-      });
+  const port_map_record* visited = nullptr;
+  uint32_t devices = 0;
+  for (uint32_t i = 0; i < records->count; i++) {
+    const port_map_record& record = records->record[i];
+    debug_printf(0, "REC[%02d]:", i);
+    print_path(record);
+    if (!leads_elsewhere(record, visited)) {
+      debug_printf(0, "  [skipping this record due to duplicate or unused for i2c]\n\n");
+      continue;
+    }
+    visited = &record;
+    switch_to(record);
+    const uint32_t found =
+        hal_i2c_scan_bus(record.bus, record.host.second_mux, record.host.third_mux);
+    if (found) debug_printf(0, "  --> %u total i2c devices on this hpm entry\n", found);
+    debug_printf(0, "\n");
+    devices += found;
+  }
   debug_printf(0, "**%d total i2c devices were discovered on all hpm busses**\n\n", devices);
 }
 
 void hpm_scan_address(uint8_t address) {
   const port_map_records* records = hpm_records();
   if (!records) return;
-  const uint32_t devices = scan_paths(
-      *records, [](const port_map_record&, uint32_t, bool usable) { return !usable; },
-      [&](const port_map_record& record) { return find_address(record, address); });
+  const port_map_record* visited = nullptr;
+  uint32_t devices = 0;
+  for (uint32_t i = 0; i < records->count; i++) {
+    const port_map_record& record = records->record[i];
+    if (!leads_elsewhere(record, visited)) continue;
+    visited = &record;
+    switch_to(record);
+    devices += find_address(record, address);
+  }
   debug_printf(0, "** %d total i2c devices were discovered with addr 0x%x **\n\n", devices,
                address);
 }
