@@ -9,4 +9,7 @@ uint32_t SHRAM_Init();
 // Waits until a block fits. Null only for a wish that the whole heap couldn't serve.
 void* SHRAM_Alloc(uint64_t size);
 void SHRAM_Free(void* address);
+// What the block takes from the heap.
+uint32_t SHRAM_Block_Size(const void* address);
+// Free bytes.
 uint32_t SHRAM_Avail();

@@ -51,9 +51,8 @@ static_assert(sizeof(ciss_cfg_table) == 196);
 // Null until the transport is set up.
 extern ciss_cfg_table* cfg_table;
 
-// What the host asked for in the table.
-extern uint8_t performant_mode;
-extern uint8_t accelerated_mode_2;
+extern uint8_t performant_mode;  // the host uses it
 
-// Publishes the table and follows what the host has written into it since the last call.
+void ciss_fill_cfg_table();
+// Publishes the table and follows what the host has written into it.
 void ciss_setup_cfg_table();

@@ -22,6 +22,8 @@ enum diags_option : uint32_t {
   diags_complete_reads = 1u << 30,       // the same for READ(10)
 };
 
+constexpr uint32_t max_parse_suspend_reqs = 20;
+
 struct unit_io {
   uint32_t active_host_request_count;
 };
