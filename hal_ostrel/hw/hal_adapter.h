@@ -2,6 +2,7 @@
 // operations that hide the differences between its two generations.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -82,6 +83,7 @@ extern HAL_ADAPTER hal_adapter;
 struct hal_i2c_sync {
   mutex_object doz_i2c_mutex;
   event_group hal_i2c_events;
+  std::atomic<bool> made;  // an interrupt may come before
   uint8_t mutex_nests;  // the mutex passed the nested-acquire check
 };
 extern hal_i2c_sync hal_i2c;

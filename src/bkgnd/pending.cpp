@@ -3,6 +3,7 @@
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/idle_task.h"
 #include "src/bkgnd/rebuild_throttle.h"
+#include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/command_line.h"
 #include "src/tasks/task_table.h"
@@ -32,3 +33,4 @@ uint8_t drive_monitor_requested;
 
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}
+void surface_set_scan_period(uint32_t) {}

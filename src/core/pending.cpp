@@ -1,4 +1,5 @@
 // Answers for what isn't built yet.
+#include "src/core/direct_path.h"
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
 #include "src/core/scatter_gather.h"
@@ -9,6 +10,7 @@ spin_lock drive_queue_lock;
 uint32_t priority_lpr_lock_wait;
 uint32_t priority_lpr_ca_retry;
 
+void aio_reevaluate_paths() {}
 void port_reset_complete(uint32_t) {}
 void io_freeze_timer_tick(uint32_t) {}
 

@@ -4,3 +4,4 @@
 ris_image* global_ris;
 uint8_t ris_rebuild_priority() { return 0; }
 uint32_t ris_updates_since_set_config() { return 0; }
+const uint8_t* ris_bootable_unit_identifier(uint32_t) { return nullptr; }

@@ -10,3 +10,6 @@ extern ris_image* global_ris;  // null until a configuration is loaded
 uint8_t ris_rebuild_priority();
 // Of the array section; 0 without an image.
 uint32_t ris_updates_since_set_config();
+
+// The 16-byte identifier of a unit that the host may boot from; null for every other unit.
+const uint8_t* ris_bootable_unit_identifier(uint32_t unit);
