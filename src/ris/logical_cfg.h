@@ -36,6 +36,16 @@ enum volume_state : uint8_t {
   volume_UNSUPPORTED = 27,
 };
 
+enum raid_level : uint8_t {
+  raid_0 = 0,
+  raid_4 = 1,
+  raid_mirror = 2,  // RAID 1 and 1+0
+  raid_5 = 3,
+  raid_5_1 = 4,
+  raid_6 = 5,
+  raid_n_way_mirror = 6,
+};
+
 enum data_distribution : uint8_t {
   distribution_direct = 1,  // members one after the other
   distribution_striped = 2,
@@ -77,7 +87,7 @@ struct logical_cfg {
   uint8_t unit_flags;
   uint8_t physical_drive_count;
   uint8_t primary_drive_count;
-  uint8_t fault_tolerance_mode;  // the row of the RAID method table
+  uint8_t fault_tolerance_mode;  // raid_level
   uint8_t parity_shift_factor;
   uint8_t spare_status;
   uint8_t additional_information;

@@ -1,6 +1,11 @@
 // Answers for what isn't built yet.
+#include "src/parse/command_handler.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/tasks/logical_completion.h"
 
 std::array<raid_methods, 9> raid_method_table;
-void (*const raid_linear_submit)(lreq_struct&, logical_cfg&) = nullptr;
+void raid_linear_submit(lreq_struct& request, logical_cfg&) {
+  refuse(request, sense_no_configuration);
+  logical_request_complete(&request);
+}
 uint16_t raid_region_mask(const logical_cfg&, uint64_t, uint32_t) { return 0; }

@@ -16,9 +16,8 @@ struct raid_methods {
 // Indexed by the unit's fault_tolerance_mode.
 extern std::array<raid_methods, 9> raid_method_table;
 
-// The submit of units whose members hold their blocks one after the other; null without an engine
-// for them.
-extern void (*const raid_linear_submit)(lreq_struct& request, logical_cfg& unit);
+// The submit of units whose members hold their blocks one after the other.
+void raid_linear_submit(lreq_struct& request, logical_cfg& unit);
 
 // The sixteenths of the unit that the range touches, a bit for each.
 uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint32_t block_count);
