@@ -41,3 +41,6 @@ void evaluate_cache_state();
 uint8_t cease_cache_activity(uint32_t flag);
 // Once a second: how many lines of the write cache each unit may hold.
 void update_cache_unit_shares();
+
+constexpr uint32_t cache_nvram_bad_checksum = 0x40;
+extern uint32_t cache_nvram_status;  // what went wrong with the settings in the cache module

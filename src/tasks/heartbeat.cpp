@@ -152,7 +152,7 @@ void heartbeat_tick() {
     stack_lock_guard lock;
     heartbeat_seconds = heartbeat_seconds + 1;
     if (host_time_read().seconds == 3600) host_time_resync();
-    if (IoPathVars.transport.periodic) IoPathVars.transport.periodic();
+    if (IoPathVars.transport.heartbeat) IoPathVars.transport.heartbeat();
     update_cache_unit_shares();
     show_leds();
     count_down_to_fault();
