@@ -1,12 +1,12 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/bkgnd_task.h"
+#include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/idle_task.h"
+#include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/work_list.h"
 #include "src/cli/command_line.h"
 #include "src/tasks/task_table.h"
-#include "src/bkgnd/drive_monitor.h"
-#include "src/bkgnd/rebuild_throttle.h"
-#include "src/bkgnd/work_list.h"
 
 event_group idle_events;
 
@@ -31,7 +31,6 @@ void bkgnd_periodic_job() {}
 uint8_t drive_monitor_holdoff;
 uint8_t drive_monitor_requested;
 
-rebuild_throttle_record rebuild_throttle;
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}
 void surface_set_scan_period(uint32_t) {}

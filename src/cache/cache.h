@@ -31,6 +31,7 @@ constexpr uint32_t cache_startup_disabled = 0x1E80;  // by a diagnostics string 
 // Maps the cache's memory, after XOR_Init. 0, cache_startup_disabled, or another failure.
 uint32_t cache_preinit();
 void cache_module_init();
+extern void (*cache_module_start)();  // null until the module registers it
 void restart_cache(uint32_t one);
 void evaluate_cache_state();
 // Stops new cache activity and flushes; the result says whether everything was written.

@@ -25,3 +25,4 @@ void Flush_Task(uintptr_t) {
 
 bool cache_integrity_check(bool) { return false; }
 uint32_t cache_nvram_status;
+void (*cache_module_start)();
