@@ -51,3 +51,8 @@ class spin_guard {
  private:
   spin_lock& lock_;
 };
+
+// Reads a word that others change through the interlocked services.
+inline uint32_t read_interlocked(const uint32_t& word) {
+  return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
+}

@@ -3,6 +3,7 @@
 #include "project_ostrel/start.h"
 
 uint8_t stack_lock_enabled = 1;
+uint32_t threads_stop_requested;
 
 void ts_start() {}
 void wait_for_ts_start() {}

@@ -3,9 +3,13 @@
 // when nobody can, time jumps to the next event.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <mutex>
+
+#include "host/kernel/wait_list.h"
 
 namespace host {
 
@@ -32,11 +36,14 @@ class signal {
   void notify_all();
   // The count of notifications so far: read it before you test your condition, pass it to wait().
   uint64_t count() const;
-  // Returns at once when there was a notification since `seen`; false when the time ran out.
+  // Returns at once when there was a notification since `seen`; false when the time ran out. A
+  // power cut ends every wait early, so that a condition may ask for it.
   bool wait(uint64_t seen, nanoseconds limit = nanoseconds::max());
 
  private:
-  uint64_t count_ = 0;
+  std::mutex guard_;
+  wait_list waiting_;
+  std::atomic<uint64_t> count_ = 0;
 };
 
 // Waits until `condition` holds; false when the time ran out.

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -34,13 +35,15 @@ class machine {
   // Waits for every thread of spawn() to end.
   void join_spawned();
 
-  // Runs code of the stack on the calling thread, which must be inside call_stack() whenever it is
-  // in the stack. Returns false when the power was cut meanwhile: the code then never finished.
+  // Runs code of the stack on the calling thread. Returns false when the power is off or was cut
+  // meanwhile: the code then never finished, and objects that it had on its stack were not
+  // destroyed. So code that may lose power owns nothing and holds no lock while it calls a service.
+  // Without power cuts, code may also call services outside call_stack().
   bool call_stack(const std::function<void()>& code);
 
   // Every thread leaves the stack at its next service call and never comes back; pending timers,
   // deferred calls and events are dropped; pools are freed. Returns when no thread is left inside.
-  // Callable from any thread, also from one inside the stack.
+  // A caller inside the stack leaves it, too, and somebody outside has to call this again.
   void cut_power();
   bool powered() const;
   // A new life: empty pools, no threads, the clock goes on.
@@ -49,7 +52,8 @@ class machine {
   void cut_power_at_call(uint64_t n);
 
   void set_date(const local_time& date);
-  // The next n creations of this kind of object fail ("pool", "event", "queue", "thread", "timer").
+  // The next n creations of this kind of object fail ("pool", "event", "queue", "thread", "timer",
+  // "mutex", "deferred call"), or the next n allocations ("memory").
   void fail_creations(std::string_view kind, uint32_t n);
 
   // Receives the text of OS_debug_print and OS_debug_vprint, on the printing thread.
@@ -61,6 +65,9 @@ class machine {
   std::string threads() const;
   // Scheduling decisions so far: two runs with the same seed and the same work have the same.
   uint64_t trace_hash() const;
+
+ private:
+  std::unique_ptr<struct kernel> kernel_;
 };
 
 // The machine that is there now.

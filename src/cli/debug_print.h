@@ -1,7 +1,11 @@
-// The debug log: every line the stack prints goes through debug_printf.
+// The debug log: every line the stack prints goes through debug_printf, which stamps it, keeps it
+// in two text rings and passes it to the host.
 #pragma once
 
 #include "src/cli/format.h"
+
+// Makes the locks of the log and of the firmware clock; printing needs them.
+void debug_print_initialize();
 
 uint32_t debug_print_arguments(uint32_t level, const char* format, const format_argument* arguments,
                                uint32_t count);
@@ -13,3 +17,18 @@ uint32_t debug_printf(uint32_t level, const char* format, const Arguments&... ar
   const format_argument list[sizeof...(arguments) + 1] = {format_argument(arguments)...};
   return debug_print_arguments(level, format, list, sizeof...(arguments));
 }
+
+// Text as it stands, of any length up to that of the rings: no prefix. It may stand in a ring
+// itself only if nobody else prints meanwhile, so pass a copy.
+void debug_print_text(const char* text);
+
+// The prefix of a log line: "[YYYY-MM-DD HH:MM:SS] ", or "[HH:MM:SS] " since start while the host
+// has not set the time. Returns its length.
+uint32_t debug_print_timestamp(char* destination, uint32_t room);
+
+// Muted, level 0 doesn't reach the host either; forced, everything does.
+void debug_print_mute(bool muted);
+void debug_print_force(bool forced);
+
+// The command `uart`.
+void cli_uart(uint32_t argc, char** argv);

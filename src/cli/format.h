@@ -1,28 +1,37 @@
 // The formatter behind every text the stack produces. Arguments carry their own type, so a wrong
-// conversion can't read past them; what a conversion prints follows the stack's own rules: %p gives
-// 16 capital hex digits, %lu and %lx show 32 bits.
+// conversion can't read past them. What a conversion prints follows the stack's own rules: the
+// conversion decides the width, not the argument (32 bits, or 64 with "ll"; "%lu" and "%lx" are 32
+// bits too), and %p gives 16 capital hex digits.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <type_traits>
 
+template <class T>
+concept text_character = std::is_same_v < std::remove_cv_t<T>,
+char > || std::is_same_v<std::remove_cv_t<T>, uint8_t>;
+
 struct format_argument {
-  enum class kind : uint8_t { number, text };
+  static constexpr uint32_t terminated = UINT32_MAX;
 
-  uint64_t value;  // numbers sign-extended from their own width
-  kind type;
-  uint8_t size;  // bytes of the argument as it was passed
+  uint64_t value = 0;        // numbers sign-extended from their own width; texts by address
+  uint32_t text_length = 0;  // characters that %s may read at most; 0: not a text
 
-  constexpr format_argument() : value(0), type(kind::number), size(0) {}
+  constexpr format_argument() = default;
   template <class T>
   requires(std::is_integral_v<T> || std::is_enum_v<T>) constexpr format_argument(T number)
-      : value(static_cast<uint64_t>(number)), type(kind::number), size(sizeof(T)) {}
-  format_argument(const char* text)
-      : value(reinterpret_cast<uintptr_t>(text)), type(kind::text), size(8) {}
-  format_argument(const volatile void* address)
-      : value(reinterpret_cast<uintptr_t>(address)), type(kind::number), size(8) {}
-  format_argument(std::nullptr_t) : value(0), type(kind::number), size(8) {}
+      : value(static_cast<uint64_t>(number)) {}
+  // An array bounds its text: the fixed-width fields of records need no terminator.
+  template <text_character T, size_t size>
+  format_argument(const T (&text)[size])
+      : value(reinterpret_cast<uintptr_t>(text)), text_length(size) {}
+  template <class T>
+  requires(std::is_pointer_v<T>) format_argument(const T& pointer)
+      : value(reinterpret_cast<uintptr_t>(pointer)),
+        text_length(text_character<std::remove_pointer_t<T>> ? terminated : 0) {}
+  format_argument(const volatile void* address) : value(reinterpret_cast<uintptr_t>(address)) {}
+  constexpr format_argument(std::nullptr_t) : text_length(terminated) {}
 };
 
 // Writes at most `room` bytes, terminator included, and returns the length written.

@@ -1,7 +1,17 @@
 // Log lines with a severity in front.
 #pragma once
 
+#include <atomic>
+
 #include "src/cli/format.h"
+
+// Lines since start; each count stops at 255.
+struct severity_counters {
+  std::atomic<uint8_t> alerts;
+  std::atomic<uint8_t> errors;
+  std::atomic<uint8_t> warnings;
+};
+extern severity_counters severity_counts;
 
 uint32_t log_prefixed(const char* prefix, const char* format, const format_argument* arguments,
                       uint32_t count);

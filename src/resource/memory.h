@@ -1,22 +1,59 @@
-// Memory by pool number, and pools of equal elements.
+// All memory of the stack: a host byte pool, two heaps in host memory segment 0, and pools of equal
+// elements.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
-enum memory_pool : uint32_t { LPRAM = 1, SHRAM = 2, XRRAM = 3 };
+struct xrram_node;  // src/resource/xrram.h
 
-// Pools LPRAM and SHRAM; XRRAM has its own routines. With `wait` the caller may sleep until there
-// is room; without it the result may be null.
+enum memory_pool : uint32_t {
+  LPRAM = 1,  // the host byte pool
+  SHRAM = 2,  // shared with the host: what the platform layer gets to see
+  XRRAM = 3,  // transfer buffers; only through the routines of xrram.h
+};
+
+// Creates every pool but XRRAM. 0, or the host's status when it has no memory for the stack.
+uint32_t MEM_Init();
+
+// Where segment 0 lies. Its first 4 KiB belong to the host, SHRAM has the rest of the first 4 MiB,
+// XRRAM what follows.
+struct shared_segment {
+  uint8_t* start;
+  uint8_t* transfer_start;
+  uint32_t transfer_sectors;
+};
+extern shared_segment shared_memory;
+// False when there is no segment or it has no room for both heaps: the stack can't start.
+[[nodiscard]] bool mem_use_segment(void* start, uint64_t size);
+
+// LPRAM and SHRAM. With `wait` LPRAM waits until there is room; without it the result may be null.
+// SHRAM always waits, unless the wish is larger than the heap: then the result is null.
 void* __mem_alloc(uint32_t pool, bool wait, uint64_t size);
 void __mem_free(uint32_t pool, void* block);
+// A bad alignment becomes 8. Release the block whose address stands in the 8 bytes before.
 void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignment);
+
+struct any_pool_buffer {
+  xrram_node* node;  // null unless it came from XRRAM
+  uint32_t pool;     // memory_pool; 0: nothing allocated
+};
+void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer);
 
 extern volatile uint32_t alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's
 
+// The allocation slot of the PAL roots: pool 0 is LPRAM, 1 SHRAM.
+void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size);
+void* PAL_CO_SameAddress(void* address);
+
+// Pools of equal elements, in LPRAM.
 struct mem_pool;
 mem_pool* mem_pool_create(const char* name, uint32_t region, uint32_t element_size, uint32_t count);
-void* mem_pool_get(mem_pool* pool);
+void* mem_pool_get(mem_pool* pool);  // null when the pool is empty
 void mem_pool_put(mem_pool* pool, void* element);
 void mem_pool_destroy(mem_pool* pool);
 void mem_pool_print(mem_pool* pool);
+// Walks the elements handed out, from the latest to the first.
 void* mem_pool_next_in_use(mem_pool* pool, void* element);
+
+void mem_show_pool_info();

@@ -4,21 +4,31 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/cli/field_desc.h"
 #include "src/tasks/host_transport.h"
 
 struct ciss_cmd;
 struct lreq_struct;
 struct preq_struct;
-struct preq_pool;        // src/resource/preq.h
 struct palrequest_pool;  // src/pal/pal_request.h
 
 constexpr uint32_t unit_count = 64;       // logical drives 0 to 63
 constexpr uint32_t controller_unit = 64;  // also "any unit"
 
+// Bits of diags_options that the host path obeys.
+enum diags_option : uint32_t {
+  diags_complete_everything = 1u << 28,  // host commands are completed without being looked at
+  diags_complete_reads = 1u << 30,       // the same for READ(10)
+};
+
+constexpr uint32_t max_parse_suspend_reqs = 20;
+
 struct unit_io {
   uint32_t active_host_request_count;
 };
+FIELD_TABLE(unit_io, FIELD(active_host_request_count));
 
+// In the order in which the debug command line shows it.
 struct io_path_vars {
   uint8_t driver_disabled;  // the stack refuses host I/O
   uint8_t rebuild_running;
@@ -28,7 +38,7 @@ struct io_path_vars {
   uint8_t abnormal_volume_state;
   uint8_t stop_background_bs;  // background work must stop
   uint8_t expand_needed;
-  uint8_t connectors_all_hba;  // also honours the host's task attribute
+  uint8_t connectors_all_hba;  // the host's task attribute is honoured, too
   uint8_t connectors_all_raid;
   uint8_t ua_support;
   uint32_t PendingUA_Actions;
@@ -40,10 +50,10 @@ struct io_path_vars {
   uint32_t validate_command_list;
   uint32_t cmds;  // host commands accepted and not yet completed
   host_transport_row transport;
-  uint32_t accumulated_cmds;
-  uint32_t max_lreqs_to_submit;
-  uint32_t parse_suspend_reqs;  // completions the intake waits for before it goes on
-  uint32_t logical_io_submitted;
+  uint32_t accumulated_cmds;      // a moving average of cmds, times 1024
+  uint32_t max_lreqs_to_submit;   // 0: no limit
+  uint32_t parse_suspend_reqs;    // completions the intake waits for before it goes on
+  uint32_t logical_io_submitted;  // host commands handed on by the intake
   uint32_t logical_io_completed;
   uint32_t active_host_read_count;
   preq_struct* physical_pool;  // free physical requests
@@ -77,13 +87,13 @@ struct io_path_vars {
     lreq_struct* tail;
   } queued_for_dispatch;
   spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and cmd_request_q
-  uint32_t diags_options;
+  uint32_t diags_options;        // diags_option bits
   uint32_t last_host_read_completion_time;
   uint32_t first_write_occurred;
   uint32_t active_write_thru_cache_vol;
   uint32_t active_large_block_write_thru_raid1_vol;
   uint32_t physicals_outstanding_adapter;
-  palrequest_pool* palrequest_pool_;
+  struct palrequest_pool* palrequest_pool;
   uint32_t complete_task_triggered;  // CMPLT event 4 is set and not yet consumed
   preq_struct* phys_completeqhead;
   preq_struct* phys_completeqtail;
@@ -103,5 +113,29 @@ struct io_path_vars {
   uint32_t raid_feature_flags;
   uint32_t max_parity_row_blocks;
 };
+FIELD_TABLE(decltype(io_path_vars::queued_for_dispatch), FIELD(head), FIELD(tail));
+FIELD_TABLE(
+    io_path_vars, FIELD(driver_disabled), FIELD(rebuild_running), FIELD(pms_running),
+    FIELD(bus_reset_occurred), FIELD(prequest_log_enabled), FIELD(abnormal_volume_state),
+    FIELD(stop_background_bs), FIELD(expand_needed), FIELD(connectors_all_hba),
+    FIELD(connectors_all_raid), FIELD(ua_support), FIELD(PendingUA_Actions), FIELD(error_types),
+    FIELD(more_cfg_flags), FIELD(logical_list_index), FIELD(validate_command_list), FIELD(cmds),
+    FIELD(accumulated_cmds), FIELD(max_lreqs_to_submit), FIELD(parse_suspend_reqs),
+    FIELD(logical_io_submitted), FIELD(logical_io_completed), FIELD(active_host_read_count),
+    FIELD(physical_pool), FIELD(physicalsforbypass), FIELD(outstanding_physicals_head),
+    FIELD(outstanding_physicals_tail), FIELD(physical_req_lock), FIELD(physicals_outstanding),
+    FIELD(physicals_completed), FIELD(physicals_for_alloc_remaining), FIELD(misc_cfg_flags),
+    FIELD(artificial_failure_mode), FIELD(lrequest_log_enabled), FIELD(dma_log_enabled),
+    FIELD(dispatch_ready_logical_needed), FIELD(expand_running), FIELD(spare_activation_state),
+    FIELD(background_stripe_lock_unit), FIELD(wcxc_xor_address), FIELD(io_vars),
+    FIELD(parse_task_triggered), FIELD(cmd_request_q_head), FIELD(cmd_request_q_tail),
+    FIELD(retry_qhead), FIELD(retry_qtail), FIELD(queued_for_dispatch), FIELD(cmd_list_spin_lock),
+    FIELD(diags_options), FIELD(last_host_read_completion_time), FIELD(first_write_occurred),
+    FIELD(active_write_thru_cache_vol), FIELD(active_large_block_write_thru_raid1_vol),
+    FIELD(physicals_outstanding_adapter), FIELD(palrequest_pool), FIELD(complete_task_triggered),
+    FIELD(phys_completeqhead), FIELD(phys_completeqtail), FIELD(deferred_free_lpram),
+    FIELD(max_elevator_trend_count), FIELD(disable_elevator), FIELD(sas_io_is_halted),
+    FIELD(lba_dbg_target_lba), FIELD(lba_dbg_range), FIELD(lba_dbg_bytes_to_print),
+    FIELD(lba_dbg_flags), FIELD(trace_mask), FIELD(controller_io), FIELD(oob_cmds));
 
 extern io_path_vars IoPathVars;

@@ -41,6 +41,8 @@ extern thread_block task_thread_blocks[task_count];
 extern volatile uint32_t live_thread_count;
 
 void Task_Init_Ostrel();
+// Starts a task that was created suspended.
+void task_resume(uint32_t task);
 
 // Blocks the calling task until wake_suspended_task names it. Record that you wait where the waker
 // looks, then call this, then test your own condition again: one queue serves every kind of wait.

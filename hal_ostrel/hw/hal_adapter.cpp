@@ -1,0 +1,59 @@
+#include "hal_ostrel/hw/hal_adapter.h"
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "hal_ostrel/hw/hal_interrupts.h"
+#include "hal_ostrel/i2c/qvd.h"
+#include "project_ostrel/registers.h"
+#include "src/cli/debug_print.h"
+#include "src/hw/board/board_id.h"
+
+HAL_ADAPTER hal_adapter;
+
+namespace {
+
+constexpr const char* driver_name = "Orvolet";
+constexpr uint32_t stray_interrupts_reported = 10;
+volatile uint32_t stray_line_interrupts;
+
+hal_device_kind logic_device_kind(uint32_t board_value) {
+  const board_id_entry* row = board_find_id(board_value);
+  if (!row) return hal_device_none;
+  if (row->primary_device_type == device_qvd4) return hal_device_qvd4;
+  if (row->primary_device_type == device_qvd5) return hal_device_qvd5;
+  return hal_device_none;
+}
+
+}  // namespace
+
+uint32_t hal_device_init() {
+  hal_adapter = {};
+  const host_adapter_table& host = hal_host_adapter_table;
+  const hal_device_kind kind = logic_device_kind(host.board_value);
+  if (kind == hal_device_none) {
+    debug_printf(0, "Error! Unknown or missing HAL device! board=0x%x\n", host.board_value);
+    return 1;
+  }
+  debug_printf(0, kind == hal_device_qvd4 ? "Init QVD4 SnA device\n" : "Init QVD5 SnA device\n");
+  hal_adapter.kind = kind;
+  hal_adapter.reg_base = host.logic_device_registers;
+  hal_adapter.init = qvd_adapter_init;
+  hal_adapter.no_interrupts = in_crash_mode();
+  hal_adapter.init(hal_adapter);
+  return 0;
+}
+
+// The operation may vanish between two looks: the adapter is cleared when it is stopped.
+uint32_t hal_msix_interrupt(void*, uint64_t a, uint64_t b, uint64_t c) {
+  if (const auto serve = hal_adapter.operations.msix_interrupt) return serve(hal_adapter, a, b, c);
+  debug_printf(0, "%s:  Unknown adapter for MSI-X! \n", driver_name);
+  return 0;
+}
+
+uint32_t hal_line_interrupt(void*, uint64_t, uint64_t b, uint64_t c) {
+  if (const auto serve = hal_adapter.operations.line_interrupt)
+    return serve(hal_adapter, register_read32(hal_adapter.int_status_reg), b, c);
+  const uint32_t count = OS_atomic_increment(&stray_line_interrupts);
+  if (count <= stray_interrupts_reported)
+    debug_printf(0, "%s:  Uknown adapter! cnt=%d/10\n", driver_name, count);
+  return 0;
+}

@@ -1,0 +1,9 @@
+// The speed of the controller's PCI Express link, and its display.
+#pragma once
+
+#include <cstdint>
+
+extern uint32_t pci_bandwidth;  // MB/s, as last shown; device discovery compares with it
+
+void pci_show_link(uint32_t revision, uint32_t lanes, uint32_t speed, uint32_t de_emphasis);
+void pci_cli_register();

@@ -1,5 +1,0 @@
-// Answers for what isn't built yet.
-#include "hal_ostrel/hw/hal_interrupts.h"
-
-uint32_t hal_msix_interrupt(void*, uint64_t, uint64_t, uint64_t) { return 0; }
-uint32_t hal_line_interrupt(void*, uint64_t, uint64_t, uint64_t) { return 0; }

@@ -1,0 +1,62 @@
+// What the I2C layer knows of a device on the server's I2C segments.
+#pragma once
+
+#include <cstdint>
+
+enum i2c_device_kind : uint32_t {
+  i2c_paged_memory = 0,  // writes are split at page boundaries
+  i2c_unpaged = 1,
+  i2c_multiplexer = 2,
+  i2c_no_write_cycle = 4,  // no acknowledge polling after a block write
+};
+
+enum i2c_offset_width : uint32_t {
+  i2c_one_offset_byte = 0,
+  i2c_two_offset_bytes = 1,  // high byte first
+  i2c_no_offset = 2,
+};
+
+// How a device is reached.
+enum i2c_bus_type : uint32_t {
+  i2c_bus_unspecified = 0,
+  i2c_bus_local = 1,
+  i2c_bus_switched = 3,  // buses 5 to 8
+  i2c_bus_port_map = 4,  // buses 20 to 40
+  i2c_bus_numbered = 5,  // by a select code
+};
+
+constexpr uint8_t i2c_no_bus = 0xFF;
+
+// 8-bit addresses, bit 0 clear.
+constexpr uint8_t i2c_mctp_endpoint = 0x3A;
+constexpr uint8_t i2c_local_eeprom = 0xA4;  // on the local bus
+constexpr uint8_t i2c_boot_eeprom = 0xAC;   // on the local bus
+constexpr uint8_t i2c_first_mux = 0xE0;
+constexpr uint8_t i2c_last_mux = 0xEF;
+
+struct i2c_device_entry {
+  uint32_t dev_kind = 0;  // i2c_device_kind
+  uint8_t address = 0;
+  uint32_t size = 0;
+  uint32_t page_size = 0;     // 0 means 256
+  uint32_t offset_width = 0;  // i2c_offset_width
+  uint32_t bus_type = 0;      // i2c_bus_type
+  uint32_t tag = 0;
+  uint8_t bus = 0;
+  uint8_t present = 0;  // the last detection found it
+  char detail[8] = {};  // left by the discovery print; not terminated when full
+  uint8_t behind_mux = 0;
+  uint8_t mux_address = 0;
+  uint8_t mux_select = 0;  // channel byte written before access
+  uint8_t mux_revert = 0;  // and after it
+};
+
+constexpr i2c_device_entry i2c_mux_entry(uint8_t address, uint8_t bus, uint32_t bus_type) {
+  return {.dev_kind = i2c_multiplexer,
+          .address = address,
+          .size = 1,
+          .page_size = 1,
+          .offset_width = i2c_no_offset,
+          .bus_type = bus_type,
+          .bus = bus};
+}

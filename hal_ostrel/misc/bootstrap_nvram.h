@@ -1,0 +1,47 @@
+// The bootstrap NVRAM: a table of small typed entries that the platform's makers wrote.
+#pragma once
+
+#include <cstdint>
+
+enum bootstrap_entry_id : uint8_t {
+  bootstrap_read_only_table = 1,
+  bootstrap_misc_ctrl = 2,
+  bootstrap_carrier_table = 10,  // device-authenticity values: never print them
+  bootstrap_phy_settings = 11,
+  bootstrap_sas_request_queue_mode = 14,
+  bootstrap_connector_modes = 19,
+  bootstrap_tweak_settings = 21,
+  bootstrap_power_management = 22,
+};
+
+// Length in 4-byte words, id, and the byte that makes the entry sum to 0; then the data.
+constexpr uint32_t bootstrap_header_size = 3;
+
+constexpr uint8_t misc_ctrl_platform_image =
+    0x08;  // FET/GPO bus selection instead of a multiplexer
+
+enum bootstrap_status : int32_t {
+  bootstrap_ok = 0,
+  bootstrap_absent = -1,
+  bootstrap_short_read = -2,
+  bootstrap_too_small = -3,
+  bootstrap_bad_checksum = -4,  // told only when the whole entry is read
+  bootstrap_no_memory = -5,
+};
+
+// The entry's offset in the NVRAM, or -1. `size` may be null.
+int32_t bootstrap_find_entry(uint8_t id, uint32_t* size);
+// The first bytes of an entry, header included, or of its data.
+int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id);
+int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id);
+
+// Both give the misc_ctrl byte, 0 on failure.
+uint8_t bootstrap_get_misc_ctrl();
+uint8_t bootstrap_set_platform_image(bool on);
+void bootstrap_set_sas_req_fqm(bool multi);
+
+// Gives an empty table the entries that a development platform needs.
+void cli_fake_bootstrap_entries();
+
+void cli_set_platform_id(uint32_t argc, char** argv);
+void cli_show_tweak_settings(uint32_t argc, char** argv);

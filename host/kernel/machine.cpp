@@ -1,0 +1,197 @@
+#include "host/kernel/machine.h"
+
+#include <cstdio>
+#include <ctime>
+
+#include "host/kernel/kernel.h"
+
+namespace host {
+namespace {
+
+kernel* present;
+
+// Apart from its caller: what follows a setjmp must not use variables that changed since.
+bool run_inside(thread& self, const std::function<void()>& code) {
+  std::jmp_buf way_out;
+  self.way_out = &way_out;
+  if (setjmp(way_out) != 0) return false;
+  code();
+  return true;
+}
+
+nanoseconds since_1970(const local_time& date) {
+  using namespace std::chrono;
+  const year_month_day day(year(date.year), month(date.month), std::chrono::day(date.day));
+  return local_days(day).time_since_epoch() + hours(date.hour) + minutes(date.minute) +
+         seconds(date.second);
+}
+
+local_time wall_date() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local;
+  localtime_r(&now, &local);
+  const auto field = [](int value) { return static_cast<uint16_t>(value); };
+  return {field(local.tm_year + 1900), field(local.tm_mon + 1), field(local.tm_mday),
+          field(local.tm_hour),        field(local.tm_min),     field(local.tm_sec)};
+}
+
+void begin_power_cut(kernel& kernel) {
+  if (kernel.powered.exchange(false)) kernel.clock->disturb_everybody();
+}
+
+}  // namespace
+
+kernel& the_kernel() {
+  if (!present) {
+    std::fputs("There is no machine: make a host::machine first.\n", stderr);
+    std::abort();
+  }
+  return *present;
+}
+
+machine& current_machine() { return the_kernel().owner; }
+scheduler& the_scheduler() { return *the_kernel().clock; }
+
+kernel::kernel(const machine_options& chosen, machine& machine)
+    : owner(machine),
+      options(chosen),
+      clock(chosen.clock == clock_kind::simulated ? make_simulated_clock(chosen.seed)
+                                                  : make_wall_clock()),
+      date_at_start(since_1970(chosen.clock == clock_kind::simulated ? chosen.date : wall_date())) {
+}
+
+machine::machine(const machine_options& options) {
+  if (present) {
+    std::fputs("There is a machine already: one at a time per process.\n", stderr);
+    std::abort();
+  }
+  kernel_ = std::make_unique<kernel>(options, *this);
+  present = kernel_.get();
+}
+
+machine::~machine() {
+  cut_power();
+  join_spawned();
+  kernel_.reset();
+  present = nullptr;
+}
+
+void machine::fill(os_services& table) {
+  table = {};
+  fill_event_services(table);
+  fill_lock_services(table);
+  fill_memory_services(table);
+  fill_thread_services(table);
+  fill_time_services(table);
+}
+
+void machine::spawn(const std::string& name, std::function<void()> body) {
+  kernel& kernel = *kernel_;
+  {
+    std::lock_guard hold(kernel.guard);
+    ++kernel.spawned;
+  }
+  kernel.clock->start(
+      name,
+      [&kernel, body = std::move(body)] {
+        body();
+        std::lock_guard hold(kernel.guard);
+        --kernel.spawned;
+        kernel.left.notify_all();
+      },
+      nullptr);
+}
+
+void machine::join_spawned() {
+  wait_until(kernel_->left, [this] {
+    std::lock_guard hold(kernel_->guard);
+    return kernel_->spawned == 0;
+  });
+}
+
+bool machine::call_stack(const std::function<void()>& code) {
+  thread& self = kernel_->clock->current();
+  if (self.way_out) {
+    code();
+    return true;
+  }
+  ++kernel_->inside;
+  const bool finished = kernel_->powered && run_inside(self, code);
+  self.way_out = nullptr;
+  self.deferred_sections = 0;
+  --kernel_->inside;
+  if (!kernel_->powered) kernel_->left.notify_all();
+  return finished;
+}
+
+void machine::cut_power() {
+  kernel& kernel = *kernel_;
+  begin_power_cut(kernel);
+  leave_if_power_is_cut(kernel.clock->current());
+  const bool empty = wait_until(
+      kernel.left, [&kernel] { return kernel.inside == 0 && kernel.stack_threads_ended(); },
+      std::chrono::seconds(60));
+  if (!empty) fail("The power was cut a minute ago, and there are still threads in the stack.");
+
+  kernel.timers.clear();
+  kernel.deferred_calls.clear();
+  free_pools();
+  reset_stack_lock();
+  std::lock_guard hold(kernel.guard);
+  kernel.threads.clear();
+  kernel.objects.clear();
+  kernel.stopping = false;
+  kernel.calls_until_cut = 0;
+}
+
+bool machine::powered() const { return kernel_->powered; }
+
+void machine::power_on() {
+  cut_power();
+  kernel_->powered = true;
+}
+
+void machine::cut_power_at_call(uint64_t n) { kernel_->calls_until_cut = n; }
+
+void machine::set_date(const local_time& date) {
+  kernel_->date_at_start = since_1970(date) - now();
+}
+
+void machine::fail_creations(std::string_view kind, uint32_t n) {
+  std::lock_guard hold(kernel_->guard);
+  kernel_->failures.insert_or_assign(std::string(kind), n);
+}
+
+std::string machine::threads() const {
+  std::lock_guard hold(kernel_->guard);
+  std::string names;
+  for (const stack_thread* each : kernel_->threads) {
+    if (each->state != stack_thread::ended) names += (names.empty() ? "" : ", ") + each->name;
+  }
+  return names;
+}
+
+uint64_t machine::trace_hash() const { return kernel_->clock->trace_hash(); }
+
+bool kernel::creation_fails(std::string_view kind) {
+  std::lock_guard hold(guard);
+  const auto found = failures.find(kind);
+  return found != failures.end() && found->second > 0 && found->second-- > 0;
+}
+
+void leave_if_power_is_cut(thread& self) {
+  if (!the_kernel().powered && self.way_out) std::longjmp(*self.way_out, 1);
+}
+
+thread& enter_service() {
+  kernel& kernel = the_kernel();
+  thread& self = kernel.clock->current();
+  if (kernel.calls_until_cut.load(std::memory_order_relaxed) != 0 && --kernel.calls_until_cut == 0)
+    begin_power_cut(kernel);
+  kernel.clock->service_call(self);
+  leave_if_power_is_cut(self);
+  if (!kernel.powered) fail("\"%s\" calls a service while the power is off.", self.name.c_str());
+  return self;
+}
+
+}  // namespace host

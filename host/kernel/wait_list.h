@@ -1,0 +1,24 @@
+// Threads that wait for the same thing, oldest first.
+#pragma once
+
+namespace host {
+
+struct thread;
+
+// Guarded by the mutex of the object that it belongs to.
+class wait_list {
+ public:
+  bool empty() const { return !first_; }
+  void add(thread& waiting);
+  void remove(thread& waiting);
+  // Takes the oldest waiter out, or the oldest whose reason has this number; null when there is
+  // none. The caller wakes it, best after leaving the mutex.
+  thread* take();
+  thread* take(int number);
+
+ private:
+  thread* first_ = nullptr;
+  thread* last_ = nullptr;
+};
+
+}  // namespace host

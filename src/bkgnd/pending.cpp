@@ -1,0 +1,35 @@
+// Answers for what isn't built yet.
+#include "src/bkgnd/bkgnd_task.h"
+#include "src/bkgnd/idle_task.h"
+#include "src/cli/command_line.h"
+#include "src/tasks/task_table.h"
+#include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/rebuild_throttle.h"
+#include "src/bkgnd/work_list.h"
+
+event_group idle_events;
+
+void bkgnd_task(uintptr_t) {
+  while (!task_should_exit()) {
+    cli_poll();
+    OS_thread_sleep(10);
+  }
+}
+
+void idle_task(uintptr_t) {
+  uint32_t seen;
+  while (!task_should_exit()) {
+    OS_event_flags_get(&idle_events, event_idle, event_wait_main, &seen, 500);
+  }
+}
+
+uint32_t bkgnd_periodic_job_seconds;
+void bkgnd_queue_work(bkgnd_routine) {}
+void bkgnd_periodic_job() {}
+
+uint8_t drive_monitor_holdoff;
+uint8_t drive_monitor_requested;
+
+rebuild_throttle_record rebuild_throttle;
+uint8_t background_paused;
+void rebuild_suspend_throttle() {}

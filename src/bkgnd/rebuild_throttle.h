@@ -1,0 +1,32 @@
+// How hard a rebuild competes with host I/O: windows in which its steps follow each other closely.
+#pragma once
+
+#include <cstdint>
+
+enum rebuild_throttle_mode : uint32_t {
+  throttle_idle = 0,
+  throttle_applying = 1,  // the rebuild has just applied its priority
+  throttle_window = 2,
+  throttle_suspended = 3,
+};
+
+struct rebuild_throttle_record {
+  uint32_t mode;             // rebuild_throttle_mode
+  uint32_t window_start;     // OS_timestamp
+  uint32_t window_length;    // of 10 microseconds
+  uint8_t suspended;         // somebody waits for memory, or the background is paused
+  uint32_t blocks_total;     // rebuilt since the last rate check
+  uint32_t blocks_in_window; // of these, while a window was open
+  uint64_t blocks_accumulated;
+  uint32_t seconds;
+  uint32_t holds;  // rate checks that set `hold`
+  uint32_t opened;
+  uint8_t hold;  // no window opens
+};
+extern rebuild_throttle_record rebuild_throttle;
+
+extern uint8_t background_paused;
+
+// Lets the queued requests of the rebuilding drives go. For the BKGND task before it waits for a
+// request or for memory.
+void rebuild_suspend_throttle();

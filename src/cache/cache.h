@@ -1,0 +1,39 @@
+// The write cache as the rest of the stack sees it.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/services.h"
+
+enum cache_flag : uint32_t {
+  cache_memory_configured = 0x002,
+  cache_read_configured = 0x004,
+  cache_write_configured = 0x008,
+};
+
+struct cache_control {
+  uint8_t enabled;
+  uint8_t flush_disable;
+  uint32_t cache_flags;  // cache_flag; changed under cache_lock
+  uint32_t total_cache_lines;
+  // Tables from mem_alloc_aligned.
+  void* line_table;
+  void* line_usage;
+  void* first_set_entry[4];
+  void* dirty_q_alloc_aligned;
+  void* clean_line_list;
+};
+extern cache_control cache;
+extern spin_lock cache_lock;
+
+constexpr uint32_t cache_startup_disabled = 0x1E80;  // by a diagnostics string in its memory
+
+// Maps the cache's memory, after XOR_Init. 0, cache_startup_disabled, or another failure.
+uint32_t cache_preinit();
+void cache_module_init();
+void restart_cache(uint32_t one);
+void evaluate_cache_state();
+// Stops new cache activity and flushes; the result says whether everything was written.
+uint8_t cease_cache_activity(uint32_t flag);
+// Once a second: how many lines of the write cache each unit may hold.
+void update_cache_unit_shares();

@@ -1,0 +1,12 @@
+// The cache's checks for the debug command line.
+#pragma once
+
+#include <cstdint>
+
+// True when the cache's tables contradict each other.
+bool cache_integrity_check(bool abortable);
+
+// The cache watch repeats the check every interval, in timestamps; 0: never.
+extern uint32_t cache_watch_interval;
+extern bool cache_watch_locks_up;  // on a fault
+void cli_cache_watch();

@@ -1,0 +1,26 @@
+// The debug command line: the host's text comes in, one line at a time goes out to the commands.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+struct lreq_struct;  // src/resource/lreq.h
+
+// Set to stop a long listing; every listing tests it after each element.
+extern volatile uint8_t cli_abort_output;
+// A command is running: log lines carry no time prefix. Long listings outside of commands set it
+// too.
+extern std::atomic<bool> cli_command_running;
+// The running line was taken by the heartbeat or after a lock-up.
+extern bool cli_heartbeat_line;
+
+// For commands that must not run there: true, with a line that says so, after a lock-up and in the
+// heartbeat.
+bool cli_refused_in_forced_context();
+
+// Serves the debug command line once. Called by the background task, the heartbeat and the halt
+// loop after a lock-up.
+void cli_poll();
+
+// Takes the request's data as input: 0, 1 (no data) or 2 (earlier input still waits).
+uint32_t cli_pass_thru_input(lreq_struct* request);

@@ -1,0 +1,106 @@
+#include "src/cli/command_table.h"
+
+#include <cstring>
+#include <iterator>
+
+#include "src/cli/command_groups.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/severity.h"
+
+void cli_not_built(uint32_t argc, char** argv);  // pending.cpp
+
+namespace {
+
+enum command_flags : uint32_t {
+  whole_line = 1,  // the handler gets the command word too
+  unlisted = 2,    // by help
+};
+
+struct command_row {
+  const char* name;
+  cli_handler handler;
+  uint32_t flags;
+};
+
+void cli_help(uint32_t, char**);
+
+#define GROUP(name, flags) \
+  { \
+#name, [](uint32_t argc, char** argv) { cli_group_dispatch(#name, argc, argv); }, flags \
+  }
+
+constexpr command_row cli_command_table[] = {
+    {"help", cli_help, unlisted},
+    GROUP(show, 0),
+    GROUP(set, unlisted),
+    GROUP(test, unlisted),
+    GROUP(hal, unlisted),
+    {"bmic", cli_not_built, whole_line | unlisted},
+    {"bmic_hex", cli_not_built, whole_line | unlisted},
+    {"ciss", cli_not_built, whole_line | unlisted},
+    {"ciss_hex", cli_not_built, whole_line | unlisted},
+    {"mem_dump", cli_not_built, whole_line | unlisted},
+    {"mem_dump_dw", cli_not_built, whole_line | unlisted},
+    GROUP(log, 0),
+    {"ahci", cli_not_built, whole_line},
+    {"nvme", cli_not_built, whole_line},
+    {"swraid", cli_not_built, whole_line},
+    {"host_mem_dump", cli_not_built, whole_line | unlisted},
+    {"host_mem_dump_dw", cli_not_built, whole_line | unlisted},
+    {"calc", cli_not_built, 0},
+    GROUP(yc_test, unlisted),
+    GROUP(tarvo_test, unlisted),
+    {"uart", cli_uart, 0},
+    GROUP(lreq, 0),
+    GROUP(lu_cache, 0),
+    GROUP(power, 0),
+    GROUP(ris, 0),
+    GROUP(drive, 0),
+    GROUP(phy, 0),
+    GROUP(local_nvram, unlisted),
+    GROUP(ctrlr, 0),
+    GROUP(sensor, 0),
+    GROUP(hw, unlisted),
+    GROUP(services, 0),
+    GROUP(resource, 0),
+    GROUP(bkgnd, 0),
+    GROUP(pci, 0),
+    GROUP(cache, 0),
+    GROUP(pbsi, 0),
+    GROUP(mctp, unlisted),
+    {"mancab", cli_not_built, whole_line},
+    GROUP(postmsg, 0),
+};
+static_assert(std::size(cli_command_table) == 40);
+
+#undef GROUP
+
+void cli_help(uint32_t, char**) {
+  debug_printf(0, "Available commands are:\n");
+  uint32_t listed = 0;
+  for (const command_row& row : cli_command_table) {
+    if (row.flags & unlisted) continue;
+    ++listed;
+    const bool ends_line = listed % 4 == 0 || &row == std::end(cli_command_table) - 1;
+    debug_printf(0, "%-18s%s", row.name, ends_line ? "\n" : ", ");
+  }
+  debug_printf(0, "\n");
+  debug_printf(0, "Hints:\n");
+  debug_printf(0, "   ! prefix forces execution in Heartbeat context (otherwise bkgnd).\n");
+  debug_printf(0, "   Hit any key during lengthy serial output to abort.\n");
+}
+
+}  // namespace
+
+void cli_run_command(uint32_t count, char** words) {
+  for (const command_row& row : cli_command_table) {
+    if (strcmp(row.name, words[0]) != 0) continue;
+    if (!row.handler) {
+      log_alert("CLI handler table error: NULL callback\n");
+      return;
+    }
+    if (row.flags & whole_line) return row.handler(count, words);
+    return row.handler(count - 1, count > 1 ? words + 1 : nullptr);
+  }
+  debug_printf(0, "   Unknown CLI command, %s\n", words[0]);
+}

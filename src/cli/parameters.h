@@ -1,0 +1,62 @@
+// The arguments of debug commands: numbers, and assignments to the fields of a record.
+#pragma once
+
+#include <span>
+
+#include "src/cli/field_desc.h"
+
+struct lreq_struct;  // src/resource/lreq.h
+
+// Decimal, or hexadecimal with the prefix 0x or a trailing h. Anything else prints a message and
+// counts as 0.
+uint64_t cli_parse_number(const char* text);
+uint64_t cli_parse_hex(const char* text);
+
+// One assignment: name=value, name[index]=value, name.sub=value or name.sub[index]=value.
+struct cli_param {
+  char field_name[255];
+  char subfield_name[255];
+  char value_string[255];  // a quoted value with its quotes
+  uint64_t index;
+  uint64_t value;
+  uint8_t index_is_valid;
+  uint8_t value_is_string;
+};
+FIELD_TABLE(cli_param, FIELD(field_name), FIELD(subfield_name), FIELD(value_string), FIELD(index),
+            FIELD(value), FIELD(index_is_valid), FIELD(value_is_string));
+
+// The routines below return 0, or -1 after telling what is wrong.
+
+int32_t cli_parse_param(const char* text, cli_param* result);
+
+// Applies assignments in order until one fails; those before it stay applied. With a request the
+// names unit, pdrive, block and count address the request.
+int32_t cli_parse_params(uint32_t argc, char** argv, lreq_struct* request, void* record,
+                         const field_desc* table, bool ignore_unknown);
+template <class Record>
+int32_t cli_parse_params(uint32_t argc, char** argv, Record& record) {
+  return cli_parse_params(argc, argv, nullptr, &record, field_table<Record>::rows, false);
+}
+
+// "params" and "options".
+bool cli_is_help_word(const char* text);
+
+// For a command that fills `record` with its defaults and lets the user change them. A help word
+// shows the defaults instead; the command must not run then (-1).
+int32_t cli_parse_params_usage(uint32_t argc, char** argv, void* record, uint32_t length,
+                               const field_desc* table, const char* usage, bool show_values);
+template <class Record>
+int32_t cli_parse_params_usage(uint32_t argc, char** argv, Record& record, const char* usage,
+                               bool show_values) {
+  return cli_parse_params_usage(argc, argv, &record, sizeof record, field_table<Record>::rows,
+                                usage, show_values);
+}
+
+struct flag_bit {
+  const char* name;
+  uint32_t mask;
+  const char* help;
+};
+// Sets and clears bits by name, or the whole word with value=#.
+int32_t cli_flag_bits_command(uint32_t argc, char** argv, uint32_t* flags, const char* command,
+                              std::span<const flag_bit> bits);

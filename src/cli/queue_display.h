@@ -1,0 +1,9 @@
+// Where requests wait: the queues of the host path, the cache and the drives.
+#pragma once
+
+#include <cstdint>
+
+// In timestamps; 0: no watch.
+extern uint32_t queue_watch_interval;
+// Reports the requests that have waited longer than the interval. Called under the stack lock.
+void queue_watch(uint32_t now);

@@ -1,0 +1,29 @@
+#include "src/cli/show_commands.h"
+
+#include "src/cli/command_groups.h"
+#include "src/cli/command_line.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/field_printer.h"
+#include "src/cli/text_ring.h"
+
+namespace {
+
+constexpr cli_cmd_entry show_commands[] = {
+    {"show", nullptr, "sob_replay", cli_show_sob_replay,
+     "Replay the contents of the serial output buffer"},
+};
+
+}  // namespace
+
+void cli_show_register() { cli_register_commands(show_commands); }
+
+void cli_show_sob_replay(uint32_t, char**) {
+  debug_printf(0, "Done\n\n");
+  // The replay is written to the ring that it reads.
+  char piece[1024];
+  text_range log = text_ring_held(sob_ring);
+  while (const uint32_t length = text_ring_copy(sob_ring, log, piece, sizeof piece)) {
+    if (cli_abort_output) return;
+    cli_print_long_text(piece, length);
+  }
+}

@@ -1,0 +1,193 @@
+// What the stack knows about each drive, by its device index.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "src/drive/common/monitoring.h"
+#include "src/pal/device_info.h"
+
+struct drive_led {
+  uint8_t update_needed;
+  uint8_t DriveControlLed;
+  struct {
+    uint8_t header;
+    uint8_t byte0;
+    uint8_t byte1;
+    uint8_t byte2;
+  } overrides;
+};
+static_assert(sizeof(drive_led) == 6);
+
+struct drive_error_record {
+  uint8_t error_type;  // 1 with sense data, 2 without
+  uint8_t scsi_operation;
+  uint8_t scsi_status;
+  uint8_t cam_status;  // `iop_error` of the request
+  uint8_t sense_key;
+  uint8_t qualifier;
+  uint8_t sense_code;
+  uint8_t block_valid;
+  uint32_t block;
+  uint32_t reference_time;  // minutes of service
+  uint16_t additional_info;
+  uint8_t reserved[2];
+};
+static_assert(sizeof(drive_error_record) == 20);
+
+struct drive_error_log_record {
+  struct {
+    uint8_t error_parameter_length;
+    uint8_t error_param_offset;
+    uint16_t error_log_size;
+    uint32_t errors_logged;
+  } header;
+  drive_error_record log[64];
+};
+static_assert(sizeof(drive_error_log_record) == 1288);
+
+// The first 60 bytes of a device's INQUIRY data, as received.
+struct [[gnu::packed]] drive_inquiry {
+  uint8_t peripheral;
+  uint8_t rmb;
+  uint8_t versions;
+  uint8_t misc;
+  uint8_t additional_length;
+  uint8_t support_bits[3];
+  char vendor_id[8];
+  char product_id[16];
+  char product_revision[4];
+  uint8_t vendor_specific[20];
+  uint8_t spi_data;
+  uint8_t reserved;
+  uint16_t version_desc_1;
+};
+static_assert(sizeof(drive_inquiry) == 60);
+
+struct drive_params_entry {
+  uint16_t qdepth_limit;
+  uint16_t bmic_qdepth_limit;  // as reported to the host
+  uint8_t qdepth_exceeded_printed;
+  uint8_t write_cache_status;
+  uint32_t media_error_count;
+  uint32_t last_access_time;
+  uint32_t cached_sectors_read;  // not yet in the monitoring records, as the following
+  uint32_t cached_sectors_written;
+  uint32_t rpm;  // 1: a solid-state drive, 0: not reported
+  uint8_t form_factor;
+  uint32_t max_unmap_size;
+
+  uint8_t drive_present;  // in service as a disk
+  uint8_t offline;
+  uint8_t disk_has_RIS_present;
+  uint8_t disk_RIS_read_success;
+  uint8_t krv_vendor_id;
+  uint8_t device_vendor;
+  uint8_t non_disk_device_present;  // there, but no disk for arrays
+
+  uint32_t temp_status;
+  uint8_t previously_overheated;
+  uint8_t current_temp;
+  uint8_t max_temp;
+  uint8_t threshold_temp;
+  uint32_t last_overheated_check_time;
+
+  uint8_t init_failure_reason;
+  uint16_t supported_log_page_flags;
+  uint8_t smart_supported;
+  uint8_t predictive_failure_logged;
+  uint8_t predictive_failure_detected;
+  uint8_t predictive_failure_save_tray_data;
+  uint8_t predictive_failure_ascq;
+
+  char serial_number[40];  // blank-padded
+  uint8_t bad_drive_model_flags;
+  uint8_t bad_drive_fw_flags;
+  char firmware_version[8];
+  char min_fw[4];
+  uint8_t drive_spin_state;
+  uint8_t ses_array_elem_index_1based;
+  uint8_t physical_block_size_shift_factor;
+  uint8_t drive_sanitize_status;
+
+  uint16_t wce_que_depth;
+  uint16_t wcd_que_depth;
+  uint16_t rebuild_queue_depth;
+  uint16_t remembered_len_inf_excpt;
+  uint32_t monitor_saves;
+  uint8_t mp_data_fixes_needed;
+
+  uint64_t blocks;
+  uint64_t metadata_start;
+  uint32_t bgms_service_time;
+  uint8_t logical_block_size_shift_factor;  // 0: not read
+  uint8_t accel_io_path_enabled;
+  uint8_t inquiry_valid;
+  uint8_t addnl_inq_len;
+  uint8_t* addnl_inq_ptr;
+  drive_inquiry inquiry;
+  char drive_key_name[64];
+  char short_drive_key_name[41];
+
+  drive_led led;
+  uint8_t drive_installed;
+  uint8_t drive_detected_via_sideband;
+  uint8_t box_index;        // FEh not yet known, FFh none
+  uint8_t phys_bay_in_box;  // FFh none
+  uint8_t i2c_device_id;
+  uint8_t i2c_box_number;
+  uint8_t i2c_multipath_bp;
+  uint8_t i2c_drive_bp_id[2];
+  uint8_t authentic_kr_hard_drive;
+  uint8_t authentic_kr_yarrow_carrier;
+  uint8_t yc_fw_version;
+  uint8_t yc_bootloader_fw_version;
+  uint8_t yc_type;
+  uint16_t lun_cnt;
+  uint8_t ext_inq_support_flags;
+  uint8_t ssd_gas_gauge_flags;
+  uint16_t power_on_hours;
+  uint16_t ssd_percentage_used;
+  uint32_t support_flags;
+
+  uint8_t errors_logged_since_last_mp_save;
+  uint8_t array_drive_added;
+  uint16_t hot_plugs;
+  uint8_t hot_added;
+  uint8_t ris_resets;
+  uint8_t device_handle_swaps;
+  uint64_t previous_device_handles[3];
+  uint16_t global_spin_up_time;
+  uint32_t last_time_value;
+  struct {
+    uint32_t reading;
+    uint32_t test_state;
+    uint8_t link_limiting_rate;
+  } bandwidth;
+  void* acl_buffer;
+
+  monitoring_record power_monitor_data;    // since the drive arrived
+  monitoring_record factory_monitor_data;  // over its life
+  uint16_t mp_control_data[monitoring_counter_slots];
+  drive_error_log_record drive_error_log;
+
+  uint8_t page83_identifier[16];
+  uint8_t max_link_rate;
+  uint8_t* max_link_rate_ptr;
+  uint8_t ssd_wearout_service_needed;
+  struct {
+    uint8_t bus;
+    uint8_t device;
+    uint8_t function;
+    uint32_t slot;
+  } pci_info;
+  uint32_t bay_first_seen_time;
+};
+
+extern drive_params_entry* drive_params;  // MAX_BMIC_DRIVES entries, from drive_init on
+
+// Makes the table. Later services read it, so it runs before any drive is known.
+void drive_init();
+
+// The drive is presented to the host itself instead of being used in arrays.
+bool drive_is_hba_exposed(uint32_t drive);

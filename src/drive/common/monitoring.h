@@ -1,0 +1,80 @@
+// What the stack counts about each drive, in a copy for the drive's life and one since it arrived.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// All bits of a number set: not available. Counters stop one below.
+struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
+  char drive_serial_number[20];
+  char drive_firmware_revision[8];
+  char drive_identification[40];
+  uint32_t service_time;  // minutes
+  uint64_t sectors_read;
+  uint64_t sectors_written;
+  uint32_t read_errors_hard;
+  uint32_t read_errors_retry;
+  uint64_t read_errors_ecc;
+  uint32_t write_errors_hard;
+  uint32_t write_errors_retry;
+  uint32_t spin_cycles;
+  uint32_t reallocation_sectors;
+  uint32_t reallocated_sectors;
+  uint16_t timeouts;
+  uint16_t rebuilds;
+  uint16_t recovers_read_failed;
+  uint16_t recovers_write_failed;
+  uint16_t format_errors;
+  uint16_t media_failures;
+  uint32_t not_ready_failures;
+  uint32_t bus_faults;
+  uint32_t hot_plug_count;
+  uint16_t track_rewrite_errors;
+  uint16_t remap_write_errors;
+  uint16_t hardware_errors;
+  uint16_t bad_target_count;
+  uint16_t aborted_command_failures;
+  uint16_t spin_up_failures;
+  uint16_t spin_up_time;
+  uint16_t spin_up_retries;
+  uint32_t predictive_failure_errors;
+  uint32_t marked_bad_blocks;
+};
+static_assert(offsetof(monitoring_record, sectors_read) == 72);
+static_assert(offsetof(monitoring_record, hot_plug_count) == 144);
+static_assert(sizeof(monitoring_record) == 172);
+
+enum monitoring_counter : uint32_t {
+  mp_service_time = 3,
+  mp_read_errors_hard = 6,
+  mp_read_errors_retry = 7,
+  mp_read_errors_ecc = 8,
+  mp_write_errors_hard = 9,
+  mp_write_errors_retry = 10,
+  mp_spin_cycles = 11,
+  mp_reallocated_sectors = 13,
+  mp_timeouts = 14,
+  mp_rebuilds = 15,
+  mp_recovers_read_failed = 16,
+  mp_recovers_write_failed = 17,
+  mp_format_errors = 18,
+  mp_media_failures = 19,
+  mp_not_ready_failures = 20,
+  mp_bus_faults = 21,
+  mp_hot_plug_count = 22,
+  mp_track_rewrite_errors = 23,
+  mp_remap_write_errors = 24,
+  mp_hardware_errors = 25,
+  mp_bad_target_count = 26,
+  mp_aborted_command_failures = 27,
+  mp_spin_up_failures = 28,
+  mp_spin_up_time = 29,
+  mp_spin_up_retries = 30,
+  mp_predictive_failure_errors = 31,
+  mp_marked_bad_blocks = 32,
+};
+constexpr uint32_t monitoring_counter_slots = 64;
+
+void mp_init_counter_layout();
+// Counts in both copies.
+void mp_increment_counter(uint32_t drive, uint32_t counter);

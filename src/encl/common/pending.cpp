@@ -1,0 +1,6 @@
+// Answers for what isn't built yet.
+#include "src/encl/common/ctlr_led.h"
+
+controller_led_record ctlr_led_table[controller_led_count];
+uint32_t ctlr_led_activity_seconds;
+void ctlr_led_activity_update(uint32_t) {}

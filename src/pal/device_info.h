@@ -1,0 +1,61 @@
+// Devices as the stack names them: indexes of the device table, their types and states.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t MAX_BMIC_DRIVES = 32;
+constexpr uint32_t device_count = 32;  // entries of the device table
+constexpr uint32_t last_management_device = 26;
+constexpr uint32_t sgpio_device = 28;
+constexpr uint32_t device_not_found = 29;
+constexpr uint32_t controller_device = 31;
+constexpr uint32_t device_path_count = 4;  // also "no path"
+
+enum device_type : uint8_t {
+  device_PSCSI = 0,
+  device_SATA = 1,
+  device_SAS = 2,
+  device_SATA_LOGICAL = 3,
+  device_SAS_LOGICAL = 4,
+  device_EXP = 5,  // an expander
+  device_SES = 6,  // an enclosure processor
+  device_CNTRL = 7,
+  device_SGPIO = 8,
+  device_NVMe = 9,
+  device_UNSUPPORTED = 15,
+  device_CNCT = 253,
+  device_PROTOCOL_ADAPTER = 254,
+  device_NOT_ATTACHED = 255,
+};
+
+// Bits of `DevState`.
+namespace DevState {
+enum bits : uint32_t {
+  TO_RESET = 0x1,
+  UNDER_RESET = 0x2,
+  UNDER_ABORT_TASK_SET = 0x4,
+  HOT_REMOVED = 0x8,
+  IO_FREEZE = 0x10,
+  RESET_FAILED = 0x20,
+  ABORT_TS_FAILED = 0x40,
+  FAILED = 0x80,
+  QUERY_TASK_PENDING = 0x100,
+  QUERY_TASK_FAILED = 0x200,
+  QUERY_TS_PENDING = 0x400,
+  QUERY_TS_FAILED = 0x800,
+  QUERY_ASYNC_EVENT_PENDING = 0x1000,
+  QUERY_ASYNC_EVENT_FAILED = 0x2000,
+  I_T_NEXUS_RESET_FAILED = 0x4000,
+  IO_FREEZE_BY_PALMGR = 0x8000,   // its parent is lost
+  IO_FREEZE_BY_PL_REQ = 0x10000,  // the adapter asked for it
+  IO_FREEZE_RETRY_REQ = 0x20000,  // until the device answers again after a reset
+  IO_FREEZE_EXP_RF_MODE = 0x40000,
+  IO_FREEZE_EXP_RF_CMPLT = 0x80000,
+  TO_ABORT_TASK_SET = 0x100000,
+  TO_IT_NEXUS_RESET = 0x200000,
+  TO_HANDLE_SWAP = 0x400000,
+  UNDER_HANDLE_SWAP = 0x800000,
+};
+// While any of these is set the device takes no new requests.
+constexpr uint32_t blocked = 0xFF | TO_HANDLE_SWAP | UNDER_HANDLE_SWAP;
+}  // namespace DevState

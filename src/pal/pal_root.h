@@ -1,0 +1,137 @@
+// A PAL root: the boundary between the array firmware and whatever carries commands to devices. The
+// stack has one, with a virtual adapter, itself a PAL_ROOT, for each of the host's AHCI
+// controllers.
+#pragma once
+
+#include <cstdint>
+
+struct PALPhyReq;  // src/resource/preq.h
+struct pal_manager;
+struct VM_TASK;
+
+constexpr uint32_t controller_phy_limit = 26;
+
+enum pal_status : uint32_t {
+  pal_success = 0,
+  pal_failed = 1,
+  pal_resource_busy = 2,
+  pal_no_device = 3,
+  pal_bad_task_id = 4,
+  pal_queue_full = 5,
+  pal_reset_busy = 6,
+  pal_invalid = 7,
+};
+
+enum adapter_state : uint8_t {
+  adapter_reset_finished = 0,
+  adapter_failed = 1,
+  adapter_in_bus_reset = 2,
+};
+
+constexpr uint32_t protocol_virtual = 3;
+
+struct PAL_ROOT {
+  uint8_t RootIndex;
+  uint8_t AdapterState;  // adapter_state
+  uint8_t ChipRev;
+  uint8_t NumMsixVectors;
+  uint64_t MemBaseAddr;
+  uint64_t WWN;
+  PAL_ROOT* ProtocolRootPtr;  // the first virtual adapter
+  uint8_t PLRev[16];
+  char PLOptionRomRev[16];
+  uint32_t PhyEnable;
+  pal_manager* PALMGR;
+  uint8_t MinSupportedLinkRate;
+  uint8_t MaxSupportedLinkRate;
+  uint8_t reserved_2[2];
+  uint16_t reserved_350;
+  uint16_t DevIndex;
+  uint8_t DiscoveryMissedDevices;  // devices still being brought up after the scan
+  uint32_t Flags;
+  uint32_t Protocol;
+  void* PALDataBuffer;
+
+  // Operations. An empty slot holds null.
+  void (*slot0)();
+  void* (*AllocMemory)(uint32_t pool, uint64_t size);  // pool 0 LPRAM, 1 SHRAM
+  void (*FreeMemory)(uint32_t pool, void* block);
+  void* (*TranslateAddress)(void* address);
+  void (*slot4)();
+  uint32_t (*IssueRequest)(void* request);
+  void (*slot6)();
+  void (*LockupReport)(uint32_t code, uint32_t detail);
+  void (*LockupHalt)();
+  uint32_t (*PALInit)(PAL_ROOT* root, uint32_t zero);
+  void (*slot10)();
+  uint32_t (*PLConfig)(void* configuration);
+  uint32_t (*SubmitRequest)(PAL_ROOT* root, PALPhyReq* request);
+  uint32_t (*Interrupt)(PAL_ROOT* root, uint64_t message);
+  uint32_t (*ScanDevices)(PAL_ROOT* root);
+  uint32_t (*AbortTask)(uint32_t root_index, uint64_t handle, uint16_t lun, PALPhyReq* request);
+  uint32_t (*AbortTaskSet)(uint32_t root_index, uint64_t handle, uint32_t tag);
+  uint32_t (*ResetLU)(uint32_t root_index, uint64_t handle, uint64_t lun);
+  uint32_t (*ResetTarget)(uint32_t root_index, uint64_t handle);
+  void (*slot19)();
+  uint32_t (*ResetAllPorts)(uint32_t root_index);
+  uint32_t (*SoftResetChip)(PAL_ROOT* root);
+  void (*slot22)();
+  uint32_t (*ScanPort)(PAL_ROOT* root, uint32_t root_index, PAL_ROOT** roots);
+  uint32_t (*RemoveHandle)(PAL_ROOT* root, uint64_t handle);
+  uint32_t (*SgpioNotify)(PAL_ROOT* root, uint64_t handle);
+  void (*slot26)();
+  uint32_t (*HandleSwap)(uint32_t root_index, uint64_t handle, uint64_t* new_handle);
+  void (*slot28)();
+  uint32_t (*AllocRequest)();
+  void (*DumpAdapterInfo)(PAL_ROOT* root);
+  void (*OneSecTimer)(PAL_ROOT* root);
+  void (*PLEventHandler)(PAL_ROOT* root, void* event);
+  void (*ShutdownAdapter)(uint32_t root_index);
+  void (*DisableAdapter)(uint32_t root_index);
+  void (*EnableAdapter)(uint32_t root_index);
+  void (*slot36)();
+  void (*CSMIGetPhyInfo)(PAL_ROOT* root, void* buffer);
+  uint32_t (*GetPhyErrorCounters)(PAL_ROOT* root, uint64_t* counters);
+  uint32_t (*PALSetAdapterPhy)(uint32_t zero, void* phy_request);
+  uint32_t (*DeviceITNexusReset)(uint32_t root_index, uint64_t handle);
+  uint32_t (*ClearTaskSet)(uint32_t root_index, uint64_t handle, uint32_t tag);
+  uint32_t (*QueryTask)(uint32_t root_index, uint64_t handle, void* request, void* context);
+  uint32_t (*QueryTaskSet)(uint32_t root_index, uint64_t handle, uint32_t tag);
+  uint32_t (*QueryAsyncEvent)(uint32_t root_index, uint64_t handle);
+  uint32_t (*GetDeviceData)(uint64_t handle, void* buffer);
+  uint32_t (*PALSetAccelAccess)(PAL_ROOT* root, uint64_t handle, uint32_t enable);
+  uint32_t (*PALGetAccelAccess)(PAL_ROOT* root, uint64_t handle);
+  uint32_t (*PALGetAccelIOCount)(PAL_ROOT* root, uint64_t handle);
+  uint32_t (*PALAccelIORcvd)(PAL_ROOT* root);
+  uint32_t (*GetDeviceInfo)(PAL_ROOT* root, uint64_t handle, void* info, void* context);
+  // How the root knows a request that is out.
+  void (*GetRequestInfo)(PALPhyReq* request, uint64_t handle, uint32_t* context, uint16_t* iost_tag,
+                         uint8_t* ncq_tag);
+  void (*RequestTimeout)(PAL_ROOT* root, PALPhyReq* request);
+
+  uint32_t InvalidDwordCount[controller_phy_limit];
+  uint32_t InvalidDwordTime[controller_phy_limit];
+  uint32_t RunningDisparityErrorCount[controller_phy_limit];
+  uint32_t LastErrorCheckTime[controller_phy_limit];
+  uint32_t ErrorLimit[controller_phy_limit];
+  uint32_t PhyStsChgdMap;
+  uint32_t PhySettingPendingMap;
+  uint32_t ErrorEventGeneratedMap;
+
+  // Of a virtual adapter.
+  uint32_t vBoardID;
+  PAL_ROOT* pParentRoot;
+  void* pPsaContext;  // the host's adapter context
+  PAL_ROOT* pNext;
+  void (*vcallout[27])();  // from the adapter into the stack
+  void (*vCallIn[6])();    // from the stack into the adapter
+  uint8_t bVirtualRootFlag;
+  uint8_t ready;
+  VM_TASK* vm_task;
+};
+
+constexpr uint32_t pal_root_limit = 1;
+extern PAL_ROOT pal_roots[pal_root_limit];
+
+// Sets up the root's virtual operations and takes in the host's adapters.
+uint32_t PALInit_VM(PAL_ROOT* root, uint32_t zero);

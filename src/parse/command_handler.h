@@ -1,0 +1,76 @@
+// What every command handler needs: its result, and how it reads the command, fetches the host's
+// data, replies and refuses.
+//
+//   handler_result bmic_sense_widget(lreq_struct& request) {
+//     widget_parameters parameters;
+//     if (!fetch(request, parameters)) return handler_result::done;
+//     if (parameters.number >= widget_count) return refuse(request, sense_invalid_field);
+//     return reply(request, widgets[parameters.number]);
+//   }
+#pragma once
+
+#include <cstdint>
+#include <type_traits>
+
+#include "src/resource/request_status.h"
+#include "src/tasks/command_list.h"
+
+struct lreq_struct;  // src/resource/lreq.h
+
+enum class handler_result : uint8_t {
+  kept = 0,  // whoever finishes the request calls logical_request_complete; it may be gone already
+  done = 1,  // answered: complete it now
+};
+
+using command_handler = handler_result (*)(lreq_struct& request);
+
+struct sense_code {
+  uint8_t key;
+  uint8_t asc;
+  uint8_t ascq = 0;
+};
+constexpr sense_code sense_transfer_failed = {sense_hardware_error, 0x43};
+constexpr sense_code sense_invalid_opcode = {sense_illegal_request, 0x20};
+constexpr sense_code sense_out_of_range = {sense_illegal_request, 0x21};
+constexpr sense_code sense_invalid_field = {sense_illegal_request, 0x24};
+constexpr sense_code sense_no_such_unit = {sense_illegal_request, 0x25};
+constexpr sense_code sense_invalid_parameter = {sense_illegal_request, 0x26};
+
+// Answers CHECK CONDITION. Without a host command behind the request only its status tells.
+handler_result refuse(lreq_struct& request, sense_code sense,
+                      command_status status = command_target_status);
+
+// Copies what came with the command into `parameters`. False when fewer bytes came or the copy
+// failed: then nothing may be done, and the command is answered with `failure`.
+[[nodiscard]] bool fetch(lreq_struct& request, void* parameters, uint32_t length,
+                         sense_code failure = sense_transfer_failed);
+template <class Parameters>
+requires(std::is_trivially_copyable_v<Parameters> && !std::is_pointer_v<Parameters>)
+    [[nodiscard]] bool fetch(lreq_struct& request, Parameters& parameters,
+                             sense_code failure = sense_transfer_failed) {
+  return fetch(request, &parameters, sizeof parameters, failure);
+}
+// For commands whose short lists have a meaning: clears the buffer, then fetches what came, up to
+// `room` bytes, and says how much that was.
+[[nodiscard]] bool fetch_available(lreq_struct& request, void* buffer, uint32_t room,
+                                   uint32_t& fetched, sense_code failure = sense_transfer_failed);
+
+// Sends as much of the reply as the host has room for.
+handler_result reply(lreq_struct& request, const void* data, uint32_t length);
+template <class Reply>
+requires(std::is_trivially_copyable_v<Reply> && !std::is_pointer_v<Reply>) handler_result
+    reply(lreq_struct& request, const Reply& data) {
+  return reply(request, &data, sizeof data);
+}
+// The same under the allocation length of a SCSI command: a longer reply is cut to it, a shorter
+// one is reported as an underrun.
+handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t length,
+                               uint32_t allocation_length);
+
+// The CDB of a management command, in the form 26h has, whichever of the two forms it came in:
+// byte 1 the unit, 2 to 5 the block, 6 the command, 7 and 8 the length.
+struct management_cdb {
+  uint8_t byte[16];
+  constexpr uint8_t operator[](uint32_t i) const { return byte[i]; }
+};
+management_cdb management_cdb_of(const lreq_struct& request);

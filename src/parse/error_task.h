@@ -1,0 +1,10 @@
+// The ERROR task: decides what becomes of failed physical requests.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/services.h"
+
+extern event_group error_events;
+
+void error_task(uintptr_t);

@@ -1,0 +1,47 @@
+// Tasks that wait until a pool has what they want.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/locks.h"
+#include "src/tasks/task_table.h"
+
+// Oldest first. Guarded by the spin lock of the pool. A task waits in one place at a time, so there
+// is always room.
+struct alloc_wait_ring {
+  struct waiter {
+    uint32_t task;
+    uint32_t wanted;  // bytes, in a pool of blocks
+  };
+  waiter waiters[task_count];
+  uint32_t producer;
+  uint32_t consumer;
+
+  bool empty() const { return producer == consumer; }
+  const waiter& oldest() const { return waiters[consumer]; }
+  void add(waiter newest);
+  uint32_t take_oldest();  // task_external when nobody waits
+  // False when the task isn't listed: it was taken off to be woken.
+  bool remove(uint32_t task);
+};
+
+// Puts the calling task to sleep, outside the stack lock, until it is woken for whatever reason.
+void wait_for_release();
+
+// Runs `take`, which gives null while the pool is short, until it gives something. A task that is
+// woken and finds the pool short again waits behind the others.
+template <class Take>
+auto take_or_wait(spin_lock& lock, alloc_wait_ring& ring, uint32_t& stalls, Take take) {
+  uint32_t task = task_external;
+  while (true) {
+    {
+      spin_guard guard(lock);
+      if (task != task_external) ring.remove(task);
+      if (auto taken = take()) return taken;
+      task = current_task();
+      ring.add({task, 1});
+      stalls++;
+    }
+    wait_for_release();
+  }
+}

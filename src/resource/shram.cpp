@@ -1,0 +1,52 @@
+#include "src/resource/shram.h"
+
+#include <cstring>
+
+#include "src/cli/malloc_log.h"
+#include "src/resource/block_heap.h"
+#include "src/resource/memory.h"
+#include "src/tasks/lockup.h"
+
+namespace {
+
+constexpr uint32_t descriptor_count = 2048;
+constexpr uint32_t host_block_size = 4096;  // before the heap
+
+block_heap heap;
+
+// Stands before the caller's bytes.
+struct block_header {
+  heap_block* block;
+};
+
+}  // namespace
+
+uint32_t SHRAM_Init() {
+  constexpr uint32_t size = descriptor_count * sizeof(heap_block);
+  static_assert(size == 64 * 1024);
+  const auto descriptors = static_cast<heap_block*>(__mem_alloc(LPRAM, false, size));
+  if (!descriptors) {
+    lockup_assert(LOCKUP_MEM_ZLPALLOC_FAILED, nullptr, __func__, "shram", __LINE__);
+  }
+  memset(descriptors, 0, size);
+  for (uint32_t i = 0; i + 1 < descriptor_count; i++) descriptors[i].next = &descriptors[i + 1];
+  heap.initialise(descriptors, shared_memory.start + host_block_size, shram_size);
+  return 0;
+}
+
+void* SHRAM_Alloc(uint64_t size) {
+  if (size > shram_size - sizeof(block_header)) return nullptr;
+  const auto need = static_cast<uint32_t>((size + 7) / 8 * 8 + sizeof(block_header));
+  heap_block* const block = heap.take_or_wait(need);
+  const auto header = reinterpret_cast<block_header*>(block->start);
+  header->block = block;
+  return header + 1;
+}
+
+void SHRAM_Free(void* address) { heap.give_back((static_cast<block_header*>(address) - 1)->block); }
+
+uint32_t SHRAM_Block_Size(const void* address) {
+  return (static_cast<const block_header*>(address) - 1)->block->size;
+}
+
+uint32_t SHRAM_Avail() { return static_cast<uint32_t>(heap.free_room().total); }

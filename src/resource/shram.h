@@ -1,0 +1,15 @@
+// The heap in host-shared memory. Pool SHRAM of __mem_alloc and __mem_free leads here.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t shram_size = 0x3FF000;
+
+uint32_t SHRAM_Init();
+// Waits until a block fits. Null only for a wish that the whole heap couldn't serve.
+void* SHRAM_Alloc(uint64_t size);
+void SHRAM_Free(void* address);
+// What the block takes from the heap.
+uint32_t SHRAM_Block_Size(const void* address);
+// Free bytes.
+uint32_t SHRAM_Avail();

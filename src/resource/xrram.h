@@ -1,0 +1,24 @@
+// The heap of transfer buffers: whole sectors of 512 bytes that the stack and the host can address.
+// A block may have several holders.
+#pragma once
+
+#include <cstdint>
+
+#include "src/resource/block_heap.h"
+
+struct xrram_node : heap_block {
+  volatile uint32_t free_count;  // XRRAM_Free calls until the block is free
+};
+
+uint32_t XRRAM_Init();
+// Waits until a block fits; a wish for nothing or for more than the heap has locks up. `node` is
+// what XRRAM_Free gets, once for each share.
+void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares);
+// Null when no block fits.
+void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node);
+void XRRAM_Free(xrram_node* node);
+
+uint32_t XRRAM_Free_Sectors();
+uint32_t XRRAM_Largest_Free();
+
+void cli_show_xrram_pool(uint32_t argc, char** argv);

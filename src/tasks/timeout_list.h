@@ -1,0 +1,31 @@
+// The physical requests that are with a drive, in the order in which their time runs out.
+#pragma once
+
+#include <cstdint>
+
+#include "project_ostrel/services.h"
+
+struct preq_struct;
+
+// What happens to a request whose time is up. It is moved on with timeout_list_rearm.
+using timeout_stage = void (*)(preq_struct* request);
+
+// Guards the list of IoPathVars, which the issue and completion paths change on any thread.
+extern spin_lock outstanding_physicals_lock;
+
+// Requests due in the same second keep the order in which they were armed.
+void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage stage);
+// Does nothing for a request that isn't on the list.
+void timeout_list_remove(preq_struct* request);
+
+// The first request whose time is up, or null.
+preq_struct* timeout_list_due();
+// A request may complete at any moment, and even be sent anew for somebody else, while its stage
+// runs. Both return false when that happened.
+bool timeout_list_still_due(preq_struct* request);
+bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage);
+
+// Asks for an ABORT COMMAND of a request that is still in the given stage.
+bool timeout_list_want_abort(preq_struct* request, timeout_stage stage);
+// Takes back the first such wish, or returns null.
+preq_struct* timeout_list_take_wanted_abort();

@@ -1,0 +1,115 @@
+// Order of events, deadlocks and power cuts.
+#include <gmock/gmock.h>
+
+#include "project_ostrel/locks.h"
+#include "tests/support/machine_fixture.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+struct workshop {
+  event_group events;
+  queue_object queue;
+  timer_object timer;
+  spin_lock spin;
+  uint32_t ticks = 0;
+  uint64_t sum = 0;
+  uint32_t spun = 0;
+};
+
+// Three threads that meet over events, a queue, a timer, the stack lock and a spin lock.
+void work(host::machine& machine, uint32_t rounds) {
+  workshop shop;
+  OS_event_flags_create(&shop.events, "events");
+  OS_queue_create(&shop.queue, "queue", 4, nullptr, 24);
+  OS_spin_lock_init(&shop.spin);
+  OS_timer_create(
+      &shop.timer, "timer",
+      [](uintptr_t argument) {
+        auto& all = *reinterpret_cast<workshop*>(argument);
+        spin_guard hold(all.spin);
+        ++all.ticks;
+        OS_event_flags_set(&all.events, 2, event_set);
+      },
+      reinterpret_cast<uintptr_t>(&shop), 1, 1, 0);
+
+  machine.spawn("sender", [&] {
+    for (uint32_t i = 1; i <= rounds; ++i) {
+      OS_queue_send(&shop.queue, &i, 0);
+      OS_event_flags_get(&shop.events, 1, event_wait, nullptr, no_time_limit);
+    }
+  });
+  machine.spawn("receiver", [&] {
+    for (uint32_t i = 1; i <= rounds; ++i) {
+      uint32_t number;
+      OS_queue_receive(&shop.queue, &number, no_time_limit);
+      {
+        stack_lock_guard hold;
+        shop.sum += number;
+      }
+      OS_event_flags_set(&shop.events, 1, event_set);
+    }
+  });
+  machine.spawn("counter", [&] {
+    for (uint32_t i = 0; i < 3; ++i)
+      OS_event_flags_get(&shop.events, 2, event_wait_main, nullptr, no_time_limit);
+    for (uint32_t i = 0; i < rounds; ++i) {
+      stack_lock_guard hold;
+      shop.sum -= 1;
+      spin_guard hold_spin(shop.spin);
+      ++shop.spun;
+    }
+  });
+  machine.join_spawned();
+  OS_timer_delete(&shop.timer);
+  stack_lock_guard hold;
+  spin_guard hold_spin(shop.spin);
+  EXPECT_EQ(shop.sum, rounds * (rounds + 1) / 2 - rounds);
+  EXPECT_EQ(shop.spun, rounds);
+  EXPECT_GE(shop.ticks, 3u);
+}
+
+uint64_t trace_of_work(uint64_t seed) {
+  host::machine machine({.seed = seed});
+  machine.fill(os_service_table);
+  work(machine, 50);
+  return machine.trace_hash();
+}
+
+}  // namespace
+
+TEST(SimulatedClock, TheSeedDecidesTheOrderOfEvents) {
+  const uint64_t trace = trace_of_work(1);
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(trace_of_work(1), trace);
+  std::set<uint64_t> traces;
+  for (uint64_t seed = 0; seed < 100; ++seed) traces.insert(trace_of_work(seed));
+  EXPECT_EQ(traces.size(), 100u);
+}
+
+class WallClockTest : public MachineTest {
+ protected:
+  WallClockTest() : MachineTest(on_wall_clock()) {}
+};
+
+TEST_F(WallClockTest, ThreadsWorkSideBySide) { work(machine, 2000); }
+
+TEST(SimulatedClock, ADeadlockIsReportedWithEveryThread) {
+  EXPECT_DEATH(
+      {
+        host::machine machine({});
+        machine.fill(os_service_table);
+        event_group group;
+        OS_event_flags_create(&group, "PARSE");
+        machine.spawn("lazy", [] {
+          stack_lock_guard hold;
+          event_group other;
+          OS_event_flags_create(&other, "nobody");
+          OS_event_flags_get(&other, 7, event_wait, nullptr, no_time_limit);
+        });
+        OS_thread_sleep(1);
+        stack_lock_guard hold;
+      },
+      "\"main\" waits for the stack lock, held by \"lazy\"\n *\"lazy\" waits for event 7 of "
+      "nobody");
+}

@@ -1,0 +1,281 @@
+// The operating-system services as the stack relies on them, on the simulated clock.
+#include <gmock/gmock.h>
+
+#include <cstring>
+
+#include "host/kernel/memory.h"
+#include "tests/support/machine_fixture.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+class ServicesTest : public MachineTest {
+ protected:
+  event_group group{};
+  uint32_t seen = 99;
+};
+
+TEST_F(ServicesTest, AnEventIsKeptUntilOneWaitConsumesIt) {
+  ASSERT_EQ(OS_event_flags_create(&group, "group"), 0u);
+  for (uint32_t option : {event_wait, event_wait_main}) {
+    OS_event_flags_set(&group, 17, event_set);
+    OS_event_flags_set(&group, 17, event_set);
+    EXPECT_EQ(OS_event_flags_get(&group, 17, option, &seen, no_time_limit), 0u);
+    EXPECT_EQ(seen, 17u);
+    EXPECT_EQ(OS_event_flags_get(&group, 17, option, &seen, 100), host_timed_out);
+  }
+}
+
+TEST_F(ServicesTest, AnEventWakesTheThreadThatWaitsForItsNumber) {
+  OS_event_flags_create(&group, "group");
+  std::string order;
+  for (uint32_t event : {0, 3, 31}) {
+    machine.spawn("waiter " + std::to_string(event), [&, event] {
+      OS_event_flags_get(&group, event, event_wait, nullptr, no_time_limit);
+      order += std::to_string(event) + " ";
+    });
+  }
+  OS_thread_sleep(1);
+  for (uint32_t event : {3, 31, 0}) {
+    OS_event_flags_set(&group, event, event_set);
+    OS_thread_sleep(1);
+  }
+  EXPECT_EQ(order, "3 31 0 ");
+}
+
+TEST_F(ServicesTest, ATimeOutTakesItsTicksAndNoRealTime) {
+  OS_event_flags_create(&group, "group");
+  const uint32_t start = OS_time_get();
+  EXPECT_EQ(OS_event_flags_get(&group, 1, event_wait, &seen, 6000), host_timed_out);
+  EXPECT_EQ(OS_time_get() - start, 6000u);
+  EXPECT_EQ(seen, 99u);
+}
+
+TEST_F(ServicesTest, AQueueKeepsEveryMessage) {
+  queue_object queue;
+  ASSERT_EQ(OS_queue_create(&queue, "queue", 4, nullptr, 24), 0u);
+  uint32_t message[6] = {};
+  for (message[0] = 1; message[0] <= 1000; ++message[0])
+    ASSERT_EQ(OS_queue_send(&queue, message, 0), 0u);
+  for (uint32_t expected = 1; expected <= 1000; ++expected) {
+    ASSERT_EQ(OS_queue_receive(&queue, message, no_time_limit), 0u);
+    ASSERT_EQ(message[0], expected);
+  }
+  EXPECT_EQ(OS_queue_receive(&queue, message, 5), host_timed_out);
+}
+
+TEST_F(ServicesTest, TheStackLockCountsAndGoesToTheLongestWaiter) {
+  void* lock = OS_stack_lock_handle();
+  EXPECT_NE(OS_stack_lock_not_held(), 0u);
+  for (int i = 0; i < 3; ++i) OS_stack_lock_control(0, lock);
+  std::string order;
+  for (const char* name : {"a", "b", "c"}) {
+    machine.spawn(name, [&order, lock, name] {
+      EXPECT_NE(OS_stack_lock_not_held(), 0u);
+      OS_stack_lock_control(0, lock);
+      order += name;
+      OS_stack_lock_control(1, lock);
+    });
+    OS_thread_sleep(1);
+  }
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(OS_stack_lock_not_held(), 0u);
+    EXPECT_EQ(order, "");
+    OS_stack_lock_control(1, lock);
+  }
+  OS_stack_lock_control(0, lock);
+  EXPECT_EQ(order, "abc") << "the lock came back before those who had waited longer had it";
+  OS_stack_lock_control(1, lock);
+  EXPECT_NE(OS_stack_lock_not_held(), 0u);
+}
+
+TEST_F(ServicesTest, MutexesCountAndTimeOut) {
+  mutex_object mutex;
+  ASSERT_EQ(OS_mutex_create(&mutex, "mutex", 0), 0u);
+  EXPECT_EQ(OS_mutex_get(&mutex, no_time_limit), 0u);
+  EXPECT_EQ(OS_mutex_get(&mutex, 0), 0u);
+  machine.spawn("other", [&] {
+    EXPECT_EQ(OS_mutex_get(&mutex, 0), host_timed_out);
+    EXPECT_EQ(OS_mutex_get(&mutex, 10), host_timed_out);
+    EXPECT_NE(OS_mutex_put(&mutex), 0u);
+    EXPECT_EQ(OS_mutex_get(&mutex, 100), 0u);
+  });
+  OS_thread_sleep(50);
+  EXPECT_EQ(OS_mutex_put(&mutex), 0u);
+  EXPECT_EQ(OS_mutex_put(&mutex), 0u);
+  EXPECT_NE(OS_mutex_put(&mutex), 0u);
+  machine.join_spawned();
+}
+
+// A thread of the stack that tells who it is and runs until it is told to stop.
+struct task {
+  thread_block block;
+  event_group events{};
+  uint32_t stop = 0;
+  uint32_t waits = 0;
+  thread_block* identity = nullptr;
+};
+void run_task(uintptr_t argument) {
+  task& self = *reinterpret_cast<task*>(argument);
+  self.identity = OS_thread_identify();
+  while (!self.stop) {
+    OS_event_flags_get(&self.events, 1, event_wait_main, nullptr, no_time_limit);
+    ++self.waits;
+  }
+  OS_thread_exit_notify();
+}
+
+TEST_F(ServicesTest, ThreadsRunOnceTheyAreResumedAndKnowTheirBlock) {
+  task task;
+  OS_event_flags_create(&task.events, "task");
+  ASSERT_EQ(OS_thread_create(&task.block, "a name of 17 chars", run_task,
+                             reinterpret_cast<uintptr_t>(&task), 0, 0, 0),
+            0u);
+  EXPECT_STREQ(task.block.name, "a name of 17 ch");
+  OS_thread_sleep(10);
+  EXPECT_EQ(task.identity, nullptr);
+  OS_thread_resume(&task.block);
+  OS_thread_resume(&task.block);
+  OS_thread_sleep(10);
+  EXPECT_EQ(task.identity, &task.block);
+  EXPECT_EQ(OS_thread_identify(), nullptr);
+}
+
+TEST_F(ServicesTest, AStopEndsEventWaitsUntilTheThreadsHaveLeft) {
+  task tasks[3];
+  for (task& each : tasks) {
+    OS_event_flags_create(&each.events, "task");
+    OS_thread_create(&each.block, "task", run_task, reinterpret_cast<uintptr_t>(&each), 0, 0,
+                     &each != &tasks[2]);
+  }
+  OS_thread_sleep(10);
+  OS_stop_all_threads();
+  OS_thread_sleep(10);
+  for (const task& each : tasks) EXPECT_GT(each.waits, 1u);
+  EXPECT_EQ(machine.threads(), "task, task, task");
+  for (task& each : tasks) each.stop = 1;
+  EXPECT_EQ(OS_free_resources(), 0u);
+  EXPECT_EQ(machine.threads(), "");
+}
+
+TEST_F(ServicesTest, ThePoolKeepsTheSizeBelowEachBlock) {
+  byte_pool pool;
+  ASSERT_EQ(OS_byte_pool_create(&pool, "pool", nullptr, 0x3000000), 0u);
+  void* blocks[3];
+  for (size_t i = 0; i < 3; ++i) {
+    ASSERT_EQ(OS_byte_allocate(&pool, &blocks[i], 1000 + i, 0), 0u);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(blocks[i]) % 16, 0u);
+    uint64_t size;
+    std::memcpy(&size, static_cast<char*>(blocks[i]) - 8, 8);
+    EXPECT_EQ(size, 1000 + i);
+  }
+  EXPECT_EQ(OS_phys_to_virt(OS_virt_to_phys(blocks[1])), blocks[1]);
+  EXPECT_NE(OS_byte_release(static_cast<char*>(blocks[1]) + 16), 0u);
+  for (void* block : blocks) EXPECT_EQ(OS_byte_release(block), 0u);
+  EXPECT_NE(OS_byte_release(blocks[1]), 0u);
+
+  void* most;
+  EXPECT_EQ(OS_byte_allocate(&pool, &most, 0x3000000 - 16, 0), 0u) << "freed blocks didn't merge";
+  EXPECT_NE(OS_byte_allocate(&pool, &blocks[0], 1, 0), 0u);
+  EXPECT_EQ(blocks[0], nullptr);
+}
+
+struct expiries {
+  std::vector<uint32_t> ticks;
+  static void note(uintptr_t self) {
+    reinterpret_cast<expiries*>(self)->ticks.push_back(OS_time_get());
+  }
+};
+
+TEST_F(ServicesTest, TimersRunByTheirInitialTimeOrWhenActivated) {
+  expiries periodic, activated;
+  timer_object timer, other;
+  ASSERT_EQ(OS_timer_create(&timer, "TOTimer", expiries::note,
+                            reinterpret_cast<uintptr_t>(&periodic), 100, 50, 0),
+            0u);
+  ASSERT_EQ(OS_timer_create(&other, "idle", expiries::note, reinterpret_cast<uintptr_t>(&activated),
+                            0, 0, 0),
+            0u);
+  OS_thread_sleep(210);
+  EXPECT_EQ(OS_timer_delete(&timer), 0u);
+  EXPECT_NE(OS_timer_delete(&timer), 0u);
+  EXPECT_THAT(periodic.ticks, ElementsAre(100, 150, 200));
+  EXPECT_THAT(activated.ticks, ElementsAre());
+
+  OS_timer_activate(&other, 500000);
+  OS_thread_sleep(40);
+  OS_timer_activate(&other, 500000);
+  OS_thread_sleep(500);
+  EXPECT_THAT(activated.ticks, ElementsAre(300));
+  EXPECT_THAT(periodic.ticks, testing::SizeIs(3));
+}
+
+TEST_F(ServicesTest, DeferredCallsGetBothArgumentsAndMayTakeTheStackLock) {
+  static std::vector<uintptr_t> arguments;
+  arguments.clear();
+  dpc_object call;
+  ASSERT_EQ(OS_dpc_create(
+                &call,
+                [](uintptr_t context, uintptr_t a, uintptr_t b) {
+                  OS_deferred_enter();
+                  OS_stack_lock_control(0, OS_stack_lock_handle());
+                  arguments.insert(arguments.end(), {context, a, b});
+                  OS_stack_lock_control(1, OS_stack_lock_handle());
+                  OS_deferred_exit();
+                },
+                1, 0),
+            0u);
+  OS_stack_lock_control(0, OS_stack_lock_handle());
+  OS_dpc_queue(&call, 2, 3);
+  OS_dpc_queue(&call, 4, 5);
+  OS_thread_sleep(1);
+  EXPECT_THAT(arguments, ElementsAre());
+  OS_stack_lock_control(1, OS_stack_lock_handle());
+  OS_thread_sleep(1);
+  EXPECT_THAT(arguments, ElementsAre(1, 2, 3, 1, 4, 5));
+}
+
+TEST_F(ServicesTest, ALoopThatOnlyReadsTheTimeGetsOn) {
+  const uint32_t start = OS_timestamp();
+  while (OS_timestamp() - start < 100) {
+  }
+  const uint32_t later = OS_timestamp();
+  OS_stall_us(1'000'000);
+  EXPECT_NEAR(OS_timestamp() - later, 100'000u, 10);
+}
+
+TEST_F(ServicesTest, TheDateGoesByTheSameClock) {
+  machine.set_date({2024, 2, 28, 23, 59, 58});
+  host::sleep_for(86402s);
+  local_time date;
+  EXPECT_EQ(OS_get_local_time(&date), 0u);
+  EXPECT_EQ(std::tie(date.year, date.month, date.day, date.hour, date.minute, date.second),
+            std::make_tuple(2024, 3, 1, 0, 0, 0));
+}
+
+TEST_F(ServicesTest, CreationsFailOnRequest) {
+  machine.fail_creations("event", 1);
+  EXPECT_NE(OS_event_flags_create(&group, "group"), 0u);
+  EXPECT_EQ(OS_event_flags_create(&group, "group"), 0u);
+}
+
+TEST_F(ServicesTest, InterlockedWordsReturnWhatTheStackExpects) {
+  uint32_t word = 5;
+  EXPECT_EQ(OS_atomic_increment(&word), 6u);
+  EXPECT_EQ(OS_atomic_decrement(&word), 5u);
+  EXPECT_EQ(OS_atomic_exchange(&word, 7), 5u);
+  EXPECT_EQ(OS_atomic_compare_exchange(&word, 8, 1), 7u);
+  EXPECT_EQ(OS_atomic_compare_exchange(&word, 8, 7), 7u);
+  EXPECT_EQ(word, 8u);
+}
+
+TEST_F(ServicesTest, DevicesSeeOnlyMemoryThatWasHandedOut) {
+  auto* block = static_cast<char*>(host::hand_out_memory(5000));
+  const auto address = reinterpret_cast<uint64_t>(block);
+  EXPECT_EQ(host::device_memory(address + 4095, 905), block + 4095);
+  EXPECT_EQ(host::device_memory(address + 4095, 906), nullptr);
+  EXPECT_EQ(host::device_memory(address - 1, 1), nullptr);
+  EXPECT_EQ(host::device_memory(reinterpret_cast<uint64_t>(&address), 1), nullptr);
+  host::take_back_memory(block);
+  EXPECT_EQ(host::device_memory(address, 1), nullptr);
+}
