@@ -52,6 +52,23 @@ class spin_guard {
   spin_lock& lock_;
 };
 
+// Serialises tasks over waits. Waits without limit; false when the host refused the mutex.
+class mutex_guard {
+ public:
+  explicit mutex_guard(mutex_object& mutex)
+      : mutex_(mutex), held_(OS_mutex_get(&mutex, no_time_limit) == 0) {}
+  ~mutex_guard() {
+    if (held_) OS_mutex_put(&mutex_);
+  }
+  mutex_guard(const mutex_guard&) = delete;
+  mutex_guard& operator=(const mutex_guard&) = delete;
+  explicit operator bool() const { return held_; }
+
+ private:
+  mutex_object& mutex_;
+  bool held_;
+};
+
 // Reads a word that others change through the interlocked services.
 inline uint32_t read_interlocked(const uint32_t& word) {
   return __atomic_load_n(&word, __ATOMIC_ACQUIRE);

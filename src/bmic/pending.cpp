@@ -8,3 +8,9 @@ uint32_t ctlr_feature_flags;
 fault_injection_timer fault_timer;
 void inject_fault() {}
 void pms_periodic_update() {}
+void pms_command_taken(uint32_t) {}
+void pms_command_done(const host_object&) {}
+void pms_host_idle() {}
+void pms_unit_request(const lreq_struct&, const logical_cfg&) {}
+void pms_account_request(const lreq_struct&) {}
+void pms_dma_waited(uint32_t) {}

@@ -2,11 +2,13 @@
 #include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/queue_display.h"
+#include "src/cli/request_log.h"
 
 // The first words of the command line whose commands aren't there yet.
 void cli_not_built(uint32_t, char**) { debug_printf(0, "   This command isn't built yet\n"); }
 
 void cli_bump_stats() {}
+void log_lreq(const lreq_struct&) {}
 
 uint32_t queue_watch_interval;
 void queue_watch(uint32_t) {}

@@ -4,6 +4,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
+#include "src/cli/globals.h"
 #include "src/cli/text_ring.h"
 
 namespace {
@@ -11,6 +12,7 @@ namespace {
 constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "sob_replay", cli_show_sob_replay,
      "Replay the contents of the serial output buffer"},
+    {"show", nullptr, "globals", cli_show_globals, "Show global variables"},
 };
 
 }  // namespace

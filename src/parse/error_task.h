@@ -8,3 +8,5 @@
 extern event_group error_events;
 
 void error_task(uintptr_t);
+
+extern uint32_t recover_requests_total;  // failed physical requests taken up since start

@@ -157,3 +157,6 @@ void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t resi
 // Debug checks and displays.
 void check_sg_data(uint32_t mode);
 void lreq_print(const lreq_struct* request, bool short_form);
+
+extern uint32_t alloc_logical_stall_cnt;      // allocations that had to wait
+extern volatile uint32_t lreq_sg_free_count;  // scatter-gather buffers released

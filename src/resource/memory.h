@@ -57,3 +57,6 @@ void mem_pool_print(mem_pool* pool);
 void* mem_pool_next_in_use(mem_pool* pool, void* element);
 
 void mem_show_pool_info();
+
+// True when all of these bytes lie in the stack's pools and can be read, whatever they hold.
+bool mem_is_stack_memory(const void* start, uint64_t length);

@@ -258,3 +258,6 @@ preq_struct* alloc_physical_startup();
 lreq_struct* bypass_marker();
 
 void preq_print(const char* title, const preq_struct* request);
+
+extern uint32_t alloc_physical_stall_cnt;     // allocations that had to wait
+extern volatile uint32_t preq_sg_free_count;  // scatter-gather lists released
