@@ -75,8 +75,9 @@ void print_bytes(const std::vector<uint8_t>& bytes, size_t first = 0) {
 class console {
  public:
   explicit console(const options& options)
-      : options_(options), server_({.machine = {.clock = options.clock, .seed = options.seed},
-                                    .directory = options.directory}) {
+      : options_(options),
+        server_({.machine = {.clock = options.clock, .seed = options.seed},
+                 .directory = options.directory}) {
     std::filesystem::create_directories(options.directory);
   }
 
@@ -121,24 +122,26 @@ class console {
 
 const std::map<std::string, console::entry> console::commands = {
     {"help", {"help", "this list", &console::help}},
-    {"start", {"start", "starts the controller; returns when it is ready for commands",
-               &console::start_command}},
+    {"start",
+     {"start", "starts the controller; returns when it is ready for commands",
+      &console::start_command}},
     {"stop", {"stop", "the clean stop", &console::stop_command}},
-    {"power", {"power cut | on", "cuts the power at once, without warning; a new life",
-               &console::power}},
-    {"cmd", {"cmd LUN CDB [in N] [out HEX... | @FILE] [nowait]",
-             "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", &console::cmd}},
+    {"power",
+     {"power cut | on", "cuts the power at once, without warning; a new life", &console::power}},
+    {"cmd",
+     {"cmd LUN CDB [in N] [out HEX... | @FILE] [nowait]",
+      "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", &console::cmd}},
     {"cli", {"cli TEXT", "a line for the debug command line", &console::cli}},
     {"log", {"log", "the controller's log text since the last `log`", &console::log}},
     {"read", {"read UNIT LBA COUNT [FILE]", "reads blocks of a unit", &console::not_simulated}},
-    {"write", {"write UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit",
-               &console::not_simulated}},
-    {"check", {"check UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`",
-               &console::not_simulated}},
-    {"disk", {"disk N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | "
-              "dump LBA COUNT | trace",
-              "a drive's knobs, raw contents, and the commands it received",
-              &console::not_simulated}},
+    {"write",
+     {"write UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit", &console::not_simulated}},
+    {"check",
+     {"check UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", &console::not_simulated}},
+    {"disk",
+     {"disk N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | "
+      "dump LBA COUNT | trace",
+      "a drive's knobs, raw contents, and the commands it received", &console::not_simulated}},
     {"eeprom", {"eeprom A4 | AC OFFSET COUNT", "raw bytes", &console::eeprom}},
     {"sleep", {"sleep SECONDS", "on the controller's clock", &console::sleep}},
 };
@@ -226,9 +229,8 @@ void console::cmd(const words& arguments) {
   }
 
   if (!wait) {
-    controller().submit(command, [](const reply& reply) {
-      std::printf("later: %s\n", reply.text().c_str());
-    });
+    controller().submit(
+        command, [](const reply& reply) { std::printf("later: %s\n", reply.text().c_str()); });
     return;
   }
   const reply reply = controller().run(command);
@@ -237,6 +239,19 @@ void console::cmd(const words& arguments) {
 }
 
 void console::cli(const words&) { std::fputs(controller().cli(rest_).c_str(), stdout); }
+
+void console::eeprom(const words& arguments) {
+  if (arguments.size() != 3) throw failure{commands.at("eeprom").usage};
+  const uint64_t offset = number(arguments[1]);
+  const uint64_t count = number(arguments[2]);
+  if (offset > 8192 || count > 8192 - offset) throw failure{"an EEPROM has 8192 bytes"};
+  host::eeprom* device = nullptr;
+  if (arguments[0] == "A4") device = &server_.local_nvram();
+  if (arguments[0] == "AC") device = &server_.bootstrap_nvram();
+  if (!device) throw failure{commands.at("eeprom").usage};
+  print_bytes(device->read_back(static_cast<uint32_t>(offset), static_cast<uint32_t>(count)),
+              offset);
+}
 
 void console::sleep(const words& arguments) {
   if (arguments.size() != 1) throw failure{"sleep SECONDS"};

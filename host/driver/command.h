@@ -44,7 +44,7 @@ struct command {
   // The scatter-gather list; one element for all of `data` when not given. Elements beyond the
   // command list's own 64 follow directly after it.
   std::optional<std::vector<scatter_gather_element>> elements = {};
-  std::optional<uint8_t> sg_count = {};   // what the command list claims, when that differs
+  std::optional<uint8_t> sg_count = {};  // what the command list claims, when that differs
   std::optional<uint16_t> sg_total = {};
 };
 

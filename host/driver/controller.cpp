@@ -20,7 +20,9 @@ struct Controller::slot {
   reply answer;
   completion done;
 
-  slot() : error(static_cast<uint8_t*>(hand_out_memory(64, 16))) { make_list(command_list_elements); }
+  slot() : error(static_cast<uint8_t*>(hand_out_memory(64, 16))) {
+    make_list(command_list_elements);
+  }
   ~slot() {
     take_back_memory(list);
     take_back_memory(error);
@@ -94,11 +96,15 @@ Controller::Controller(Server& server) : server_(server) {
   server_.kernel().find_command_buffer = [this](uint64_t tag, uint32_t kind) {
     return find_command_buffer(tag, kind);
   };
+  server_.logic().on_interrupt = [this] {
+    call([](const ts_interface& entries) { entries.hal_msix_interrupt(nullptr, 0, 0, 0); });
+  };
   fill_tables();
 }
 
 Controller::~Controller() {
   if (state_ != state::dead) cut_power();
+  server_.logic().on_interrupt = nullptr;
   server_.kernel().on_print = nullptr;
   server_.kernel().find_command_buffer = nullptr;
   current_ = nullptr;
@@ -117,10 +123,11 @@ void Controller::fill_tables() {
           host_services& services = *static_cast<host_services*>(table);
           services = {};
           services.HOST_register_pal_root = [](PAL_ROOT* root, uint32_t) -> uint32_t {
-            return current_->server_.register_pal_root(root, current_->library_.entries());
+            (void)root;  // no AHCI controllers to hand over yet
+            return 0;
           };
           services.HOST_get_adapter_table = [](host_adapter_table* table) -> uint32_t {
-            current_->server_.fill_adapter_table(*table);
+            *table = current_->server_.adapter_table();
             return 0;
           };
           services.HOST_complete_command = [](void*, uint32_t tag) { current_->complete(tag); };
@@ -175,6 +182,7 @@ bool Controller::stop() {
 
 void Controller::cut_power() {
   server_.kernel().cut_power();
+  server_.logic().power_cycle();
   state_ = state::dead;
   fail_open_commands();
 }
@@ -260,7 +268,8 @@ reply Controller::run(const command& command) {
     wait.finished = true;
     wait.changed.notify_all();
   });
-  while (!wait_until(wait.changed, [&] { return wait.finished.load(); }, 1s)) {
+  while (!wait_until(
+      wait.changed, [&] { return wait.finished.load(); }, 1s)) {
     if (!server_.kernel().powered()) cut_power();
   }
   return wait.answer;
