@@ -5,6 +5,7 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "hal_ostrel/i2c/i2c_discovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
+#include "hal_ostrel/i2c/i2c_scan.h"
 #include "hal_ostrel/i2c/qvd.h"
 #include "hal_ostrel/misc/checksum.h"
 #include "project_ostrel/services.h"
