@@ -28,6 +28,7 @@ void idle_task(uintptr_t) {
 }
 
 uint32_t bkgnd_periodic_job_seconds;
+mem_pool* bkgnd_task_pool;
 void bkgnd_queue_work(bkgnd_routine) {}
 void bkgnd_periodic_job() {}
 

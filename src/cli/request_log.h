@@ -1,6 +1,9 @@
 // The log of completed logical requests.
 #pragma once
 
+#include <cstdint>
+
+void cli_show_lreq(uint32_t argc, char** argv);
 struct lreq_struct;
 
 // Called while lrequest_log_enabled of IoPathVars is set.

@@ -8,6 +8,7 @@
 void SubmitCissRequest(CommandList_struct*, uint64_t, uint64_t, uint64_t) {}
 uint8_t sw_bypass_enabled = 1;
 void print_bypass_counts(bool) {}
+shared_sg_buffer host_sg_buffer;
 
 uint32_t outstanding_logical_io() {
   return IoPathVars.logical_io_submitted - IoPathVars.logical_io_completed;
