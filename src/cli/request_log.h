@@ -1,6 +1,9 @@
 // The log of completed logical requests.
 #pragma once
 
+#include <cstdint>
+
+void cli_show_lreq(uint32_t argc, char** argv);
 struct lreq_struct;
 
 // Starts the logs that the local NVRAM asks for.

@@ -11,6 +11,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
+#include "src/tasks/host_transport.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
 
@@ -124,6 +125,14 @@ void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignm
   return aligned;
 }
 
+void mem_free_sg_list(void* list) {
+  if (list == host_sg_buffer.list) {
+    OS_atomic_decrement(&host_sg_buffer.users);
+  } else {
+    __mem_free(LPRAM, list);
+  }
+}
+
 void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer) {
   if (!buffer) return nullptr;
   *buffer = {};
@@ -173,9 +182,9 @@ void mem_show_pool_info() {
   debug_printf(0, "frags=%u\n", 0);
   show_row("XRRAM", shared_memory.transfer_sectors, XRRAM_Free_Sectors(), 2);
   debug_printf(0, "large=%uKiB\n", XRRAM_Largest_Free() / 2);
-  show_row("LREQS", lreq_pool_size(), IoPathVars.logical_list_index, 1);
+  show_row("LREQS", static_cast<uint32_t>(lreq_pool_records().size()), lreq_free_count(), 1);
   debug_printf(0, "frags=%u\n", 0);
-  show_row("PREQS", preq_pool_size(), preq_free_count(), 1);
+  show_row("PREQS", static_cast<uint32_t>(preq_pool_records().size()), preq_free_count(), 1);
   debug_printf(0, "frags=%u\n", 0);
   debug_printf(0, "deferred_free_lpram_head = 0x%p\n", IoPathVars.deferred_free_lpram);
   mem_pool_print(cli_cmd_list);
