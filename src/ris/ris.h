@@ -25,6 +25,3 @@ uint8_t ris_effective_volume_state(const logical_cfg& unit);
 uint8_t ris_rebuild_priority();
 // Of the array section; 0 without an image.
 uint32_t ris_updates_since_set_config();
-
-// The 16-byte identifier of a unit that the host may boot from; null for every other unit.
-const uint8_t* ris_bootable_unit_identifier(uint32_t unit);
