@@ -11,15 +11,16 @@ namespace {
 // Names from bit 7 down; a null name is never shown.
 using bit_names = const char* const[8];
 
-constexpr bit_names status_bits = {"LOCAL_MASTER_ACT", "LOST_ARB", "STOP_EVENT", "ADDRESSED_SLAVE",
-                                   "ACK",              "READ",     "START_CMD",  "BUS_BUSY"};
-constexpr bit_names event_bits = {"BUS_TO",         "MAX_CYC_TO",    "PROT_ERR",
+constexpr bit_names status_bits = {"LOCAL_MASTER_ACT", "LOST_ARB", "STOP_EVENT",
+                                   "ADDRESSED_SLAVE",  "ACK",      "READ",
+                                   "START_CMD",        "BUS_BUSY"};
+constexpr bit_names event_bits = {"BUS_TO",         "MAX_CYC_TO",     "PROT_ERR",
                                   "MASTER_EVT",     "SNOOP_DATA_EVT", "SNOOP_CMD_EVT",
                                   "SLAVE_DATA_EVT", "SLAVE_CMD_EVT"};
 constexpr bit_names master_command_bits = {"EVNT_CLR", nullptr, nullptr, "EVNT_MASK",
                                            "ACK_EN",   "READ",  "STOP",  "START"};
-constexpr bit_names slave_command_bits = {"SNP_EVT",      "SNP_EVT",  "SNP_EVT_MASK",
-                                          "SLV_EVT_MASK", "SLV_ACK_EN", "STOP_EVT",
+constexpr bit_names slave_command_bits = {"SNP_EVT",       "SNP_EVT",      "SNP_EVT_MASK",
+                                          "SLV_EVT_MASK",  "SLV_ACK_EN",   "STOP_EVT",
                                           "SNP_EVT_STALL", "SLV_EVT_STALL"};
 constexpr bit_names manual_bits = {nullptr, nullptr, nullptr,    nullptr,
                                    nullptr, nullptr, "SDA_HIGH", "SCL_HIGH"};

@@ -41,8 +41,8 @@ bool wait_for_event() {
   if (device.enable_interrupt) device.enable_interrupt(hal_adapter);
   hal_adapter.waiting_for_event = 1;
   uint32_t seen;
-  const uint32_t status = OS_event_flags_get(&hal_i2c.hal_i2c_events, event_i2c, event_wait_main,
-                                             &seen, limit_ticks);
+  const uint32_t status =
+      OS_event_flags_get(&hal_i2c.hal_i2c_events, event_i2c, event_wait_main, &seen, limit_ticks);
   hal_adapter.waiting_for_event = 0;
   if (device.disable_interrupt) device.disable_interrupt(hal_adapter);
   return status != host_timed_out;
@@ -121,9 +121,9 @@ uint32_t i2c_wait_complete(i2c_engine engine) {
 uint32_t i2c_wait_while_busy(i2c_engine engine) {
   constexpr uint32_t limit_us = 20000;
   uint32_t waited = 0;
-  while (waited < limit_us && (engine == i2c_engine::master
-                                   ? engine_read(engine_status) & status_busy
-                                   : bte_read(bte_master_status) & bte_busy)) {
+  while (waited < limit_us &&
+         (engine == i2c_engine::master ? engine_read(engine_status) & status_busy
+                                       : bte_read(bte_master_status) & bte_busy)) {
     OS_stall_us(1);
     waited++;
   }

@@ -1,5 +1,5 @@
-// Driver of the logic device's I2C master engine. Callers hold the DOZ_I2C mutex and are outside the
-// stack lock: everything here may sleep.
+// Driver of the logic device's I2C master engine. Callers hold the DOZ_I2C mutex and are outside
+// the stack lock: everything here may sleep.
 #pragma once
 
 #include <cstdint>

@@ -77,6 +77,17 @@ FIELD_TABLE(dma_xfer_status, FIELD(status).bits(dma_status_names),
             FIELD(offset_to_first_mismatch), FIELD(callback_sub), FIELD(sequence_num),
             FIELD(context), FIELD(SGOffset));
 
+// Flags of an operation; the caller may add others of its own.
+enum dma_flag : uint32_t {
+  dma_xor = 0x0008,            // XOR into the destination instead of copying
+  dma_wait = 0x4000,           // return when the record counts nothing any more
+  dma_no_completion = 0x8000,  // leave the record alone
+};
+
+// Count the operation on the record before you submit it: it may be over when the call returns.
+uint32_t HAL_API_DMA_SimpleMove(uint32_t flags, uint64_t source, uint64_t destination,
+                                uint32_t count, dma_xfer_status* status);
+
 constexpr uint32_t dma_sg_into_destination = 0x2;  // `flags` of a move: else out of the source
 
 struct dma_sg_move_request {

@@ -248,28 +248,31 @@ void sec_boot_vol_id(uint32_t argc, char** argv) {
   set_boot_volume(argc, argv, "sec", image.secondary_boot_unit_id);
 }
 
-struct command {
-  const char* word;
-  cli_handler handler;
-  const char* help;
-};
-constexpr command commands[] = {
-    {"show_all", cli_local_nvram_show_all, "Show the local nvram"},
-    {"show_hex", show_hex, "Show the local nvram in hex"},
-    {"show_hal", show_hal, "Show the HAL section of the local nvram"},
-    {"show_nvram_flags", show_nvram_flags, "Show nvram flags0"},
-    {"set_nvram_flags", set_nvram_flags, "Set nvram flags <value>"},
-    {"show_more_nvram_flags", cli_local_nvram_show_more_nvram_flags, "Show more nvram flags"},
-    {"set_more_nvram_flags", set_more_nvram_flags, "Set more nvram flags <value>"},
-    {"clear_bandwidth", clear_bandwidth, "Clear bandwidth section in local nvram"},
-    {"clear_phy_map", clear_phy_map, "Clear phy_map section in local nvram"},
-    {"show_tdp_level", show_tdp_level, "Show the TDP level"},
-    {"set_tdp_level", set_tdp_level, "Usage: local_nvram set_tdp_level <value>"},
-    {"moved_pci_slot", moved_pci_slot, "Show whether the controller moved"},
-    {"show_power_mode", show_power_mode, "Show the nvram power mode struct"},
-    {"clear_power_mode", clear_power_mode, "Clear the nvram power mode struct"},
-    {"pri_boot_vol_id", pri_boot_vol_id, "Set the Primary boot volume id"},
-    {"sec_boot_vol_id", sec_boot_vol_id, "Set the Secondary boot volume id"},
+constexpr cli_cmd_entry commands[] = {
+    {"local_nvram", nullptr, "show_all", cli_local_nvram_show_all, "Show the local nvram"},
+    {"local_nvram", nullptr, "show_hex", show_hex, "Show the local nvram in hex"},
+    {"local_nvram", nullptr, "show_hal", show_hal, "Show the HAL section of the local nvram"},
+    {"local_nvram", nullptr, "show_nvram_flags", show_nvram_flags, "Show nvram flags0"},
+    {"local_nvram", nullptr, "set_nvram_flags", set_nvram_flags, "Set nvram flags <value>"},
+    {"local_nvram", nullptr, "show_more_nvram_flags", cli_local_nvram_show_more_nvram_flags,
+     "Show more nvram flags"},
+    {"local_nvram", nullptr, "set_more_nvram_flags", set_more_nvram_flags,
+     "Set more nvram flags <value>"},
+    {"local_nvram", nullptr, "clear_bandwidth", clear_bandwidth,
+     "Clear bandwidth section in local nvram"},
+    {"local_nvram", nullptr, "clear_phy_map", clear_phy_map,
+     "Clear phy_map section in local nvram"},
+    {"local_nvram", nullptr, "show_tdp_level", show_tdp_level, "Show the TDP level"},
+    {"local_nvram", nullptr, "set_tdp_level", set_tdp_level,
+     "Usage: local_nvram set_tdp_level <value>"},
+    {"local_nvram", nullptr, "moved_pci_slot", moved_pci_slot, "Show whether the controller moved"},
+    {"local_nvram", nullptr, "show_power_mode", show_power_mode,
+     "Show the nvram power mode struct"},
+    {"local_nvram", nullptr, "clear_power_mode", clear_power_mode,
+     "Clear the nvram power mode struct"},
+    {"local_nvram", nullptr, "pri_boot_vol_id", pri_boot_vol_id, "Set the Primary boot volume id"},
+    {"local_nvram", nullptr, "sec_boot_vol_id", sec_boot_vol_id,
+     "Set the Secondary boot volume id"},
 };
 
 }  // namespace
@@ -283,7 +286,4 @@ void cli_local_nvram_show_more_nvram_flags(uint32_t, char**) {
   cli_print_record(&image.hal, sizeof image.hal, more_nvram_flags_fields::rows, 0, false);
 }
 
-void local_nvram_cli_register() {
-  for (const command& entry : commands)
-    cli_register_command("local_nvram", nullptr, entry.word, entry.handler, entry.help);
-}
+void local_nvram_cli_register() { cli_register_commands(commands); }

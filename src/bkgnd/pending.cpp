@@ -4,8 +4,11 @@
 #include "src/bkgnd/idle_task.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/command_line.h"
+#include "src/resource/lreq.h"
+#include "src/ris/ris.h"
 #include "src/tasks/task_table.h"
 
 event_group idle_events;
@@ -31,6 +34,13 @@ void bkgnd_periodic_job() {}
 
 uint8_t drive_monitor_holdoff;
 uint8_t drive_monitor_requested;
+
+void surface_reset_unit(uint32_t) {}
+bool expand_unit_is_queued(uint32_t) { return false; }
+logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
+  return &ris_unit(request.unit);
+}
+void expand_request_done(lreq_struct&) {}
 
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}

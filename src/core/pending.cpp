@@ -2,7 +2,6 @@
 #include "src/core/direct_path.h"
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
-#include "src/core/scatter_gather.h"
 #include "src/core/stripe_lock.h"
 
 drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
@@ -19,6 +18,3 @@ uint32_t locked_stripe_waiting;
 uint32_t stripe_lock_fairness_c1;
 uint32_t stripe_lock_fairness_c2;
 uint32_t stripe_lock_structures;
-uint32_t copy_sg_data(lreq_struct&, void*, uint32_t, uint32_t, uint32_t, dma_xfer_status*) {
-  return 1;
-}

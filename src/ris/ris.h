@@ -3,8 +3,18 @@
 
 #include <cstdint>
 
+struct logical_cfg;  // src/ris/logical_cfg.h
 struct ris_image;
 extern ris_image* global_ris;  // null until a configuration is loaded
+
+extern uint8_t ris_save_pending;  // 1: the image has changed and is to be written to the drives
+
+// The record of a unit below 64; needs an image.
+logical_cfg& ris_unit(uint32_t unit);
+// Its layout before the transformation that it waits for or goes through.
+logical_cfg& ris_previous_unit(uint32_t unit);
+// The state that hosts are told: the stored one, or one that follows from the encryption flags.
+uint8_t ris_effective_volume_state(const logical_cfg& unit);
 
 // Of the controller section; 0 without an image.
 uint8_t ris_rebuild_priority();

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "hal_ostrel/misc/local_nvram.h"
 #include "src/cli/debug_print.h"
 #include "src/core/direct_path.h"
 #include "src/hw/oob_msg/kivo_channel.h"
@@ -34,6 +35,9 @@ void ciss_fill_cfg_table() {
   memcpy(table.signature, "CISS", sizeof table.signature);
   table.version = 3;
   table.transports_supported = 0x86000142;
+  if (local_nvram_image.hal.more_nvram_flags & more_nvram_flag_tseer) {
+    table.transports_supported |= 0x20;
+  }
   table.host_request = host_direct_path;
   table.max_commands = 1024;
   table.word_36 = 0x200000;

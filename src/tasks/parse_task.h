@@ -10,6 +10,10 @@ void parse_task(uintptr_t);
 
 void wake_parse_task();
 
+// For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
+// The PARSE task may be the one that is halted, or wait for the stack lock for ever.
+void parse_after_lockup();
+
 // Has the PARSE task dispatch the request.
 void queue_for_dispatch(lreq_struct* request);
 // Has the PARSE task dispatch a failed request again.

@@ -25,5 +25,6 @@ void wait_until_stopped(event_group& group, uint32_t event) {
 
 }  // namespace
 
+void parse_after_lockup() {}
 void parse_task(uintptr_t) { wait_until_stopped(IoPathVars.parse_events, event_parse); }
 void cmplt_task(uintptr_t) { wait_until_stopped(IoPathVars.cmplt_events, event_cmplt); }
