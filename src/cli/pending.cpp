@@ -8,6 +8,7 @@
 void cli_not_built(uint32_t, char**) { debug_printf(0, "   This command isn't built yet\n"); }
 
 void cli_bump_stats() {}
+void start_boot_logging() {}
 void log_lreq(const lreq_struct&) {}
 
 uint32_t queue_watch_interval;
