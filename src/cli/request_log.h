@@ -3,8 +3,9 @@
 
 #include <cstdint>
 
-void cli_show_lreq(uint32_t argc, char** argv);
 struct lreq_struct;
 
 // Called while lrequest_log_enabled of IoPathVars is set.
 void log_lreq(const lreq_struct& request);
+
+void cli_show_lreq(uint32_t argc, char** argv);
