@@ -29,7 +29,7 @@ void idle_task(uintptr_t) {
 }
 
 uint32_t bkgnd_periodic_job_seconds;
-bool bkgnd_create_work_list() { return true; }
+mem_pool* bkgnd_task_pool;
 void media_error_list_init() {}
 void bkgnd_queue_work(bkgnd_routine) {}
 void bkgnd_periodic_job() {}

@@ -3,10 +3,12 @@
 
 #include <cstdint>
 
+struct mem_pool;
+
 using bkgnd_routine = void (*)();
 
-// At the start of the array stack. False without memory for it.
-bool bkgnd_create_work_list();
+extern mem_pool* bkgnd_task_pool;  // the list's records
+
 // Does nothing while the routine is already queued. Any task may call it, also before the BKGND
 // task runs.
 void bkgnd_queue_work(bkgnd_routine routine);

@@ -1,6 +1,8 @@
 // The log of completed logical requests.
 #pragma once
 
+#include <cstdint>
+
 struct lreq_struct;
 
 // Starts the logs that the local NVRAM asks for.
@@ -8,3 +10,5 @@ void start_boot_logging();
 
 // Called while lrequest_log_enabled of IoPathVars is set.
 void log_lreq(const lreq_struct& request);
+
+void cli_show_lreq(uint32_t argc, char** argv);

@@ -12,9 +12,11 @@
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/command_handler.h"
 #include "src/parse/dispatch.h"
+#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/ris/ris.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/host_io_count.h"
 #include "src/tasks/io_path.h"
@@ -109,6 +111,25 @@ intake take_next_command() {
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
   IoPathVars.cmd_request_q_head = first->next;
   return {.command = first, .idle = false};
+}
+
+bool is_cli_pass_thru(const CommandList_struct& list) {
+  return list.cdb[0] == SCSI_BMIC_DATA_OUT && list.cdb[6] == BMIC_CLI_PASS_THRU;
+}
+
+// The first CLI_PASS_THRU that has waited since the last call: the PARSE task takes none any more.
+ciss_cmd* take_abandoned_cli_command() {
+  static const ciss_cmd* seen;
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  ciss_cmd* before = nullptr;
+  ciss_cmd* command = IoPathVars.cmd_request_q_head;
+  while (command && !is_cli_pass_thru(*command->command_list)) {
+    before = std::exchange(command, command->next);
+  }
+  if (std::exchange(seen, command) != command || !command) return nullptr;
+  (before ? before->next : IoPathVars.cmd_request_q_head) = command->next;
+  if (IoPathVars.cmd_request_q_tail == command) IoPathVars.cmd_request_q_tail = before;
+  return command;
 }
 
 bool must_wait(const lreq_struct& request) {
@@ -244,6 +265,13 @@ void parse_task(uintptr_t) {
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
                        no_time_limit);
   }
+}
+
+void parse_after_lockup() {
+  if (!read_interlocked(IoPathVars.logical_list_index)) return;
+  ciss_cmd* command = take_abandoned_cli_command();
+  if (!command) return;
+  if (lreq_struct* request = accept(*command)) submit(*request);
 }
 
 void wake_parse_task() {

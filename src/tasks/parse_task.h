@@ -9,6 +9,10 @@ struct lreq_struct;
 void parse_task(uintptr_t);
 extern uint8_t intake_started;  // the task is in its loop
 
+// For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
+// The PARSE task may be the one that is halted, or wait for the stack lock for ever.
+void parse_after_lockup();
+
 void wake_parse_task();
 // Wakes the task for work that waits in a queue it serves. Queue the work first.
 void request_deferred_work();

@@ -6,10 +6,6 @@
 uint8_t sw_bypass_enabled = 1;
 void print_bypass_counts(bool) {}
 
-uint32_t outstanding_logical_io() {
-  return IoPathVars.logical_io_submitted - IoPathVars.logical_io_completed;
-}
-
 namespace {
 
 void wait_until_stopped(event_group& group, uint32_t event) {
@@ -21,5 +17,4 @@ void wait_until_stopped(event_group& group, uint32_t event) {
 
 }  // namespace
 
-void parse_after_lockup() {}
 void cmplt_task(uintptr_t) { wait_until_stopped(IoPathVars.cmplt_events, event_cmplt); }
