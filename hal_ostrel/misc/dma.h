@@ -76,6 +76,7 @@ FIELD_TABLE(dma_xfer_status, FIELD(status).bits(dma_status_names),
             FIELD(dma_sequence_request), FIELD(pal_sequence_request),
             FIELD(offset_to_first_mismatch), FIELD(callback_sub), FIELD(sequence_num),
             FIELD(context), FIELD(SGOffset));
+
 // Flags of an operation; the caller may add others of its own.
 enum dma_flag : uint32_t {
   dma_xor = 0x0008,            // XOR into the destination instead of copying
