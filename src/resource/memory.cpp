@@ -44,6 +44,11 @@ void* lpram_wait(uint64_t size) {
   return block;
 }
 
+uint64_t block_size(uint32_t pool, const void* block) {
+  if (pool == SHRAM) return SHRAM_Block_Size(block);
+  return static_cast<const uint64_t*>(block)[-1];  // the host keeps it there
+}
+
 }  // namespace
 
 bool mem_use_segment(void* start, uint64_t size) {
@@ -100,7 +105,7 @@ void __mem_free(uint32_t pool, void* block) {
   if (pool == 0 || pool == XRRAM) {
     lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
   }
-  malloc_log_release(pool, pool == SHRAM ? SHRAM_Block_Size(block) : 0, block);
+  if (malloc_log_flags) malloc_log_record(false, pool, block_size(pool, block), block);
   if (pool == SHRAM) return SHRAM_Free(block);
 
   uint32_t result;
@@ -190,4 +195,21 @@ void mem_show_pool_info() {
   mem_pool_print(cli_cmd_list);
   mem_pool_print(bkgnd_task_pool);
   debug_printf(0, "\n");
+}
+
+// LPRAM is left out: its free parts belong to the host.
+bool mem_is_stack_memory(const void* start, uint64_t length) {
+  const auto first = static_cast<const uint8_t*>(start);
+  const auto holds = [&](const void* memory, uint64_t size) {
+    const auto offset = static_cast<uint64_t>(first - static_cast<const uint8_t*>(memory));
+    return memory && offset <= size && length <= size - offset;
+  };
+  const auto holds_records = [&](const auto records) {
+    return holds(records.data(), records.size_bytes());
+  };
+  const uint8_t* const transfer_end =
+      shared_memory.transfer_start + uint64_t{shared_memory.transfer_sectors} * sector;
+  return holds_records(lreq_pool_records()) || holds_records(preq_pool_records()) ||
+         holds_records(preq_bypass_records()) ||
+         holds(shared_memory.start, static_cast<uint64_t>(transfer_end - shared_memory.start));
 }

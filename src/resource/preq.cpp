@@ -142,6 +142,11 @@ void preq_reset(preq_struct* request) {
 
 std::span<preq_struct> preq_pool_records() { return records; }
 
+std::span<preq_struct> preq_bypass_records() {
+  preq_struct* const first = IoPathVars.physicalsforbypass;
+  return {first, first ? bypass_request_count : 0};
+}
+
 void preq_free_positions(uint16_t (&position)[physical_request_count]) {
   memset(position, 0, sizeof position);
   display_guard guard(IoPathVars.physical_req_lock);

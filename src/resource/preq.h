@@ -297,6 +297,7 @@ void preq_reset(preq_struct* request);
 preq_struct* alloc_physical_startup();
 
 std::span<preq_struct> preq_pool_records();
+std::span<preq_struct> preq_bypass_records();  // empty in crash mode
 uint32_t preq_free_count();
 // Where each record is on the free list, from 1 at its head; 0: in use.
 void preq_free_positions(uint16_t (&position)[physical_request_count]);

@@ -9,16 +9,12 @@
 #include "src/cli/request_report.h"
 #include "src/core/byte_order.h"
 #include "src/resource/preq.h"
-#include "src/tasks/io_path.h"
 
 namespace {
 
 // The command line may name any address: only records of the pool and of the bypass are looked at.
 const preq_struct* find_record(uint64_t address) {
-  const std::span<const preq_struct> bypass(
-      IoPathVars.physicalsforbypass, IoPathVars.physicalsforbypass ? bypass_request_count : 0);
-  for (const std::span<const preq_struct> records :
-       {std::span<const preq_struct>(preq_pool_records()), bypass}) {
+  for (const std::span<preq_struct> records : {preq_pool_records(), preq_bypass_records()}) {
     for (const preq_struct& request : records) {
       if (reinterpret_cast<uintptr_t>(&request) == address) return &request;
     }

@@ -22,4 +22,5 @@ void connector_mode_update_globals() {
 }
 void connector_mode_print_restrictions() {}
 const char* cli_fmt_connector_mode(const void*, uint32_t, uint32_t) { return nullptr; }
+uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
 bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
