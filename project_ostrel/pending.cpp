@@ -5,7 +5,9 @@
 uint8_t stack_lock_enabled = 1;
 uint32_t threads_stop_requested;
 
+uint8_t stack_ready;
 void ts_start() {}
+void wait_for_secondary_adapters() {}
 void wait_for_ts_start() {}
 void wait_for_ts_init() {}
 uint8_t ts_is_started() { return 0; }

@@ -127,7 +127,9 @@ void hpm_parse_sata_record(port_map_parse& parse, port_map_record& record,
   assign_sata_bus(parse, record, previous);
 }
 
-uint8_t take_nvme_bus() { return next_nvme_bus <= last_nvme_bus ? next_nvme_bus++ : i2c_no_bus; }
+uint8_t take_nvme_bus(port_map_parse& parse) {
+  return parse.next_nvme_bus <= last_nvme_bus ? parse.next_nvme_bus++ : i2c_no_bus;
+}
 
 void enable_raid_phy(port_map_parse& parse, uint32_t phy, uint32_t lane) {
   if (phy < 32) parse.records.raid_drives |= 1u << phy;

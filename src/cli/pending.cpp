@@ -11,6 +11,7 @@ void cli_not_built(uint32_t, char**) { debug_printf(0, "   This command isn't bu
 void cli_show_lreq(uint32_t argc, char** argv) { cli_not_built(argc, argv); }
 
 void cli_bump_stats() {}
+void start_boot_logging() {}
 void log_lreq(const lreq_struct&) {}
 
 volatile uint8_t malloc_log_flags;

@@ -5,6 +5,9 @@
 
 struct lreq_struct;
 
+// Starts the logs that the local NVRAM asks for.
+void start_boot_logging();
+
 // Called while lrequest_log_enabled of IoPathVars is set.
 void log_lreq(const lreq_struct& request);
 

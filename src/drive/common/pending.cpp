@@ -1,5 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_settings.h"
@@ -9,6 +10,7 @@ static drive_params_entry drive_table[MAX_BMIC_DRIVES];
 drive_params_entry* drive_params = drive_table;
 
 void drive_init() {}
+void startup_device_discovery() {}
 void drive_led_request_update(uint32_t) {}
 void mp_init_counter_layout() {}
 void mp_increment_counter(uint32_t, uint32_t) {}
