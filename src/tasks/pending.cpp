@@ -17,5 +17,4 @@ void wait_until_stopped(event_group& group, uint32_t event) {
 
 }  // namespace
 
-void parse_after_lockup() {}
 void cmplt_task(uintptr_t) { wait_until_stopped(IoPathVars.cmplt_events, event_cmplt); }
