@@ -101,3 +101,6 @@ struct dma_sg_move_request {
   dma_xfer_status* status;
 };
 static_assert(sizeof(dma_sg_move_request) == 48);
+
+// Starts the engine and the transfer heap, or starts the engine again. 0 on success.
+uint32_t XOR_Init(uint8_t again);

@@ -48,3 +48,4 @@ void expand_request_done(lreq_struct&) {}
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}
 void surface_set_scan_period(uint32_t) {}
+lreq_struct* expand_lreq;

@@ -14,3 +14,5 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request);
 void expand_resume();
 // Takes a completed request off the list of those that use the old layout.
 void expand_request_done(lreq_struct& request);
+
+extern lreq_struct* expand_lreq;  // reserved for the transformation

@@ -33,3 +33,4 @@ uint32_t PAL_API_ResetDevice(uint32_t, uint32_t) { return pal_success; }
 uint32_t PAL_API_ResetAllPorts(uint32_t) { return pal_success; }
 uint32_t PAL_API_DeviceHandleSwap(uint32_t, uint32_t) { return pal_success; }
 void PAL_API_PostDeviceFailEvent(uint32_t) {}
+uint32_t PAL_CO_IssueRequest(void*) { return 1; }

@@ -15,3 +15,4 @@ logical_cfg& ris_previous_unit(uint32_t unit) { return ris_unit(unit); }
 uint8_t ris_effective_volume_state(const logical_cfg& unit) { return unit.volume_state; }
 uint8_t ris_rebuild_priority() { return 0; }
 uint32_t ris_updates_since_set_config() { return 0; }
+void ris_cli_init() {}

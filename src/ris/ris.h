@@ -25,3 +25,5 @@ uint8_t ris_effective_volume_state(const logical_cfg& unit);
 uint8_t ris_rebuild_priority();
 // Of the array section; 0 without an image.
 uint32_t ris_updates_since_set_config();
+
+void ris_cli_init();

@@ -24,3 +24,6 @@ void connector_mode_print_restrictions() {}
 const char* cli_fmt_connector_mode(const void*, uint32_t, uint32_t) { return nullptr; }
 uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
 bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
+void ctrlr_mode_cli_init() {}
+void phy_cli_init() {}
+void drive_leds_initialize() {}

@@ -8,3 +8,5 @@ uint32_t phy_enable_sas_phys(uint32_t map);
 
 // Tells whether the limit in the local NVRAM image changed; saving it is the caller's part.
 bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate);
+
+void phy_cli_init();
