@@ -110,15 +110,16 @@ TEST_F(CoreCommandsTest, FollowsListsToTheirEnd) {
   link(0, memory_ + 64);
   link(64, memory_ + 32);
   EXPECT_EQ(elements(), 2u) << "ends with null";
+  char second[64];
+  snprintf(second, sizeof second, "\n   (#2) NextPtr=0x%016lX (+0x40)\n",
+           reinterpret_cast<uintptr_t>(memory_ + 64));
+  EXPECT_NE(run({"mem_dump", number(memory_), "4", "8"}).find(second), std::string::npos);
   link(32, memory_);
   EXPECT_EQ(elements(), 2u) << "comes back to its first element";
   link(32, reinterpret_cast<void*>(0x4000));
   EXPECT_EQ(elements(), 2u) << "leads out of the stack's memory";
   link(32, memory_ + 64);
   EXPECT_GT(elements(), 2u) << "never comes back to its first element";
-  EXPECT_NE(
-      run({"mem_dump", number(memory_), "4", "8"}).find("   (#2) NextPtr=0x" + std::string(), 0),
-      std::string::npos);
 }
 
 TEST_F(CoreCommandsTest, FindsTextInMemory) {
