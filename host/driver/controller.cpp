@@ -126,8 +126,8 @@ void Controller::fill_tables() {
             (void)root;  // no AHCI controllers to hand over yet
             return 0;
           };
-          services.HOST_get_adapter_table = [](host_adapter_table* table) -> uint32_t {
-            *table = current_->server_.adapter_table();
+          services.HOST_get_adapter_table = [](host_adapter_table* out) -> uint32_t {
+            *out = current_->server_.adapter_table();
             return 0;
           };
           services.HOST_complete_command = [](void*, uint32_t tag) { current_->complete(tag); };

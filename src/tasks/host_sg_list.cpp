@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "project_ostrel/services.h"
 #include "src/cli/severity.h"
 #include "src/core/scatter_gather.h"
 #include "src/parse/management_commands.h"

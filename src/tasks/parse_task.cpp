@@ -68,10 +68,17 @@ void submit(lreq_struct& request) {
   dispatch_logical_request(request);
 }
 
+// For commands without a logical request.
+host_object object_of(ciss_cmd& command) {
+  host_object object = {};
+  object.type = transport_ciss;
+  object.transport.data = &command;
+  return object;
+}
+
 // The transport has answered the command or says what is wrong with it.
 void complete_unaccepted(ciss_cmd& command) {
-  host_object object = {.type = transport_ciss};
-  object.transport.data = &command;
+  host_object object = object_of(command);
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
   complete_host_request(object);
 }
@@ -230,8 +237,7 @@ void dispatch_kivo_command() {
     dispatch_logical_request(*request);
     return;
   }
-  host_object object = {.type = transport_ciss};
-  object.transport.data = &command;
+  host_object object = object_of(command);
   write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   kivo_return_ownership(object);
 }
