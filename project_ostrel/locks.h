@@ -69,7 +69,13 @@ class mutex_guard {
   bool held_;
 };
 
-// Reads a word that others change through the interlocked services.
-inline uint32_t read_interlocked(const uint32_t& word) {
+// Words that several threads use without a lock between them; counters among them change through
+// the interlocked services.
+template <class Word>
+Word read_interlocked(const Word& word) {
   return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
+}
+template <class Word>
+void write_interlocked(Word& word, Word value) {
+  __atomic_store_n(&word, value, __ATOMIC_RELEASE);
 }

@@ -27,11 +27,10 @@ constexpr uint8_t last_select_code = 15;
 port_map_records good_records;
 std::atomic<const port_map_records*> published_records;
 
-uint8_t next_nvme_bus = first_nvme_bus;  // goes on behind a map that wasn't good
-
 struct port_map_parse {
-  port_map_records records;
-  phy_to_connector_map connectors;
+  port_map_records& records;
+  phy_to_connector_map& connectors;
+  uint8_t& next_nvme_bus;
   uint32_t sata_phys;
   uint32_t sata_signal_groups;
   uint32_t nvme_connectors;
@@ -128,7 +127,9 @@ void hpm_parse_sata_record(port_map_parse& parse, port_map_record& record,
   assign_sata_bus(parse, record, previous);
 }
 
-uint8_t take_nvme_bus() { return next_nvme_bus <= last_nvme_bus ? next_nvme_bus++ : i2c_no_bus; }
+uint8_t take_nvme_bus(port_map_parse& parse) {
+  return parse.next_nvme_bus <= last_nvme_bus ? parse.next_nvme_bus++ : i2c_no_bus;
+}
 
 void enable_raid_phy(port_map_parse& parse, uint32_t phy, uint32_t lane) {
   if (phy < 32) parse.records.raid_drives |= 1u << phy;
@@ -177,7 +178,7 @@ void hpm_parse_nvme_records(port_map_parse& parse) {
     port_map_record& record = records.record[i];
     if (record_type(record) != port_map_nvme || record.processed) continue;
     record.processed = 1;
-    record.bus = take_nvme_bus();
+    record.bus = take_nvme_bus(parse);
     const uint32_t phy_base = first_nvme_phy + parse.nvme_raid_phys;
 
     uint32_t phys = 1;
@@ -298,7 +299,28 @@ bool take_records(port_map_parse& parse, const host_port_map& map) {
 
 const port_map_records* hpm_records() { return published_records.load(std::memory_order_acquire); }
 
+bool hpm_convert(const host_port_map& map, uint8_t& next_nvme_bus, port_map_records& records,
+                 phy_to_connector_map& connectors) {
+  records = {};
+  connectors = internal_connectors(0, {});
+  if (map.record_count == 0 || map.record_count > port_map_record_limit) return false;
+  records.count = map.record_count;
+  port_map_parse parse = {.records = records,
+                          .connectors = connectors,
+                          .next_nvme_bus = next_nvme_bus,
+                          .sata_phys = 0,
+                          .sata_signal_groups = 0,
+                          .nvme_connectors = 0,
+                          .nvme_raid_connectors = 0,
+                          .nvme_raid_phys = 0};
+  const bool complete = take_records(parse, map);
+  hpm_parse_nvme_records(parse);
+  print_records(records);
+  return complete;
+}
+
 uint32_t hpm_parse(const host_port_map* map, phy_to_connector_map& connectors) {
+  static uint8_t next_nvme_bus = first_nvme_bus;  // goes on behind a map that wasn't good
   if (hpm_records()) return 0;
   if (!map) return 1;
   debug_printf(0, "HPM Sig 0x%08x Ver %u\n", map->signature, map->version);
@@ -306,22 +328,10 @@ uint32_t hpm_parse(const host_port_map* map, phy_to_connector_map& connectors) {
     debug_printf(0, "ERROR: Host Port Map record signature / version mismatch!\n");
     return 1;
   }
-  port_map_parse parse = {};
-  parse.connectors = internal_connectors(0, {});
-  parse.records.count = map->record_count;
-  const bool possible = parse.records.count > 0 && parse.records.count <= port_map_record_limit;
-  bool complete = false;
-  if (possible) {
-    complete = take_records(parse, *map);
-    hpm_parse_nvme_records(parse);
-    print_records(parse.records);
-  }
-  if (!complete) {
+  if (!hpm_convert(*map, next_nvme_bus, good_records, connectors)) {
     log_alert("HPM does not look complete.  Reverting to defaults...\n");
     return 1;
   }
-  connectors = parse.connectors;
-  good_records = parse.records;
   published_records.store(&good_records, std::memory_order_release);
   return 0;
 }

@@ -4,6 +4,7 @@
 #include "hal_ostrel/misc/local_nvram.h"
 #include "src/cli/debug_print.h"
 #include "src/drive/common/drive_params.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
@@ -41,9 +42,12 @@ void show_identifier(const char* label, const uint8_t* identifier) {
 
 void boot_vol_find_units(uint16_t* primary, uint16_t* secondary) {
   *primary = *secondary = no_boot_volume;
-  for (uint16_t unit = 0; unit < unit_count; unit++)
-    if (const uint8_t* identifier = ris_bootable_unit_identifier(unit))
-      take_match(identifier, unit, primary, secondary);
+  if (!global_ris) return;
+  for (uint16_t unit = 0; unit < unit_count; unit++) {
+    const logical_cfg& record = ris_unit(unit);
+    if (record.volume_state == volume_UNUSED || record.bios_disable & bios_hides_unit) continue;
+    take_match(record.page_83_data, unit, primary, secondary);
+  }
 }
 
 bool boot_vol_find_drives(uint16_t* primary, uint16_t* secondary) {

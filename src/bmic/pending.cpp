@@ -1,7 +1,15 @@
 // Answers for what isn't built yet.
+#include "src/bmic/cdb_display.h"
 #include "src/bmic/controller_features.h"
 #include "src/bmic/fault_injection.h"
 #include "src/bmic/performance_statistics.h"
+#include "src/cli/field_printer.h"
+
+const char* bmic_cdb_field_show(const void* cdb, uint32_t size, uint32_t depth) {
+  cli_print_field_label(0, "CmdCdb", 1, depth);
+  cli_print_number(cdb, size, false, false, nullptr, false);
+  return nullptr;
+}
 
 uint32_t ctlr_feature_flags;
 

@@ -41,4 +41,5 @@ void Flush_Task(uintptr_t) {
 
 bool cache_integrity_check(bool) { return false; }
 uint32_t cache_nvram_status;
+void cli_show_cache(uint32_t, char**) {}
 void (*cache_module_start)();

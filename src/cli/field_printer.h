@@ -1,6 +1,8 @@
 // Prints records by their field tables, and memory as hexadecimal lines.
 #pragma once
 
+#include <span>
+
 #include "src/cli/field_desc.h"
 
 // `depth` is the nesting level, 0 at the top. `swap` reverses the bytes of numbers: the record is a
@@ -44,6 +46,9 @@ void cli_hex_dump(const void* memory, uint32_t length, uint64_t flags);
 
 // Replays text that may be longer than a print and may stand in the log itself.
 void cli_print_long_text(const char* text, uint32_t length);
+
+// For the formatters of coded fields: the name of the value, or "Unknown".
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size);
 
 const char* cli_fmt_milliwatts(const void* element, uint32_t size, uint32_t depth);
 const char* cli_fmt_connector_type(const void* element, uint32_t size, uint32_t depth);

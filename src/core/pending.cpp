@@ -18,3 +18,5 @@ uint32_t locked_stripe_waiting;
 uint32_t stripe_lock_fairness_c1;
 uint32_t stripe_lock_fairness_c2;
 uint32_t stripe_lock_structures;
+void stripe_lock_init() {}
+lreq_struct* reset_logical_request;

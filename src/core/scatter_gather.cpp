@@ -102,7 +102,7 @@ uint32_t copy_sg_data(lreq_struct& request, void* buffer, uint32_t length, uint3
   if (request.request_type & req_host_addresses) {
     return copy_sg_data_cpu(request, bytes, length, offset, options);
   }
-  const uint32_t flags = options & copy_by_xor ? dma_xor : 0;
+  const uint32_t flags = options & copy_by_xor ? uint32_t{dma_xor} : 0;
   uint32_t status = 0;
   for_each_piece(request, offset, length, [&](uint64_t address, uint32_t piece, uint32_t done) {
     if (options & copy_by_processor) {

@@ -9,3 +9,5 @@ extern uint32_t locked_stripe_waiting;    // requests that wait for one
 extern uint32_t stripe_lock_fairness_c1;  // requests made to wait behind an earlier waiting one
 extern uint32_t stripe_lock_fairness_c2;  // waiters kept waiting behind an earlier one
 extern uint32_t stripe_lock_structures;   // locks there are
+
+void stripe_lock_init();

@@ -6,3 +6,5 @@ struct lreq_struct;  // src/resource/lreq.h
 // Host commands that wait for an event.
 extern lreq_struct* event_notify_request0;
 extern lreq_struct* event_notify_request1;
+
+void init_event_notifier();

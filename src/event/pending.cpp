@@ -6,3 +6,4 @@ void _log_event(uint16_t, uint16_t, uint16_t, uint64_t, uint64_t, uint32_t, uint
 
 lreq_struct* event_notify_request0;
 lreq_struct* event_notify_request1;
+void init_event_notifier() {}

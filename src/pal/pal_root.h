@@ -135,5 +135,9 @@ struct PAL_ROOT {
 constexpr uint32_t pal_root_limit = 1;
 extern PAL_ROOT pal_roots[pal_root_limit];
 
+void PAL_CO_Init(uint32_t index);
+uint32_t PAL_CO_IssueRequest(void* request);
+void PAL_CO_SetMemBARVirtAddr();
+
 // Sets up the root's virtual operations and takes in the host's adapters.
 uint32_t PALInit_VM(PAL_ROOT* root, uint32_t zero);

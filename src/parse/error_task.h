@@ -5,7 +5,10 @@
 
 #include "project_ostrel/services.h"
 
+struct lreq_struct;  // src/resource/lreq.h
+
 extern event_group error_events;
+extern lreq_struct* error_task_lreq;  // reserved for the task's commands
 
 void error_task(uintptr_t);
 

@@ -74,7 +74,8 @@ bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
   const uint8_t state =
       counts_as_host(request) ? ris_effective_volume_state(unit) : unit.volume_state;
   if (serves_data(state)) return true;
-  set_unit_state_sense(request, unit.unit_flags & unit_ejected ? volume_EJECTED : state);
+  const bool ejected = unit.unit_flags & unit_ejected;
+  set_unit_state_sense(request, ejected ? uint8_t{volume_EJECTED} : state);
   return false;
 }
 

@@ -34,6 +34,10 @@ void __mem_free(uint32_t pool, void* block);
 // A bad alignment becomes 8. Release the block whose address stands in the 8 bytes before.
 void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignment);
 
+// For lists of scatter-gather elements, which may also lie in the buffer that the host transport
+// shares among requests.
+void mem_free_sg_list(void* list);
+
 struct any_pool_buffer {
   xrram_node* node;  // null unless it came from XRRAM
   uint32_t pool;     // memory_pool; 0: nothing allocated

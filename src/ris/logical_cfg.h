@@ -58,7 +58,8 @@ enum unit_flag : uint8_t {
   unit_write_protected = 0x80,
 };
 
-constexpr uint32_t unit_not_served = 1;         // in miscellaneous_unit_flags
+constexpr uint8_t bios_hides_unit = 0x02;        // in bios_disable: not listed, not booted from
+constexpr uint32_t unit_not_served = 1;          // in miscellaneous_unit_flags
 constexpr uint8_t surface_write_protect = 0x80;  // in the control byte of the surface record
 
 struct surface_record {
@@ -97,7 +98,7 @@ struct logical_cfg {
   uint8_t drive_state[1024];  // by drive
   uint16_t replaced_marked_ok_map[64];
   uint16_t operating_system;
-  uint16_t strip_size;          // in blocks of 512 bytes, as all sizes here
+  uint16_t strip_size;           // in blocks of 512 bytes, as all sizes here
   uint16_t no_access_yet_zones;  // a bit for each sixteenth of the unit
   uint16_t no_write_yet_zones;
   uint64_t blocks_on_volume;

@@ -9,6 +9,11 @@ extern ris_image* global_ris;  // null until a configuration is loaded
 
 extern uint8_t ris_save_pending;  // 1: the image has changed and is to be written to the drives
 
+// At the start of the array stack, before the drives are searched for an image.
+void ris_restart();
+// Replaces failed drives by spares, if IoPathVars.spare_activation_state asks for it.
+void run_spare_activation();
+
 // The record of a unit below 64; needs an image.
 logical_cfg& ris_unit(uint32_t unit);
 // Its layout before the transformation that it waits for or goes through.
@@ -21,5 +26,4 @@ uint8_t ris_rebuild_priority();
 // Of the array section; 0 without an image.
 uint32_t ris_updates_since_set_config();
 
-// The 16-byte identifier of a unit that the host may boot from; null for every other unit.
-const uint8_t* ris_bootable_unit_identifier(uint32_t unit);
+void ris_cli_init();

@@ -154,7 +154,9 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
   if (record) return;
 
   debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
-  write_error_information(*command, {.command_status = command_no_record});
+  error_information error = {};
+  error.command_status = command_no_record;
+  write_error_information(*command, error);
   hand_back(command->tag);
 }
 

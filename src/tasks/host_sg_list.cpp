@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "project_ostrel/services.h"
 #include "src/cli/severity.h"
 #include "src/core/scatter_gather.h"
 #include "src/parse/management_commands.h"
@@ -10,6 +11,8 @@
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/parse_task.h"
+
+shared_sg_buffer host_sg_buffer;
 
 namespace {
 
@@ -24,9 +27,12 @@ void refuse_list(ciss_cmd& command, const char* text) {
 scatter_gather_element* allocate_list(uint32_t elements) {
   const uint64_t size = elements * sizeof(scatter_gather_element);
   while (true) {
-    if (void* block = __mem_alloc(LPRAM, false, size)) {
-      return static_cast<scatter_gather_element*>(block);
+    void* block = __mem_alloc(LPRAM, false, size);
+    const bool borrow = !block && host_sg_buffer.list;
+    if (borrow && OS_atomic_compare_exchange(&host_sg_buffer.users, 1, 0) == 0) {
+      block = host_sg_buffer.list;
     }
+    if (block) return static_cast<scatter_gather_element*>(block);
     process_deferred_work();
     OS_thread_sleep(1);
   }
@@ -74,12 +80,12 @@ bool ciss_build_sg_list(ciss_cmd& command, lreq_struct& request) {
   }
   if (const char* fault = follow_chains(list, count, total)) {
     refuse_list(command, fault);
-    if (list != host.sg) __mem_free(LPRAM, list);
+    if (list != host.sg) mem_free_sg_list(list);
     return false;
   }
   if (list != host.sg && count <= command_list_elements) {
     memcpy(host.sg, list, count * sizeof *list);
-    __mem_free(LPRAM, list);
+    mem_free_sg_list(list);
     list = host.sg;
   }
   if (count) list[count - 1].extension = 0;

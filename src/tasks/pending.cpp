@@ -1,17 +1,10 @@
 // Answers for what isn't built yet.
 #include "src/tasks/cmplt_task.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
-#include "src/tasks/submit.h"
 #include "src/tasks/task_table.h"
 
-void SubmitCissRequest(CommandList_struct*, uint64_t, uint64_t, uint64_t) {}
 uint8_t sw_bypass_enabled = 1;
 void print_bypass_counts(bool) {}
-
-uint32_t outstanding_logical_io() {
-  return IoPathVars.logical_io_submitted - IoPathVars.logical_io_completed;
-}
 
 namespace {
 
@@ -24,5 +17,4 @@ void wait_until_stopped(event_group& group, uint32_t event) {
 
 }  // namespace
 
-void parse_task(uintptr_t) { wait_until_stopped(IoPathVars.parse_events, event_parse); }
 void cmplt_task(uintptr_t) { wait_until_stopped(IoPathVars.cmplt_events, event_cmplt); }

@@ -15,3 +15,5 @@ void connector_mode_print_restrictions();
 
 // Names the mode behind the number in a listing.
 const char* cli_fmt_connector_mode(const void* element, uint32_t size, uint32_t depth);
+
+void ctrlr_mode_cli_init();

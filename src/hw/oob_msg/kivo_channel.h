@@ -4,6 +4,10 @@
 
 #include <cstdint>
 
+#include "hal_ostrel/hw/memory_regions.h"
+
+extern hal_mem_region kivo_shared_memory;  // all zeros when the host has none for the channel
+
 struct ciss_cmd;
 struct host_object;
 struct lreq_struct;

@@ -13,3 +13,4 @@ uint16_t raid_region_mask(const logical_cfg&, uint64_t, uint32_t) { return 0; }
 
 uint32_t parity_mapper_requests;
 uint32_t parity_degraded_row_reads;
+void raid_methods_init() {}

@@ -21,3 +21,5 @@ void raid_linear_submit(lreq_struct& request, logical_cfg& unit);
 
 // The sixteenths of the unit that the range touches, a bit for each.
 uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint32_t block_count);
+
+void raid_methods_init();

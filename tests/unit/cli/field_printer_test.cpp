@@ -1,10 +1,11 @@
 #include "src/cli/field_printer.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "src/cli/command_line.h"
 #include "src/pal/device_table.h"
-#include "tests/support/machine_fixture.h"
+#include "tests/unit/cli/cli_fixture.h"
 
 namespace {
 
@@ -53,8 +54,9 @@ FIELD_TABLE(cabinet, FIELD(serial_number), FIELD(fans), FIELD(next), FIELD(tempe
             FIELD(order).shown_as(field_display::drives_except_index),
             FIELD(present).shown_as(field_display::drives),
             FIELD(counts).shown_as(field_display::always), FIELD(address).as_block(),
-            FIELD_AS(private_, "private"), FIELD(secret).hide(), FIELD(power).printed_by(print_power),
-            FIELD(phys).bits(phy_names), FIELD(door).suffix(door_name), FIELD(blocks));
+            FIELD_AS(private_, "private"), FIELD(secret).hide(),
+            FIELD(power).printed_by(print_power), FIELD(phys).bits(phy_names),
+            FIELD(door).suffix(door_name), FIELD(blocks));
 COMPACT_FIELD_TABLE(compact_fan, fan, FIELD(speed), FIELD(alarms));
 
 namespace {
@@ -80,53 +82,53 @@ cabinet sample() {
   return record;
 }
 
-class FieldPrinterTest : public machine_test {
+class FieldPrinterTest : public CliTest {
  protected:
   FieldPrinterTest() { PALMGR.MaxDrivesOnCtlr = 3; }
 };
 
 TEST_F(FieldPrinterTest, PrintsEveryKindOfField) {
   const cabinet record = sample();
-  EXPECT_EQ(printed([&] { cli_print_record(record); }),
-            "  serial_number                    = KR123456\n"
-            "  fans index 0x1 (1):\n"
-            "    speed                            = 0x05       = 5       \n"
-            "    alarms                           = 0x8011     = 32785   \n"
-            "      Fan is slow\n"
-            "      stopped\n"
-            "      Unknown (flag:0x8000)\n"
-            "  next                             = 000000001234ABCD\n"
-            "  temperature                      = 0xFFF9     = -7      \n"
-            "  drives                     [  1] = 0x07       = 7       \n"
-            "  slots                      [  1] = 0x07       = 7       \n"
-            "  slots                      [  3] = 0x00       = 0       \n"
-            "  ports                      [  1] = 0x07       = 7       \n"
-            "  order                      [  1] = 0x07       = 7       \n"
-            "  order                      [  2] = 0x05       = 5       \n"
-            "  present                    [  0] = 0x00       = 0       \n"
-            "  present                    [  1] = 0x07       = 7       \n"
-            "  present                    [  2] = 0x00       = 0       \n"
-            "  counts                     [  0] = 0x00       = 0       \n"
-            "  counts                     [  1] = 0x00       = 0       \n"
-            "  address                          = 41 01 7A                                         A.z\n"
-            "  private                          = 0x03       = 3       \n"
-            "  watts                            = 0x000000FA = 250     \n"
-            "  phys                       [  1] = 0x0003     = 3       \n"
-            "    phy 16\n"
-            "    Unknown (bit:17)\n"
-            "  door                             = 0x01       = 1        open\n"
-            "  blocks                           = 0x0000000100000000 = 4294967296      \n");
+  EXPECT_EQ(
+      printed([&] { cli_print_record(record); }),
+      "  serial_number                    = KR123456\n"
+      "  fans index 0x1 (1):\n"
+      "    speed                            = 0x05       = 5       \n"
+      "    alarms                           = 0x8011     = 32785   \n"
+      "      Fan is slow\n"
+      "      stopped\n"
+      "      Unknown (flag:0x8000)\n"
+      "  next                             = 000000001234ABCD\n"
+      "  temperature                      = 0xFFF9     = -7      \n"
+      "  drives                     [  1] = 0x07       = 7       \n"
+      "  slots                      [  1] = 0x07       = 7       \n"
+      "  slots                      [  3] = 0x00       = 0       \n"
+      "  ports                      [  1] = 0x07       = 7       \n"
+      "  order                      [  1] = 0x07       = 7       \n"
+      "  order                      [  2] = 0x05       = 5       \n"
+      "  present                    [  0] = 0x00       = 0       \n"
+      "  present                    [  1] = 0x07       = 7       \n"
+      "  present                    [  2] = 0x00       = 0       \n"
+      "  counts                     [  0] = 0x00       = 0       \n"
+      "  counts                     [  1] = 0x00       = 0       \n"
+      "  address                          = 41 01 7A                                         A.z\n"
+      "  private                          = 0x03       = 3       \n"
+      "  watts                            = 0x000000FA = 250     \n"
+      "  phys                       [  1] = 0x0003     = 3       \n"
+      "    phy 16\n"
+      "    Unknown (bit:17)\n"
+      "  door                             = 0x01       = 1        open\n"
+      "  blocks                           = 0x0000000100000000 = 4294967296      \n");
 }
 
 TEST_F(FieldPrinterTest, StopsWhereTheRecordEnds) {
   const cabinet record = sample();
   const field_desc rows[] = {field_table<cabinet>::rows[4], field_table<cabinet>::rows[0], {}};
-  EXPECT_EQ(printed([&] {
-              cli_print_record(&record, offsetof(cabinet, drives) + 2, rows, 0, false);
-            }),
-            "  drives                     [  1] = 0x07       = 7       \n"
-            "**End of buffer**\n"
-            "  serial_number                    = KR123456\n");
+  EXPECT_EQ(
+      printed([&] { cli_print_record(&record, offsetof(cabinet, drives) + 2, rows, 0, false); }),
+      "  drives                     [  1] = 0x07       = 7       \n"
+      "**End of buffer**\n"
+      "  serial_number                    = KR123456\n");
 }
 
 TEST_F(FieldPrinterTest, ShowsHiddenFieldsOnRequestOnly) {
