@@ -52,7 +52,30 @@ class spin_guard {
   spin_lock& lock_;
 };
 
-// Reads a word that others change through the interlocked services.
-inline uint32_t read_interlocked(const uint32_t& word) {
+// Serialises tasks over waits. Waits without limit; false when the host refused the mutex.
+class mutex_guard {
+ public:
+  explicit mutex_guard(mutex_object& mutex)
+      : mutex_(mutex), held_(OS_mutex_get(&mutex, no_time_limit) == 0) {}
+  ~mutex_guard() {
+    if (held_) OS_mutex_put(&mutex_);
+  }
+  mutex_guard(const mutex_guard&) = delete;
+  mutex_guard& operator=(const mutex_guard&) = delete;
+  explicit operator bool() const { return held_; }
+
+ private:
+  mutex_object& mutex_;
+  bool held_;
+};
+
+// Words that several threads use without a lock between them; counters among them change through
+// the interlocked services.
+template <class Word>
+Word read_interlocked(const Word& word) {
   return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
+}
+template <class Word>
+void write_interlocked(Word& word, Word value) {
+  __atomic_store_n(&word, value, __ATOMIC_RELEASE);
 }

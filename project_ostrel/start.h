@@ -10,6 +10,8 @@ extern uint8_t background_pause_requested_by_host;
 extern uint8_t background_paused_by_host;
 
 void ts_start();
+// The first half of the second start stage, on the PARSE task.
+void wait_for_secondary_adapters();
 void wait_for_ts_start();
 void wait_for_ts_init();
 uint8_t ts_is_started();

@@ -2,6 +2,7 @@
 // operations that hide the differences between its two generations.
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 
@@ -54,7 +55,7 @@ struct hal_i2c_operations {
 // Register pointers are for register_read and register_write only.
 struct HAL_ADAPTER {
   uint32_t kind;         // hal_device_kind
-  uint32_t* select_reg;  // picks the I2C segment or pulses a reset line
+  uint32_t* select_reg;  // picks the I2C segment or pulses a reset line; written by qvd_select
   uint8_t* engine_regs;  // null: there is no device
   uint8_t* bte_regs;     // the block transfer engine
   uint8_t* bte_window;
@@ -62,6 +63,7 @@ struct HAL_ADAPTER {
   uint32_t* int_enable_reg;
   uint32_t* int_clear_reg;  // null on QVD4
   uint64_t reg_base;
+  uint32_t select_code;  // last written to select_reg
   hal_dpc* dpcs[2];  // an empty slot: the host refused it
   void (*init)(HAL_ADAPTER& adapter);
   hal_i2c_operations operations;
@@ -81,6 +83,7 @@ extern HAL_ADAPTER hal_adapter;
 struct hal_i2c_sync {
   mutex_object doz_i2c_mutex;
   event_group hal_i2c_events;
+  std::atomic<bool> made;  // an interrupt may come before
   uint8_t mutex_nests;  // the mutex passed the nested-acquire check
 };
 extern hal_i2c_sync hal_i2c;

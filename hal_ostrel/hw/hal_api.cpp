@@ -39,9 +39,9 @@ void turn_bypass_off() {
 
 }  // namespace
 
-uint32_t HAL_API_Init(hal_information* info) {
-  info->bootstrap_offset = bootstrap_table_offset;
-  info->bootstrap_length = bootstrap_table_length;
+uint32_t HAL_API_Init() {
+  hal_info.bootstrap_offset = bootstrap_table_offset;
+  hal_info.bootstrap_length = bootstrap_table_length;
   HOST_get_adapter_table(&hal_host_adapter_table);
   show_secondary_adapters();
   hal_device_init();

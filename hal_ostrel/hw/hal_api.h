@@ -30,7 +30,7 @@ extern uint32_t host_adapter_count;
 
 // Always 0: a host with several adapters is a lock-up, and a missing device only leaves the adapter
 // clear.
-uint32_t HAL_API_Init(hal_information* info);
+uint32_t HAL_API_Init();
 
 // Waits for ever for the host to reset the controller.
 [[noreturn]] void HAL_API_ResetController();

@@ -60,3 +60,10 @@ constexpr i2c_device_entry i2c_mux_entry(uint8_t address, uint8_t bus, uint32_t 
           .bus_type = bus_type,
           .bus = bus};
 }
+
+// Temperature sensors count sixteenths of a degree in 13 bits, the uppermost for the sign.
+constexpr int32_t whole_degrees(uint16_t reading) {
+  const int32_t degrees = reading >> 4 & 0xFF;
+  return reading & 0x1000 ? degrees - 0x100 : degrees;
+}
+static_assert(whole_degrees(0x0190) == 25 && whole_degrees(0x1FF0) == -1);

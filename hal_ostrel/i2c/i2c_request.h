@@ -31,10 +31,16 @@ void HAL_API_I2C_UpdateTopology();
 
 uint32_t i2c_submit(i2c_request* request);
 
-// For callers that hold the DOZ_I2C mutex: discovery, scans, and navigation.
-uint32_t i2c_transfer(i2c_request& request);
-bool i2c_select_path(i2c_device_entry& entry);
-void i2c_deselect_path(i2c_device_entry& entry);
-bool hal_i2c_mux_select(i2c_device_entry& mux, uint8_t channel_mask);
-// Architectures whose local EEPROMs sit on every bus don't reach devices of the same address.
-bool i2c_address_is_hidden(uint8_t bus, uint8_t address);
+// The rest is for callers that hold the DOZ_I2C mutex: discovery, scans, and navigation.
+
+uint32_t i2c_transfer(const i2c_request& request);
+bool i2c_select_path(const i2c_device_entry& entry);
+void i2c_deselect_path(const i2c_device_entry& entry);
+bool hal_i2c_mux_select(const i2c_device_entry& mux, uint8_t channel_mask);
+
+// The known device, or null when there is none or more than one.
+i2c_device_entry* i2c_find_device(uint8_t bus, uint8_t address);
+// How a bus is reached when its devices aren't known.
+i2c_bus_type i2c_bus_type_of(uint8_t bus);
+// On some boards the controller's own EEPROMs answer on every bus.
+bool i2c_hidden_by_local_eeprom(uint8_t bus, uint8_t address);

@@ -5,3 +5,10 @@
 
 // Derives the register pointers from the adapter's kind and reg_base and installs the operations.
 void qvd_adapter_init(HAL_ADAPTER& adapter);
+
+// Writes the bus-select register and gives the lines a tick to settle. Callers hold the DOZ_I2C
+// mutex.
+void qvd_select(HAL_ADAPTER& adapter, uint32_t code);
+
+// From now on completions are polled and the device's interrupt stays masked.
+void qvd_switch_to_polling(HAL_ADAPTER& adapter);

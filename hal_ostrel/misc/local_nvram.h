@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/io_logging.h"
+
 enum local_nvram_flag : uint8_t {
   nvram_flag_failsafe = 0x01,
   nvram_flag_kivo = 0x10,
@@ -92,17 +94,6 @@ struct [[gnu::packed]] local_nvram_lba_dbg_vars {
   uint32_t bytes_to_print;
   uint32_t flags;
 };
-
-// What the request, DMA and allocation logs do from the next start on.
-struct [[gnu::packed]] io_logging_params {
-  uint32_t flags;
-  uint32_t lreq_num_entries;
-  uint32_t preq_num_entries;
-  uint64_t trace_mask;
-  uint32_t dma_num_entries;
-  uint32_t malloc_num_entries;
-};
-static_assert(sizeof(io_logging_params) == 28);
 
 struct [[gnu::packed]] lockup_context {
   uint32_t registers[10];
@@ -195,6 +186,7 @@ static_assert(sizeof(local_nvram) == 4096);
 
 // The working image, which every room reads and changes; save_local_nvram goes after each change.
 extern local_nvram local_nvram_image;
+extern uint8_t local_nvram_loaded;  // the image came from the device or is in use
 
 // Reads the NVRAM of a handle with its own checks. The byte count, or 0.
 uint32_t load_nvram(uint32_t handle, void* buffer);
@@ -202,10 +194,12 @@ uint32_t load_nvram(uint32_t handle, void* buffer);
 uint32_t save_local_nvram(local_nvram& image);
 void local_nvram_factory_defaults(bool keep_identity);
 
-// The two steps of start-up: both NVRAMs answer and old flags are cleared; then the image is taken
-// into use. From the first on start-up has the stack look for missing spares.
-void local_nvram_check_access();
+// Start-up: first sees that both NVRAMs answer and clears old flags (always 0), later takes the
+// image into use.
+uint32_t I2C_Init();
 void local_nvram_start();
+// Tells whether the controller sits in another server or slot than at its last start.
+bool local_nvram_moved_slot();
 
 // Boot volumes: 0xFFFF when the unit or drive isn't there.
 void boot_vol_find_units(uint16_t* primary, uint16_t* secondary);
@@ -213,3 +207,5 @@ bool boot_vol_find_drives(uint16_t* primary, uint16_t* secondary);
 void boot_vol_show_ids();
 
 void local_nvram_cli_register();
+void cli_local_nvram_show_all(uint32_t argc, char** argv);
+void cli_local_nvram_show_more_nvram_flags(uint32_t argc, char** argv);

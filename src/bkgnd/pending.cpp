@@ -1,11 +1,16 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/bkgnd_task.h"
-#include "src/bkgnd/idle_task.h"
-#include "src/cli/command_line.h"
-#include "src/tasks/task_table.h"
 #include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/idle_task.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild_throttle.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
+#include "src/cli/command_line.h"
+#include "src/resource/lreq.h"
+#include "src/ris/ris.h"
+#include "src/tasks/task_table.h"
 
 event_group idle_events;
 
@@ -24,12 +29,23 @@ void idle_task(uintptr_t) {
 }
 
 uint32_t bkgnd_periodic_job_seconds;
+mem_pool* bkgnd_task_pool;
+void media_error_list_init() {}
 void bkgnd_queue_work(bkgnd_routine) {}
 void bkgnd_periodic_job() {}
 
 uint8_t drive_monitor_holdoff;
 uint8_t drive_monitor_requested;
 
-rebuild_throttle_record rebuild_throttle;
+void surface_reset_unit(uint32_t) {}
+bool expand_unit_is_queued(uint32_t) { return false; }
+logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
+  return &ris_unit(request.unit);
+}
+void expand_resume() {}
+void expand_request_done(lreq_struct&) {}
+
 uint8_t background_paused;
 void rebuild_suspend_throttle() {}
+void surface_set_scan_period(uint32_t) {}
+lreq_struct* expand_lreq;

@@ -11,12 +11,12 @@ enum rebuild_throttle_mode : uint32_t {
 };
 
 struct rebuild_throttle_record {
-  uint32_t mode;             // rebuild_throttle_mode
-  uint32_t window_start;     // OS_timestamp
-  uint32_t window_length;    // of 10 microseconds
-  uint8_t suspended;         // somebody waits for memory, or the background is paused
-  uint32_t blocks_total;     // rebuilt since the last rate check
-  uint32_t blocks_in_window; // of these, while a window was open
+  uint32_t mode;              // rebuild_throttle_mode
+  uint32_t window_start;      // OS_timestamp
+  uint32_t window_length;     // of 10 microseconds
+  uint8_t suspended;          // somebody waits for memory, or the background is paused
+  uint32_t blocks_total;      // rebuilt since the last rate check
+  uint32_t blocks_in_window;  // of these, while a window was open
   uint64_t blocks_accumulated;
   uint32_t seconds;
   uint32_t holds;  // rate checks that set `hold`
@@ -26,6 +26,9 @@ struct rebuild_throttle_record {
 extern rebuild_throttle_record rebuild_throttle;
 
 extern uint8_t background_paused;
+
+// The heartbeat's part, once a second while a rebuild runs.
+void rebuild_throttle_tick();
 
 // Lets the queued requests of the rebuilding drives go. For the BKGND task before it waits for a
 // request or for memory.

@@ -3,7 +3,11 @@
 
 #include <cstdint>
 
+struct mem_pool;
+
 using bkgnd_routine = void (*)();
+
+extern mem_pool* bkgnd_task_pool;  // the list's records
 
 // Does nothing while the routine is already queued. Any task may call it, also before the BKGND
 // task runs.

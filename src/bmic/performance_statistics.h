@@ -1,4 +1,19 @@
 // Performance statistics of units and drives, kept while pms_running of IoPathVars is set.
 #pragma once
 
+#include <cstdint>
+
+struct host_object;
+struct logical_cfg;
+struct lreq_struct;
+
 void pms_periodic_update();
+
+// Fed by the host path, only while the statistics are kept and only with commands that were stamped
+// at intake. `held` counts the host commands held, the new one included.
+void pms_command_taken(uint32_t held);
+void pms_command_done(const host_object& object);
+void pms_host_idle();  // no host command is held any more
+void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
+void pms_account_request(const lreq_struct& request);
+void pms_dma_waited(uint32_t time);  // in units of OS_timestamp

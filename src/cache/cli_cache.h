@@ -10,3 +10,5 @@ bool cache_integrity_check(bool abortable);
 extern uint32_t cache_watch_interval;
 extern bool cache_watch_locks_up;  // on a fault
 void cli_cache_watch();
+
+void cli_show_cache(uint32_t argc, char** argv);

@@ -2,10 +2,13 @@
 #include "src/cache/cache.h"
 #include "src/cache/cli_cache.h"
 #include "src/cache/flush_task.h"
+#include "src/cache/host_requests.h"
 #include "src/tasks/task_table.h"
 
 cache_control cache;
 spin_lock cache_lock;
+uint64_t wcxc_start;
+uint32_t wcxc_size;
 
 uint32_t cache_preinit() { return 0; }
 void cache_module_init() {}
@@ -13,6 +16,19 @@ void restart_cache(uint32_t) {}
 void evaluate_cache_state() {}
 uint8_t cease_cache_activity(uint32_t) { return 1; }
 void update_cache_unit_shares() {}
+
+bool cache_serves(uint32_t) { return false; }
+uint8_t cache_io_request(lreq_struct&, logical_cfg&) { return 0; }
+void complete_cache_request(lreq_struct&) {}
+void complete_cache_dma(lreq_struct&) {}
+void drop_clean_cache_blocks(lreq_struct&) {}
+bool cache_shutdown_occurred() { return false; }
+void process_cache_state_change(bool) {}
+void check_power_up_flush_complete() {}
+bool cache_queue_flush_retry(lreq_struct&) { return false; }
+void resubmit_cache_waiters() {}
+void dispatch_cache_ready_retries() {}
+bool cache_has_queued_requests() { return false; }
 
 event_group Flush_Events;
 
@@ -24,3 +40,6 @@ void Flush_Task(uintptr_t) {
 }
 
 bool cache_integrity_check(bool) { return false; }
+uint32_t cache_nvram_status;
+void cli_show_cache(uint32_t, char**) {}
+void (*cache_module_start)();

@@ -34,6 +34,8 @@ void cli_register_commands(const cli_cmd_entry (&rows)[count]) {
 
 // Runs the command of the group that the words name, or lists what there is.
 void cli_group_dispatch(const char* group, uint32_t argc, char** argv);
+// Runs a command of the group without arguments, if there is one.
+void cli_run_group_command(const char* group, const char* command);
 
 // Registers the commands of the command line itself and of the rooms that have no start-up of their
 // own to do it.

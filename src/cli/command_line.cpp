@@ -265,16 +265,23 @@ bool cli_refused_in_forced_context() {
 
 uint32_t cli_pass_thru_input(lreq_struct* request) {
   if (!request) return 1;
+  if (cli_input_pending != input_none) return 2;
+  char text[line_size] = {};
+  if (copy_sg_data(*request, text, line_size - 1, 0, copy_from_list | copy_by_processor)) return 1;
+  return cli_take_input(text);
+}
+
+uint32_t cli_take_input(const char* text) {
+  if (text[0] == '/' && text[1] == '/') {
+    debug_printf(0, "%s\n", text);
+    return 0;
+  }
   uint8_t state = input_none;
   if (!cli_input_pending.compare_exchange_strong(state, input_arriving)) return 2;
-  memset(cli_input_buffer, 0, line_size);
-  const bool failed = copy_sg_data(*request, cli_input_buffer, line_size - 1, 0,
-                                   copy_from_list | copy_by_processor) != 0;
-  const bool comment = cli_input_buffer[0] == '/' && cli_input_buffer[1] == '/';
-  if (!failed && comment) debug_printf(0, "%s\n", cli_input_buffer);
+  bounded_snprintf(cli_input_buffer, line_size, "%s", text);
   next_input = cli_input_buffer;
-  cli_input_pending = failed || comment ? input_none : input_pending;
-  return failed ? 1 : 0;
+  cli_input_pending = input_pending;
+  return 0;
 }
 
 void cli_poll() {

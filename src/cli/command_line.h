@@ -22,5 +22,8 @@ bool cli_refused_in_forced_context();
 // loop after a lock-up.
 void cli_poll();
 
-// Takes the request's data as input: 0, 1 (no data) or 2 (earlier input still waits).
+// Input comes in chunks of at most 255 characters; a line ends with a carriage return or a line
+// feed. A chunk that begins with two slashes is only shown. 0: taken; 2: earlier input still waits.
+uint32_t cli_take_input(const char* text);
+// The same with the request's data; 1: there is none.
 uint32_t cli_pass_thru_input(lreq_struct* request);

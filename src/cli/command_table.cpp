@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "src/cli/command_groups.h"
+#include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/severity.h"
 
@@ -39,15 +40,15 @@ constexpr command_row cli_command_table[] = {
     {"bmic_hex", cli_not_built, whole_line | unlisted},
     {"ciss", cli_not_built, whole_line | unlisted},
     {"ciss_hex", cli_not_built, whole_line | unlisted},
-    {"mem_dump", cli_not_built, whole_line | unlisted},
-    {"mem_dump_dw", cli_not_built, whole_line | unlisted},
+    {"mem_dump", cli_mem_dump, whole_line | unlisted},
+    {"mem_dump_dw", cli_mem_dump, whole_line | unlisted},
     GROUP(log, 0),
-    {"ahci", cli_not_built, whole_line},
-    {"nvme", cli_not_built, whole_line},
-    {"swraid", cli_not_built, whole_line},
-    {"host_mem_dump", cli_not_built, whole_line | unlisted},
-    {"host_mem_dump_dw", cli_not_built, whole_line | unlisted},
-    {"calc", cli_not_built, 0},
+    {"ahci", cli_ahci, whole_line},
+    {"nvme", cli_nvme, whole_line},
+    {"swraid", cli_swraid, whole_line},
+    {"host_mem_dump", cli_host_mem_dump, whole_line | unlisted},
+    {"host_mem_dump_dw", cli_host_mem_dump, whole_line | unlisted},
+    {"calc", cli_calc, 0},
     GROUP(yc_test, unlisted),
     GROUP(tarvo_test, unlisted),
     {"uart", cli_uart, 0},

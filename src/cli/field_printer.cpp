@@ -269,6 +269,25 @@ void cli_print_field_paths(const field_desc* table, const char* prefix) {
   }
 }
 
+void cli_print_long_text(const char* text, uint32_t length) {
+  char piece[1025];
+  while (length != 0 && !cli_abort_output) {
+    const auto count = length < sizeof piece ? length : static_cast<uint32_t>(sizeof piece - 1);
+    memcpy(piece, text, count);
+    piece[count] = 0;
+    debug_print_text(piece);
+    text += count;
+    length -= count;
+  }
+}
+
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size) {
+  const uint64_t value = read_number(element, size);
+  for (const bit_name& row : names)
+    if (row.value == value) return row.name;
+  return "Unknown";
+}
+
 const char* cli_fmt_milliwatts(const void*, uint32_t, uint32_t) { return "mW"; }
 
 const char* cli_fmt_connector_type(const void* element, uint32_t size, uint32_t) {

@@ -1,6 +1,8 @@
 // Prints records by their field tables, and memory as hexadecimal lines.
 #pragma once
 
+#include <span>
+
 #include "src/cli/field_desc.h"
 
 // `depth` is the nesting level, 0 at the top. `swap` reverses the bytes of numbers: the record is a
@@ -16,7 +18,7 @@ void cli_print_field_compact(const void* element, uint32_t index, const compact_
 
 template <class Record>
 void cli_print_record(const Record& record, uint32_t depth = 0, bool swap = false) {
-  static_assert(field_table<Record>::rows != nullptr, "the record has no FIELD_TABLE");
+  static_assert(std::is_array_v<decltype(field_table<Record>::rows)>, "it has no FIELD_TABLE");
   cli_print_record(&record, sizeof(Record), field_table<Record>::rows, depth, swap);
 }
 
@@ -30,21 +32,23 @@ void cli_print_number(const void* value, uint32_t size, bool swap_allowed, bool 
 // The paths that name = value arguments accept for this table.
 void cli_print_field_paths(const field_desc* table, const char* prefix);
 
-enum hex_dump_flags : uint32_t {
-  dump_address = 0x01,
-  dump_offset = 0x02,
-  dump_based_offset = 0x04,  // the base stands in the flags from bit 8 on
-  dump_no_text = 0x08,
-  dump_units_of_2 = 0x10,
-  dump_units_of_4 = 0x20,
-  dump_units_of_8 = 0x40,
-  dump_no_line_end = 0x80,  // nor text
-  dump_no_blanks = 0x100,
-};
+// Flags of cli_hex_dump.
+constexpr uint64_t dump_address = 0x01;
+constexpr uint64_t dump_offset = 0x02;
+constexpr uint64_t dump_based_offset = 0x04;  // the base stands in the flags from bit 8 on
+constexpr uint64_t dump_no_text = 0x08;
+constexpr uint64_t dump_units_of_2 = 0x10;
+constexpr uint64_t dump_units_of_4 = 0x20;
+constexpr uint64_t dump_units_of_8 = 0x40;
+constexpr uint64_t dump_no_line_end = 0x80;  // nor text
+constexpr uint64_t dump_no_blanks = 0x100;
 void cli_hex_dump(const void* memory, uint32_t length, uint64_t flags);
 
 // Replays text that may be longer than a print and may stand in the log itself.
 void cli_print_long_text(const char* text, uint32_t length);
+
+// For the formatters of coded fields: the name of the value, or "Unknown".
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size);
 
 const char* cli_fmt_milliwatts(const void* element, uint32_t size, uint32_t depth);
 const char* cli_fmt_connector_type(const void* element, uint32_t size, uint32_t depth);

@@ -5,8 +5,7 @@
 
 extern volatile uint8_t malloc_log_flags;  // 0 while the log is off
 
-// `pool` is a memory_pool. A release from LPRAM has size 0: only the host knows the size of its
-// blocks, so the log takes it from the allocation.
+// `pool` is a memory_pool.
 void malloc_log_record(bool allocation, uint32_t pool, uint64_t size, const void* block);
 
 inline void malloc_log_allocation(uint32_t pool, uint64_t size, const void* block) {

@@ -1,12 +1,21 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/malloc_log.h"
 #include "src/cli/queue_display.h"
+#include "src/cli/request_log.h"
 
 // The first words of the command line whose commands aren't there yet.
 void cli_not_built(uint32_t, char**) { debug_printf(0, "   This command isn't built yet\n"); }
 
+void cli_show_lreq(uint32_t argc, char** argv) { cli_not_built(argc, argv); }
+
 void cli_bump_stats() {}
+void start_boot_logging() {}
+void log_lreq(const lreq_struct&) {}
+
+volatile uint8_t malloc_log_flags;
+void malloc_log_record(bool, uint32_t, uint64_t, const void*) {}
 
 uint32_t queue_watch_interval;
 void queue_watch(uint32_t) {}

@@ -1,5 +1,11 @@
 #include "src/cli/command_groups.h"
+#include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
+#include "src/cli/test_commands.h"
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
-void cli_register_all() { cli_show_register(); }
+void cli_register_all() {
+  cli_set_register();
+  cli_show_register();
+  cli_test_register();
+}

@@ -33,3 +33,8 @@ struct drive_queue_struct {
 
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
 extern spin_lock drive_queue_lock;  // guards the queues and timer lists of all drives
+
+// Requests moved out of the low-priority queues, for the debug command line: they held a lock that
+// others wait for, or the cache asked for their blocks.
+extern uint32_t priority_lpr_lock_wait;
+extern uint32_t priority_lpr_ca_retry;

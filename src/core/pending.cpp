@@ -1,9 +1,22 @@
 // Answers for what isn't built yet.
+#include "src/core/direct_path.h"
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
+#include "src/core/stripe_lock.h"
 
 drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
 spin_lock drive_queue_lock;
+uint32_t priority_lpr_lock_wait;
+uint32_t priority_lpr_ca_retry;
 
+void aio_reevaluate_paths() {}
 void port_reset_complete(uint32_t) {}
 void io_freeze_timer_tick(uint32_t) {}
+
+uint32_t locked_stripes;
+uint32_t locked_stripe_waiting;
+uint32_t stripe_lock_fairness_c1;
+uint32_t stripe_lock_fairness_c2;
+uint32_t stripe_lock_structures;
+void stripe_lock_init() {}
+lreq_struct* reset_logical_request;

@@ -7,3 +7,7 @@
 void port_reset_complete(uint32_t root_index);
 // Once a second for each device while any I/O freeze is on.
 void io_freeze_timer_tick(uint32_t device);
+
+struct lreq_struct;
+// Owns the commands that ask drives after a bus reset whether they are ready.
+extern lreq_struct* reset_logical_request;

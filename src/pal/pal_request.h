@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+
 struct PAL_ROOT;     // src/pal/pal_root.h
 struct preq_struct;  // src/resource/preq.h
 
@@ -32,3 +34,8 @@ struct PALPhyReq {
 static_assert(offsetof(PALPhyReq, Handle) == 24);
 static_assert(offsetof(PALPhyReq, TsHandle) == 40);
 static_assert(sizeof(PALPhyReq) == 72);
+
+const char* pal_req_type_name(const void* type, uint32_t size, uint32_t depth);
+FIELD_TABLE(PALPhyReq, FIELD(PALRootPtr), FIELD(RequestType).suffix(pal_req_type_name),
+            FIELD(UserCmdPtr), FIELD(Handle), FIELD(PLErr), FIELD(EER_Status), FIELD(Retried),
+            FIELD(TsHandle), FIELD(pMdl), FIELD(NextSubmit), FIELD(NextComplete));

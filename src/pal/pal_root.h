@@ -22,6 +22,8 @@ enum pal_status : uint32_t {
   pal_invalid = 7,
 };
 
+const char* pal_status_name(uint32_t status);
+
 enum adapter_state : uint8_t {
   adapter_reset_finished = 0,
   adapter_failed = 1,
@@ -105,8 +107,8 @@ struct PAL_ROOT {
   uint32_t (*PALAccelIORcvd)(PAL_ROOT* root);
   uint32_t (*GetDeviceInfo)(PAL_ROOT* root, uint64_t handle, void* info, void* context);
   // How the root knows a request that is out.
-  void (*GetRequestInfo)(PALPhyReq* request, uint64_t handle, uint32_t* context, uint16_t* iost_tag,
-                         uint8_t* ncq_tag);
+  void (*GetRequestInfo)(const PALPhyReq* request, uint64_t handle, uint32_t* context,
+                         uint16_t* iost_tag, uint8_t* ncq_tag);
   void (*RequestTimeout)(PAL_ROOT* root, PALPhyReq* request);
 
   uint32_t InvalidDwordCount[controller_phy_limit];
@@ -132,6 +134,10 @@ struct PAL_ROOT {
 
 constexpr uint32_t pal_root_limit = 1;
 extern PAL_ROOT pal_roots[pal_root_limit];
+
+void PAL_CO_Init(uint32_t index);
+uint32_t PAL_CO_IssueRequest(void* request);
+void PAL_CO_SetMemBARVirtAddr();
 
 // Sets up the root's virtual operations and takes in the host's adapters.
 uint32_t PALInit_VM(PAL_ROOT* root, uint32_t zero);

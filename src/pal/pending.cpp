@@ -10,6 +10,7 @@ void* VmDriver_CallInitRoutine(PAL_ROOT*, void*, uint32_t) { return nullptr; }
 uint32_t PAL_API_Interrupt(uint32_t, uint64_t, uint64_t, uint64_t) { return 0; }
 
 event_group pal_events;
+lreq_struct* pal_event_lreq;
 
 void PAL_MGR_EventTask(uintptr_t) {
   uint32_t seen;
@@ -32,3 +33,4 @@ uint32_t PAL_API_ResetDevice(uint32_t, uint32_t) { return pal_success; }
 uint32_t PAL_API_ResetAllPorts(uint32_t) { return pal_success; }
 uint32_t PAL_API_DeviceHandleSwap(uint32_t, uint32_t) { return pal_success; }
 void PAL_API_PostDeviceFailEvent(uint32_t) {}
+uint32_t PAL_CO_IssueRequest(void*) { return 1; }

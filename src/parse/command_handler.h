@@ -34,7 +34,13 @@ constexpr sense_code sense_invalid_opcode = {sense_illegal_request, 0x20};
 constexpr sense_code sense_out_of_range = {sense_illegal_request, 0x21};
 constexpr sense_code sense_invalid_field = {sense_illegal_request, 0x24};
 constexpr sense_code sense_no_such_unit = {sense_illegal_request, 0x25};
+constexpr sense_code sense_no_configuration = {sense_illegal_request, 0x68};
 constexpr sense_code sense_invalid_parameter = {sense_illegal_request, 0x26};
+
+// A record as the host sees it. Buffers go by address and length.
+template <class Record>
+concept host_record = std::is_trivially_copyable_v<Record> && !std::is_pointer_v<Record> &&
+                      !requires(Record record) { record.data(); };
 
 // Answers CHECK CONDITION. Without a host command behind the request only its status tells.
 handler_result refuse(lreq_struct& request, sense_code sense,
@@ -44,10 +50,9 @@ handler_result refuse(lreq_struct& request, sense_code sense,
 // failed: then nothing may be done, and the command is answered with `failure`.
 [[nodiscard]] bool fetch(lreq_struct& request, void* parameters, uint32_t length,
                          sense_code failure = sense_transfer_failed);
-template <class Parameters>
-requires(std::is_trivially_copyable_v<Parameters> && !std::is_pointer_v<Parameters>)
-    [[nodiscard]] bool fetch(lreq_struct& request, Parameters& parameters,
-                             sense_code failure = sense_transfer_failed) {
+template <host_record Parameters>
+[[nodiscard]] bool fetch(lreq_struct& request, Parameters& parameters,
+                         sense_code failure = sense_transfer_failed) {
   return fetch(request, &parameters, sizeof parameters, failure);
 }
 // For commands whose short lists have a meaning: clears the buffer, then fetches what came, up to
@@ -57,9 +62,8 @@ requires(std::is_trivially_copyable_v<Parameters> && !std::is_pointer_v<Paramete
 
 // Sends as much of the reply as the host has room for.
 handler_result reply(lreq_struct& request, const void* data, uint32_t length);
-template <class Reply>
-requires(std::is_trivially_copyable_v<Reply> && !std::is_pointer_v<Reply>) handler_result
-    reply(lreq_struct& request, const Reply& data) {
+template <host_record Reply>
+handler_result reply(lreq_struct& request, const Reply& data) {
   return reply(request, &data, sizeof data);
 }
 // The same under the allocation length of a SCSI command: a longer reply is cut to it, a shorter
@@ -72,5 +76,7 @@ handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t 
 struct management_cdb {
   uint8_t byte[16];
   constexpr uint8_t operator[](uint32_t i) const { return byte[i]; }
+  // Of the commands that address a drive.
+  constexpr uint16_t drive() const { return static_cast<uint16_t>(byte[9] << 8 | byte[2]); }
 };
 management_cdb management_cdb_of(const lreq_struct& request);

@@ -3,6 +3,8 @@
 #include "src/tasks/task_table.h"
 
 event_group error_events;
+lreq_struct* error_task_lreq;
+uint32_t recover_requests_total;
 
 void error_task(uintptr_t) {
   uint32_t seen;

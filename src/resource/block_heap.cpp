@@ -1,9 +1,11 @@
 #include "src/resource/block_heap.h"
 
+#include "src/resource/display_guard.h"
+
 uint32_t block_heap::initialise(heap_block* descriptors, uint8_t* start, uint32_t size) {
   free = descriptors;
   spare = descriptors->next;
-  *free = {nullptr, start, size, start + size};
+  *free = {nullptr, start, size, heap_block_state::free, start + size};
   return OS_spin_lock_init(&lock);
 }
 
@@ -16,11 +18,12 @@ heap_block* block_heap::carve(uint32_t size) {
   if (found->size == size || !spare) {
     *link = found->next;
     found->next = nullptr;
+    found->state = heap_block_state::held;
     return found;
   }
   heap_block* const taken = spare;
   spare = taken->next;
-  *taken = {nullptr, found->end - size, size, found->end};
+  *taken = {nullptr, found->end - size, size, heap_block_state::held, found->end};
   found->end = taken->start;
   found->size -= size;
   return taken;
@@ -38,9 +41,11 @@ void block_heap::merge(heap_block* block) {
     into->size += follower->size;
     into->next = follower->next;
     follower->next = spare;
+    follower->state = heap_block_state::spare;
     spare = follower;
   };
   block->next = next;
+  block->state = heap_block_state::free;
   (previous ? previous->next : free) = block;
   if (next && block->end == next->start) absorb(block, next);
   if (previous && previous->end == block->start) absorb(previous, block);
@@ -62,7 +67,7 @@ heap_block* block_heap::take(uint32_t size) {
   return carve(size);
 }
 
-heap_block* block_heap::take_or_wait(uint32_t size) {
+heap_block* block_heap::take_or_wait(uint32_t size, uint32_t* stalls) {
   stack_lock_pause outside;
   uint32_t waiting = task_external;
   while (true) {
@@ -77,7 +82,7 @@ heap_block* block_heap::take_or_wait(uint32_t size) {
       if (!taken) {
         waiting = current_task();
         waiters.add({waiting, size});
-        stalls++;
+        if (stalls) ++*stalls;
       }
     }
     wake_suspended_task(next);
@@ -99,7 +104,7 @@ void block_heap::give_back(heap_block* block) {
 
 block_heap::room block_heap::free_room() {
   stack_lock_pause outside;
-  spin_guard guard(lock);
+  display_guard guard(lock);
   room found = {};
   for (const heap_block* block = free; block; block = block->next) {
     found.total += block->size;

@@ -5,10 +5,13 @@
 
 #include "src/resource/alloc_waiters.h"
 
+enum class heap_block_state : uint8_t { spare, free, held };  // spare: describes no block
+
 struct heap_block {
   heap_block* next;  // in the free list or among the spare descriptors
   uint8_t* start;
   uint32_t size;
+  heap_block_state state;
   uint8_t* end;
 };
 
@@ -20,7 +23,6 @@ struct block_heap {
   // Waiters have their turns one after the other, so that a younger one can't take the room that
   // an older one was woken for.
   bool waiter_has_turn;
-  uint32_t stalls;  // allocations that had to wait
 
   // `descriptors` are linked; the first one is to describe the whole heap.
   uint32_t initialise(heap_block* descriptors, uint8_t* start, uint32_t size);
@@ -28,8 +30,8 @@ struct block_heap {
   // Null when no free block is large enough. Blocks come from the end of a free one, or are a whole
   // free one, even a larger one when no descriptor is left.
   heap_block* take(uint32_t size);
-  // Waits until one is.
-  heap_block* take_or_wait(uint32_t size);
+  // Waits until one is. Counts its waits, if somebody wants to know.
+  heap_block* take_or_wait(uint32_t size, uint32_t* stalls = nullptr);
   void give_back(heap_block* block);
 
   struct room {

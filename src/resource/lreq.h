@@ -3,8 +3,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "hal_ostrel/misc/dma.h"
+#include "src/bmic/cdb_display.h"
+#include "src/cli/field_desc.h"
+#include "src/cli/status_names.h"
 #include "src/tasks/command_list.h"
 #include "src/tasks/host_transport.h"
 
@@ -136,24 +140,61 @@ static_assert(offsetof(lreq_struct, host_object) == 16 && sizeof(host_object) ==
 static_assert(offsetof(lreq_struct, transfer) == 136);
 static_assert(sizeof(lreq_struct) == 2888);
 
-// The pools' allocating routines never return null: the calling task waits.
+// Formatter of `transfer`.
+const char* lreq_print_transfer(const void* transfer, uint32_t size, uint32_t depth);
+
+FIELD_TABLE(lreq_struct, FIELD(unit), FIELD(command), FIELD(status).suffix(request_status_name),
+            FIELD(retry_count), FIELD(lreq_flags), FIELD(lreq_log_enabled), FIELD(q_type),
+            FIELD(fatal_phys_drive), FIELD(request_type),
+            FIELD(host_object).printed_by(print_host_object), FIELD(physical), FIELD(callback),
+            FIELD(callback2), FIELD(CmdCdb).as_block().printed_by(bmic_cdb_field_show),
+            FIELD(block), FIELD(block_count), FIELD(physical_count), FIELD(volume_data),
+            FIELD(xrram_buffer_index), FIELD(next_retry), FIELD(next_outst), FIELD(prev_outst),
+            FIELD(Cache_XOR_Status), FIELD(cache_fill_req), FIELD(cache_tag), FIELD(set),
+            FIELD(first_line_index), FIELD(line_count), FIELD(cache_index_list),
+            FIELD(org_host_block), FIELD(org_host_count), FIELD(org_line_count),
+            FIELD(cache_line_waiting), FIELD(org_offset), FIELD(sg_save_index), FIELD(first_offset),
+            FIELD(wake_id), FIELD(code_path_debug), FIELD(med_err_retry_cnt), FIELD(next_for_parse),
+            FIELD_AS(private_, "private"), FIELD(private2), FIELD(start_time), FIELD(msix_vector),
+            FIELD(transfer).printed_by(lreq_print_transfer));
+NAMED_FIELD_TABLE(lreq_short_table, lreq_struct, FIELD(unit), FIELD(command),
+                  FIELD(status).suffix(request_status_name), FIELD(retry_count),
+                  FIELD(lreq_log_enabled), FIELD(fatal_phys_drive), FIELD(request_type),
+                  FIELD(host_object.transport.data), FIELD(callback), FIELD(block),
+                  FIELD(block_count), FIELD(physical_count), FIELD(wake_id),
+                  FIELD(transfer).printed_by(lreq_print_transfer));
+
 int32_t lreq_pool_init();
+// Never null: the calling task waits while the pool is empty.
 lreq_struct* lreq_alloc();
+// Null when the pool is empty.
+lreq_struct* lreq_alloc_no_wait();
 void lreq_free(lreq_struct* request);
 void lreq_free_sg_buffer(lreq_struct& request);
-// The request's own physical request, reset; null when it has none.
+// The request's own physical request, reset; null when it has none. It is in use until lreq_free,
+// or until its user clears lreq_physical_used.
 preq_struct* lreq_take_embedded_preq(lreq_struct& request);
 // The request reserved for the calling task.
 lreq_struct* get_thread_logical();
 // For PAL_EVENT and ERROR the request they set aside, for everybody else a new one.
 lreq_struct* lreq_alloc_for_context();
-uint32_t lreq_pool_size();
+
+std::span<lreq_struct> lreq_pool_records();
+uint32_t lreq_free_count();
+// Where each record is on the free stack, from 1 at the top; 0: in use.
+void lreq_free_positions(uint16_t (&position)[logical_request_count]);
+// Requests with a host command and req_peripheral.
 uint32_t lreq_count_in_use_flagged();
 
-// Completes the host part of a request: command status 0 success, 1 sense data, 2 no sense data.
+// Answers the host part of a request: command status 0 success, 1 sense data, 2 no sense data.
 void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t residual, uint8_t key,
                     uint8_t asc, uint8_t ascq);
 
-// Debug checks and displays.
+// Compares the scatter-gather lists with the block counts: 0 of all requests, 1 of the free ones.
 void check_sg_data(uint32_t mode);
-void lreq_print(const lreq_struct* request, bool short_form);
+void lreq_print(const lreq_struct& request, bool short_form);
+void cli_show_lreq_pool(uint32_t argc, char** argv);
+void lreq_register_commands();
+
+extern uint32_t alloc_logical_stall_cnt;      // allocations that had to wait
+extern volatile uint32_t lreq_sg_free_count;  // scatter-gather buffers released

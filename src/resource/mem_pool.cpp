@@ -1,6 +1,4 @@
 // Pools of equal elements.
-#include <cstring>
-
 #include "project_ostrel/locks.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/severity.h"
@@ -76,8 +74,7 @@ mem_pool* mem_pool_create(const char* name, uint32_t, uint32_t element_size, uin
     mem_pool_destroy(pool);
     return nullptr;
   }
-  pool->storage =
-      static_cast<uint8_t*>(__mem_alloc(LPRAM, false, uint64_t{count} * element_size));
+  pool->storage = static_cast<uint8_t*>(__mem_alloc(LPRAM, false, uint64_t{count} * element_size));
   if (!pool->storage) {
     mem_pool_destroy(pool);
     debug_printf(0, "Failed allocating memory pool in region %u\n", LPRAM);
@@ -90,7 +87,7 @@ mem_pool* mem_pool_create(const char* name, uint32_t, uint32_t element_size, uin
   pool->owns_storage = 1;
   pool->element_size = element_size;
   pool->region = LPRAM;
-  strncpy(pool->name, name, sizeof pool->name - 1);
+  bounded_snprintf(pool->name, sizeof pool->name, "%s", name);
   return pool;
 }
 
@@ -111,17 +108,15 @@ void mem_pool_put(mem_pool* pool, void* element) {
     log_alert("Attempted to free from a NULL memory pool or element\n");
     return;
   }
-  {
-    stack_lock_guard guard;
-    tracker** const link = find(&pool->in_use, element);
-    if (*link) {
-      if (pool->cursor == *link) pool->cursor = nullptr;
-      move_to(pool->free, link);
-      pool->slots_used--;
-      return;
-    }
+  stack_lock_guard guard;
+  tracker** const link = find(&pool->in_use, element);
+  if (!*link) {
+    if (listed_twice(*pool)) debug_printf(0, "Memory pool is corrupt\n");
+    return;
   }
-  if (listed_twice(*pool)) debug_printf(0, "Memory pool is corrupt\n");
+  if (pool->cursor == *link) pool->cursor = nullptr;
+  move_to(pool->free, link);
+  pool->slots_used--;
 }
 
 void mem_pool_destroy(mem_pool* pool) {

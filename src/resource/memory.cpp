@@ -11,6 +11,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
+#include "src/tasks/host_transport.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
 
@@ -41,6 +42,11 @@ void* lpram_wait(uint64_t size) {
     if (startup_complete) OS_thread_sleep(1);
   }
   return block;
+}
+
+uint64_t block_size(uint32_t pool, const void* block) {
+  if (pool == SHRAM) return SHRAM_Block_Size(block);
+  return static_cast<const uint64_t*>(block)[-1];  // the host keeps it there
 }
 
 }  // namespace
@@ -99,7 +105,7 @@ void __mem_free(uint32_t pool, void* block) {
   if (pool == 0 || pool == XRRAM) {
     lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
   }
-  malloc_log_release(pool, pool == SHRAM ? SHRAM_Block_Size(block) : 0, block);
+  if (malloc_log_flags) malloc_log_record(false, pool, block_size(pool, block), block);
   if (pool == SHRAM) return SHRAM_Free(block);
 
   uint32_t result;
@@ -122,6 +128,14 @@ void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignm
   const auto aligned = reinterpret_cast<void**>(first + alignment - first % alignment);
   aligned[-1] = raw;
   return aligned;
+}
+
+void mem_free_sg_list(void* list) {
+  if (list == host_sg_buffer.list) {
+    OS_atomic_decrement(&host_sg_buffer.users);
+  } else {
+    __mem_free(LPRAM, list);
+  }
 }
 
 void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer) {
@@ -173,12 +187,29 @@ void mem_show_pool_info() {
   debug_printf(0, "frags=%u\n", 0);
   show_row("XRRAM", shared_memory.transfer_sectors, XRRAM_Free_Sectors(), 2);
   debug_printf(0, "large=%uKiB\n", XRRAM_Largest_Free() / 2);
-  show_row("LREQS", lreq_pool_size(), IoPathVars.logical_list_index, 1);
+  show_row("LREQS", static_cast<uint32_t>(lreq_pool_records().size()), lreq_free_count(), 1);
   debug_printf(0, "frags=%u\n", 0);
-  show_row("PREQS", preq_pool_size(), preq_free_count(), 1);
+  show_row("PREQS", static_cast<uint32_t>(preq_pool_records().size()), preq_free_count(), 1);
   debug_printf(0, "frags=%u\n", 0);
   debug_printf(0, "deferred_free_lpram_head = 0x%p\n", IoPathVars.deferred_free_lpram);
   mem_pool_print(cli_cmd_list);
   mem_pool_print(bkgnd_task_pool);
   debug_printf(0, "\n");
+}
+
+// LPRAM is left out: its free parts belong to the host.
+bool mem_is_stack_memory(const void* start, uint64_t length) {
+  const auto first = static_cast<const uint8_t*>(start);
+  const auto holds = [&](const void* memory, uint64_t size) {
+    const auto offset = static_cast<uint64_t>(first - static_cast<const uint8_t*>(memory));
+    return memory && offset <= size && length <= size - offset;
+  };
+  const auto holds_records = [&](const auto records) {
+    return holds(records.data(), records.size_bytes());
+  };
+  const uint8_t* const transfer_end =
+      shared_memory.transfer_start + uint64_t{shared_memory.transfer_sectors} * sector;
+  return holds_records(lreq_pool_records()) || holds_records(preq_pool_records()) ||
+         holds_records(preq_bypass_records()) ||
+         holds(shared_memory.start, static_cast<uint64_t>(transfer_end - shared_memory.start));
 }

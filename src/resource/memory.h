@@ -34,6 +34,10 @@ void __mem_free(uint32_t pool, void* block);
 // A bad alignment becomes 8. Release the block whose address stands in the 8 bytes before.
 void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignment);
 
+// For lists of scatter-gather elements, which may also lie in the buffer that the host transport
+// shares among requests.
+void mem_free_sg_list(void* list);
+
 struct any_pool_buffer {
   xrram_node* node;  // null unless it came from XRRAM
   uint32_t pool;     // memory_pool; 0: nothing allocated
@@ -57,3 +61,6 @@ void mem_pool_print(mem_pool* pool);
 void* mem_pool_next_in_use(mem_pool* pool, void* element);
 
 void mem_show_pool_info();
+
+// True when all of these bytes lie in the stack's pools and can be read, whatever they hold.
+bool mem_is_stack_memory(const void* start, uint64_t length);

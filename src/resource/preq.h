@@ -3,8 +3,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "hal_ostrel/misc/dma.h"
+#include "src/cli/field_desc.h"
+#include "src/cli/status_names.h"
 #include "src/pal/pal_request.h"
 #include "src/tasks/command_list.h"
 
@@ -101,8 +104,8 @@ struct sg_cursor {
 static_assert(sizeof(sg_cursor) == 32);
 
 // A scatter-gather list in a block of its own. `shares` counts the holders besides the first.
-struct [[gnu::packed]] shared_sg_list {
-  uint32_t shares;
+struct shared_sg_list {
+  volatile uint32_t shares;
   scatter_gather_element elements[];
 };
 
@@ -128,6 +131,10 @@ struct physical_transfer {
 };
 static_assert(offsetof(physical_transfer, sg) == 72);
 static_assert(sizeof(physical_transfer) == 1160);
+FIELD_TABLE(physical_transfer, FIELD(parity_buffer_offset), FIELD(buffer_size), FIELD(buffer_index),
+            FIELD(datum_staging_buffer_index), FIELD(sg_offset), FIELD(sg_ptr), FIELD(PAL_sg_ptr),
+            FIELD(bytes_to_transfer), FIELD(host_sg_flags), FIELD(flags), FIELD(sg_count),
+            FIELD(sg), FIELD(next_address), FIELD(next_length), FIELD(p));
 
 struct preq_struct {
   uint32_t start_time;  // OS_timestamp; valid while start_time_collected is set
@@ -245,16 +252,61 @@ inline const uint8_t* sense_bytes(const preq_struct& request) {
   return reinterpret_cast<const uint8_t*>(&request) + offsetof(preq_struct, iop_sense_byte_0);
 }
 
+// Formatters of coded fields.
+const char* preq_originator_name(const void* code, uint32_t size, uint32_t depth = 0);
+const char* preq_operation_name(const void* operation, uint32_t size, uint32_t depth = 0);
+const char* preq_priority_name(const void* priority, uint32_t size, uint32_t depth = 0);
+const char* preq_print_collected(const void* collected, uint32_t size, uint32_t depth);
+const char* preq_print_code(const void* code, uint32_t size, uint32_t depth);
+
+FIELD_TABLE(
+    preq_struct, FIELD(start_time), FIELD(collected).printed_by(preq_print_collected),
+    FIELD(queue_flags), FIELD(abort_on_timeout), FIELD(operation_type).suffix(preq_operation_name),
+    FIELD(drive), FIELD(parity_drive), FIELD(driver_status), FIELD(cdb_length),
+    FIELD(iop_scsi_status).suffix(scsi_status_name), FIELD(logical), FIELD(sequence_count),
+    FIELD(actual_drive), FIELD(p_request_type), FIELD(unlock_count), FIELD(q_type), FIELD(path),
+    FIELD(bus_id), FIELD(code).printed_by(preq_print_code), FIELD(iop), FIELD(PALPhyReq),
+    FIELD(next_request), FIELD(sequence), FIELD(scsi_cdb).as_block(), FIELD(stripe),
+    FIELD(stripe_length), FIELD(stripe_index), FIELD(priority).suffix(preq_priority_name),
+    FIELD(parity_group_number), FIELD(wcxc_transfer_status), FIELD(block),
+    FIELD(parity_buffer_address), FIELD(xor_read), FIELD(xor_rd_count), FIELD(xor_align),
+    FIELD(xor_xfer_flags), FIELD(next_xor), FIELD(scsi_lun), FIELD(unrotated_drive_index),
+    FIELD(xor_multiply_count), FIELD(transfer), FIELD(retry_count), FIELD(reset_count),
+    FIELD(recover_retry_count), FIELD(iop_error).suffix(request_status_name), FIELD(iop_residual),
+    FIELD(timeout_value), FIELD(iop_sense_byte_0), FIELD(iop_sense_byte_1), FIELD(iop_sense_key),
+    FIELD(iop_info_dword).as_block(), FIELD(iop_sense_addl_length),
+    FIELD(iop_sense_reserved).as_block(), FIELD(iop_sense_code), FIELD(iop_sense_qual),
+    FIELD(iop_sense_fru_code), FIELD(iop_sense_bit_pointer), FIELD(iop_sense_field_pointer),
+    FIELD(iop_sense_product_unique), FIELD(iop_sense_align).as_block(), FIELD(elevator_down),
+    FIELD(next_stripe), FIELD(prev_wait_dma), FIELD_AS(next.free, "next.free or next.wait_dma"),
+    FIELD(prev_outst), FIELD(next_outst), FIELD(next_complete), FIELD(next_recover),
+    FIELD(timer_next), FIELD(timer_prev), FIELD(queue_pop_time), FIELD(timeout_handler),
+    FIELD(sgl_DMA).as_block(), FIELD(msix_vector), FIELD(sg_requires_mapping), FIELD(Function),
+    FIELD(SrbStatus), FIELD(pHostCissObj), FIELD(pVolumeData));
+
 int32_t preq_pool_init();
 // Never null: the calling task waits while the pool is empty.
 preq_struct* preq_alloc();
+// Null when the pool is empty.
+preq_struct* preq_alloc_no_wait();
+// A request that belongs to an owner stays with it.
 void preq_free(preq_struct* request);
+// Clears the links and what a use leaves behind; the next user sets the rest.
 void preq_reset(preq_struct* request);
-uint32_t preq_pool_size();
-uint32_t preq_free_count();
 // For start-up, which must not wait: an empty pool locks up.
 preq_struct* alloc_physical_startup();
-// What software-bypass requests have in place of a logical request.
+
+std::span<preq_struct> preq_pool_records();
+std::span<preq_struct> preq_bypass_records();  // empty in crash mode
+uint32_t preq_free_count();
+// Where each record is on the free list, from 1 at its head; 0: in use.
+void preq_free_positions(uint16_t (&position)[physical_request_count]);
+// What requests of the software bypass have in place of a logical request.
 lreq_struct* bypass_marker();
 
-void preq_print(const char* title, const preq_struct* request);
+void preq_print(const char* title, const preq_struct& request);
+void cli_show_preq_struct(uint32_t argc, char** argv);
+void cli_show_preq_pool(uint32_t argc, char** argv);
+
+extern uint32_t alloc_physical_stall_cnt;     // allocations that had to wait
+extern volatile uint32_t preq_sg_free_count;  // scatter-gather lists released

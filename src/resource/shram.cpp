@@ -19,6 +19,18 @@ struct block_header {
   heap_block* block;
 };
 
+bool fits_the_heap(uint64_t size) { return size <= shram_size - sizeof(block_header); }
+
+uint32_t with_header(uint64_t size) {
+  return static_cast<uint32_t>((size + 7) / 8 * 8 + sizeof(block_header));
+}
+
+void* hand_out(heap_block* block) {
+  const auto header = reinterpret_cast<block_header*>(block->start);
+  header->block = block;
+  return header + 1;
+}
+
 }  // namespace
 
 uint32_t SHRAM_Init() {
@@ -35,12 +47,12 @@ uint32_t SHRAM_Init() {
 }
 
 void* SHRAM_Alloc(uint64_t size) {
-  if (size > shram_size - sizeof(block_header)) return nullptr;
-  const auto need = static_cast<uint32_t>((size + 7) / 8 * 8 + sizeof(block_header));
-  heap_block* const block = heap.take_or_wait(need);
-  const auto header = reinterpret_cast<block_header*>(block->start);
-  header->block = block;
-  return header + 1;
+  return fits_the_heap(size) ? hand_out(heap.take_or_wait(with_header(size))) : nullptr;
+}
+
+void* SHRAM_Alloc_No_Wait(uint64_t size) {
+  heap_block* const block = fits_the_heap(size) ? heap.take(with_header(size)) : nullptr;
+  return block ? hand_out(block) : nullptr;
 }
 
 void SHRAM_Free(void* address) { heap.give_back((static_cast<block_header*>(address) - 1)->block); }

@@ -8,6 +8,8 @@ constexpr uint32_t shram_size = 0x3FF000;
 uint32_t SHRAM_Init();
 // Waits until a block fits. Null only for a wish that the whole heap couldn't serve.
 void* SHRAM_Alloc(uint64_t size);
+// Null when no block fits.
+void* SHRAM_Alloc_No_Wait(uint64_t size);
 void SHRAM_Free(void* address);
 // What the block takes from the heap.
 uint32_t SHRAM_Block_Size(const void* address);

@@ -22,3 +22,5 @@ uint32_t XRRAM_Free_Sectors();
 uint32_t XRRAM_Largest_Free();
 
 void cli_show_xrram_pool(uint32_t argc, char** argv);
+
+extern uint32_t alloc_xrram_stall_cnt;  // allocations that had to wait

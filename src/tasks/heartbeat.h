@@ -6,6 +6,14 @@
 #include "project_ostrel/services.h"
 
 extern volatile uint32_t heartbeat_seconds;  // since start
-extern event_group heartbeat_events;
 
+// The next beat locks the stack up, from the host's timer.
+extern volatile uint8_t cli_lockup_requested;
+
+// Creates the timer that wakes the task, and takes over the host's time.
+void heartbeat_start();
 void heartbeat_task(uintptr_t);
+void heartbeat_tick();
+void heartbeat_timer_timeout(uintptr_t);
+
+void host_time_resync();

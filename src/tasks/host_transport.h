@@ -46,6 +46,13 @@ FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_c
 // FIELD(host_object).printed_by(print_host_object).
 const char* print_host_object(const void* object, uint32_t size, uint32_t depth);
 
+// One buffer for scatter-gather lists of any length, which requests share when LPRAM has no room.
+struct shared_sg_buffer {
+  void* list;  // null until the array stack has started
+  volatile uint32_t users;
+};
+extern shared_sg_buffer host_sg_buffer;
+
 struct host_lun_info {
   uint64_t lun;
   uint16_t timeout;

@@ -9,6 +9,7 @@
 extern volatile uint32_t lockup_in_progress;
 extern uint32_t lockup_code;  // 0 while no lock-up is recorded
 extern uint32_t lockup_detail;
+extern uint32_t lockup_time;  // OS_timestamp
 
 // Returns only for LOCKUP_DROP_DEAD, which is a diagnostic dump. A text makes it an assertion. The
 // line is that of the report, fixed for each place and not this source's own.

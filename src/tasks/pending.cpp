@@ -1,18 +1,10 @@
 // Answers for what isn't built yet.
 #include "src/tasks/cmplt_task.h"
-#include "src/tasks/heartbeat.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
-#include "src/tasks/services_task.h"
-#include "src/tasks/submit.h"
 #include "src/tasks/task_table.h"
 
-void SubmitCissRequest(CommandList_struct*, uint64_t, uint64_t, uint64_t) {}
 uint8_t sw_bypass_enabled = 1;
-
-volatile uint32_t heartbeat_seconds;
-event_group heartbeat_events;
-event_group services_events;
+void print_bypass_counts(bool) {}
 
 namespace {
 
@@ -25,7 +17,4 @@ void wait_until_stopped(event_group& group, uint32_t event) {
 
 }  // namespace
 
-void parse_task(uintptr_t) { wait_until_stopped(IoPathVars.parse_events, event_parse); }
 void cmplt_task(uintptr_t) { wait_until_stopped(IoPathVars.cmplt_events, event_cmplt); }
-void heartbeat_task(uintptr_t) { wait_until_stopped(heartbeat_events, event_heartbeat); }
-void services_task(uintptr_t) { wait_until_stopped(services_events, event_services); }

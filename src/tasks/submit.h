@@ -12,3 +12,5 @@ void SubmitCissRequestNoByPass(CommandList_struct* command);
 
 // 1: reads and writes of suitable units go straight to their drive. Off in crash mode.
 extern uint8_t sw_bypass_enabled;
+
+void print_bypass_counts(bool clear);

@@ -18,6 +18,7 @@
 
 thread_block task_thread_blocks[task_count];
 volatile uint32_t live_thread_count;
+uint8_t elevate_background;
 
 namespace {
 

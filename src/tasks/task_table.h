@@ -39,6 +39,7 @@ enum event_number : uint32_t {
 
 extern thread_block task_thread_blocks[task_count];
 extern volatile uint32_t live_thread_count;
+extern uint8_t elevate_background;  // a debug setting
 
 void Task_Init_Ostrel();
 // Starts a task that was created suspended.

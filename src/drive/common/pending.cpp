@@ -1,10 +1,29 @@
 // Answers for what isn't built yet.
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/phy_settings.h"
+#include "src/tasks/io_path.h"
 
 static drive_params_entry drive_table[MAX_BMIC_DRIVES];
 drive_params_entry* drive_params = drive_table;
 
 void drive_init() {}
+void startup_device_discovery() {}
+void drive_led_request_update(uint32_t) {}
 void mp_init_counter_layout() {}
 void mp_increment_counter(uint32_t, uint32_t) {}
 bool drive_is_hba_exposed(uint32_t) { return false; }
+
+void connector_mode_update_globals() {
+  IoPathVars.connectors_all_hba = 0;
+  IoPathVars.connectors_all_raid = 1;
+}
+void connector_mode_print_restrictions() {}
+const char* cli_fmt_connector_mode(const void*, uint32_t, uint32_t) { return nullptr; }
+uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
+bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
+void ctrlr_mode_cli_init() {}
+void phy_cli_init() {}
+void drive_leds_initialize() {}

@@ -4,9 +4,11 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <initializer_list>
 
 #include "hal_ostrel/misc/nvram.h"
 
+constexpr const char* server_brand = "KRV";
 constexpr uint32_t board_port_limit = 8;  // connectors of a kind
 
 struct [[gnu::packed]] board_connector {
@@ -34,6 +36,23 @@ struct phy_to_connector_map {
 static_assert(offsetof(phy_to_connector_map, int_phy_map) == 20);
 static_assert(offsetof(phy_to_connector_map, ext_phy_map) == 68);
 static_assert(sizeof(phy_to_connector_map) == 100);
+
+// Internal connectors "1I", "2I" and so on with these phys, and nothing else.
+constexpr phy_to_connector_map internal_connectors(uint8_t signal_groups,
+                                                   std::initializer_list<uint32_t> phy_maps) {
+  phy_to_connector_map map = {};
+  for (uint32_t i = 0; i < board_port_limit; i++)
+    for (uint32_t character = 0; character < 2; character++)
+      map.int_conn_id[i][character] = map.ext_conn_id[i][character] = '?';
+  map.internal_signals = signal_groups;
+  for (const uint32_t phys : phy_maps) {
+    const uint8_t i = map.internal_ports++;
+    map.int_conn_id[i][0] = static_cast<char>('1' + i);
+    map.int_conn_id[i][1] = 'I';
+    map.int_phy_map[i] = phys;
+  }
+  return map;
+}
 
 enum sideband_type : uint8_t { sideband_sgpio_ibpi = 1, sideband_sgpio_krv = 2 };
 
@@ -135,8 +154,8 @@ struct board_descriptor {
   const board_i2c_params* csp_i2c_params;
   const board_i2c_params* traymic_i2c_params;
 
-  void (*start)(board_descriptor& board);
-  void (*init)(board_descriptor& board);
+  void (*start)();
+  void (*init)();
 
   uint32_t requires_SAS_phys_to_remain_enabled;
   uint32_t has_external_ports_routed_via_midplane;
@@ -166,16 +185,17 @@ extern uint8_t board_api_is_initialized;  // the descriptor is complete
 void board_init();
 void board_start();
 
-void board_build_connectors(board_descriptor& board, const phy_to_connector_map& map);
+void board_build_connectors(const phy_to_connector_map& map);
 // Takes the connectors from the host's port map, or built-in ones while there is no good map. Runs
 // again until one was good.
-void board_init_from_hpm(board_descriptor& board);
+void board_init_from_hpm();
 void board_print_phy_map();
 
 // Null, 0 or board_no_connector when there is none. Internal connectors are looked at first.
 const board_connector* board_get_int_connector_for_phy(uint32_t phy);
 uint32_t board_get_int_connector_phy_map(uint32_t connector);
 const board_connector* board_get_connector_by_index(uint32_t index);
+uint32_t board_physical_phys(const board_connector& connector);
 // The first connector whose physical phys meet the bits; clears those it owns.
 uint8_t board_take_connector_for_phys(uint32_t* phys);
 // Two characters, "??" without a connector.

@@ -1,0 +1,18 @@
+// Brings the I2C engines into a usable state, at start and after a fault.
+#pragma once
+
+#include <cstdint>
+
+// 0, or 1 when the engine can't be used.
+uint32_t i2c_engine_init();
+// Sets the engine up again out of any state, with a dump of its registers as they were.
+void i2c_engine_restart();
+
+// Tries ever stronger means until the engine is healthy: 0, or 1 when all failed. The path to the
+// device stays selected. On success the device with this address (0: none) is addressed for
+// writing.
+uint32_t i2c_reset_engine(uint8_t address);
+
+// After repeated time-outs: is it the engine, or only the device? Recovers the engine if it fails
+// to read the controller's own EEPROM.
+void i2c_check_engine(uint8_t address);

@@ -1,0 +1,377 @@
+#include "host/driver/controller.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "host/kernel/memory.h"
+
+namespace host {
+
+using namespace std::chrono_literals;
+
+struct Controller::slot {
+  enum class state : uint8_t { free, in_flight, completing } state = state::free;
+  CommandList_struct* list = nullptr;
+  uint32_t list_elements = 0;  // that `list` has room for
+  uint8_t* error = nullptr;
+  uint32_t error_length = 0;
+  std::optional<buffer> data;
+  reply answer;
+  completion done;
+
+  slot() : error(static_cast<uint8_t*>(hand_out_memory(64, 16))) {
+    make_list(command_list_elements);
+  }
+  ~slot() {
+    take_back_memory(list);
+    take_back_memory(error);
+  }
+  slot(const slot&) = delete;
+  slot& operator=(const slot&) = delete;
+
+  void make_list(uint32_t elements) {
+    if (list) take_back_memory(list);
+    list_elements = elements;
+    list = static_cast<CommandList_struct*>(hand_out_memory(
+        offsetof(CommandList_struct, sg) + elements * sizeof(scatter_gather_element), 16));
+  }
+  void fill(const command& command, uint64_t tag);
+  void read_error();
+};
+
+void Controller::slot::fill(const command& command, uint64_t tag) {
+  std::vector<scatter_gather_element> elements;
+  if (command.elements) {
+    elements = *command.elements;
+  } else if (command.data && command.data->size() > 0) {
+    elements.push_back({reinterpret_cast<uintptr_t>(command.data->data()),
+                        static_cast<uint32_t>(command.data->size()), 0});
+  }
+  if (elements.size() > list_elements) make_list(static_cast<uint32_t>(elements.size()));
+
+  data = command.data;
+  answer = {};
+  error_length = command.error_length;
+  std::memset(error, 0, 64);
+
+  CommandList_struct& out = *list;
+  std::memset(list, 0, offsetof(CommandList_struct, sg));
+  out.sg_count = command.sg_count.value_or(static_cast<uint8_t>(elements.size()));
+  out.sg_total = command.sg_total.value_or(static_cast<uint16_t>(elements.size()));
+  out.tag = tag;
+  std::copy(command.lun.begin(), command.lun.end(), out.lun);
+  out.cdb_length = static_cast<uint8_t>(std::min<size_t>(command.cdb.size(), 16));
+  std::copy_n(command.cdb.begin(), out.cdb_length, out.cdb);
+  out.type = command.type;
+  out.timeout = command.timeout;
+  out.error_address = reinterpret_cast<uintptr_t>(error);
+  out.error_length = command.error_length;
+  if (!elements.empty()) {
+    std::memcpy(reinterpret_cast<uint8_t*>(list) + offsetof(CommandList_struct, sg),
+                elements.data(), elements.size() * sizeof(scatter_gather_element));
+  }
+}
+
+void Controller::slot::read_error() {
+  error_information found;
+  std::memcpy(&found, error, sizeof found);
+  answer.error_written = true;
+  answer.command_status = found.command_status;
+  answer.scsi_status = found.scsi_status;
+  answer.residual = found.residual;
+  std::memcpy(answer.info.data(), error + 8, 8);
+  const size_t length = std::min<size_t>(found.sense_length, sizeof found.sense);
+  answer.sense.assign(found.sense, found.sense + length);
+}
+
+Controller* Controller::current_ = nullptr;
+
+Controller::Controller(Server& server) : server_(server) {
+  current_ = this;
+  for (uint32_t i = slot_count; i-- > 0;) free_slots_.push_back(i);
+  slots_.resize(slot_count);
+  if (!server_.kernel().powered()) server_.kernel().power_on();
+  server_.kernel().on_print = [this](std::string_view text) { print(text); };
+  server_.kernel().find_command_buffer = [this](uint64_t tag, uint32_t kind) {
+    return find_command_buffer(tag, kind);
+  };
+  server_.logic().on_interrupt = [this] {
+    call([](const ts_interface& entries) { entries.hal_msix_interrupt(nullptr, 0, 0, 0); });
+  };
+  fill_tables();
+}
+
+Controller::~Controller() {
+  if (state_ != state::dead) cut_power();
+  server_.logic().on_interrupt = nullptr;
+  server_.kernel().on_print = nullptr;
+  server_.kernel().find_command_buffer = nullptr;
+  current_ = nullptr;
+}
+
+void Controller::fill_tables() {
+  call([this](const ts_interface& entries) {
+    entries.fill_os_service_table(
+        [](void* table, uint64_t a, uint64_t, uint64_t) -> uint64_t {
+          reinterpret_cast<Server*>(a)->kernel().fill(*static_cast<os_services*>(table));
+          return 0;
+        },
+        reinterpret_cast<uintptr_t>(&server_), 0, 0);
+    entries.fill_host_service_table(
+        [](void* table, uint64_t, uint64_t, uint64_t) -> uint64_t {
+          host_services& services = *static_cast<host_services*>(table);
+          services = {};
+          services.HOST_register_pal_root = [](PAL_ROOT* root, uint32_t) -> uint32_t {
+            (void)root;  // no AHCI controllers to hand over yet
+            return 0;
+          };
+          services.HOST_get_adapter_table = [](host_adapter_table* out) -> uint32_t {
+            *out = current_->server_.adapter_table();
+            return 0;
+          };
+          services.HOST_complete_command = [](void*, uint32_t tag) { current_->complete(tag); };
+          services.HOST_platform_info_ready = []() -> uint32_t { return 1; };
+          services.HOST_platform_info_prepare = [] {};
+          services.HOST_map_orom_region = [](uint64_t) -> uint32_t { return 0; };
+          services.HOST_get_platform_record = [](uint32_t type, void* buffer,
+                                                 uint32_t* length) -> uint32_t {
+            return platform_record(type, buffer, length);
+          };
+          services.HOST_new_adapter_count = []() -> uint32_t { return 0; };
+          services.HOST_trigger_rescan = [] {};
+          return 0;
+        },
+        0, 0, 0);
+  });
+}
+
+bool Controller::call(const std::function<void(const ts_interface&)>& code) {
+  return server_.kernel().call_stack([&] { code(library_.entries()); });
+}
+
+bool Controller::start(nanoseconds limit) {
+  state_ = state::started;
+  if (!call([](const ts_interface& entries) { entries.ts_start(); })) return false;
+  for (const nanoseconds end = now() + limit; !ready(); sleep_for(10ms)) {
+    if (now() > end || !server_.kernel().powered()) return false;
+  }
+  return true;
+}
+
+bool Controller::ready() {
+  bool answer = false;
+  call([&](const ts_interface& entries) { answer = entries.ts_is_started(); });
+  return answer;
+}
+
+bool Controller::stop() {
+  constexpr uint8_t flush_cache = 0xC2;
+  constexpr uint8_t shutdown = 4;
+  write_management(flush_cache, {0, shutdown, 0, 0});
+  const nanoseconds end = now() + 5min;
+  while (!server_.kernel().threads().empty()) {
+    if (now() > end || !server_.kernel().powered()) return false;
+    sleep_for(10ms);
+  }
+  call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
+  reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
+  state_ = state::stopped;
+  return true;
+}
+
+void Controller::cut_power() {
+  server_.kernel().cut_power();
+  server_.logic().power_cycle();
+  state_ = state::dead;
+  fail_open_commands();
+}
+
+void Controller::fail_open_commands() {
+  for (auto& slot : slots_) {
+    if (!slot || slot->state == slot::state::free) continue;
+    slot->answer = {};
+    slot->answer.lost = true;
+    if (slot->state == slot::state::in_flight) slot->done(slot->answer);
+    slot->state = slot::state::free;
+  }
+}
+
+uint32_t Controller::take_slot() {
+  uint32_t index = slot_count;
+  wait_until(slot_freed_, [&] {
+    const std::lock_guard guard(slots_guard_);
+    if (free_slots_.empty()) return false;
+    index = free_slots_.back();
+    free_slots_.pop_back();
+    return true;
+  });
+  if (!slots_[index]) slots_[index] = std::make_unique<slot>();
+  return index;
+}
+
+void Controller::submit(const command& command, completion done) {
+  const uint32_t index = take_slot();
+  slot& slot = *slots_[index];
+  slot.fill(command, static_cast<uint64_t>(index + 1) << 2);
+  slot.done = std::move(done);
+  {
+    const std::lock_guard guard(slots_guard_);
+    slot.state = slot::state::in_flight;
+  }
+  // The command may complete before the call returns.
+  call([&](const ts_interface& entries) { entries.SubmitCissRequest(slot.list, 0, 0, 0); });
+}
+
+void Controller::complete(uint32_t tag) {
+  const uint32_t index = (tag >> 2) - 1;
+  slot* slot = nullptr;
+  {
+    const std::lock_guard guard(slots_guard_);
+    if (index < slot_count && slots_[index] && slots_[index]->state == slot::state::in_flight) {
+      slot = slots_[index].get();
+      slot->state = slot::state::completing;
+    } else {
+      complaints_ += "completed a command that isn't in flight: tag " + std::to_string(tag) + "\n";
+      return;
+    }
+  }
+  if (tag & tag_error_written) slot->read_error();
+  slot->done(slot->answer);
+  {
+    const std::lock_guard guard(slots_guard_);
+    slot->state = slot::state::free;
+    free_slots_.push_back(index);
+  }
+  slot_freed_.notify_all();
+}
+
+void* Controller::find_command_buffer(uint64_t tag, uint32_t kind) {
+  const uint64_t index = (tag >> 2) - 1;
+  const std::lock_guard guard(slots_guard_);
+  if (index >= slot_count || !slots_[index] || slots_[index]->state == slot::state::free) {
+    return nullptr;
+  }
+  slot& slot = *slots_[index];
+  if (kind == command_error_buffer) return slot.error_length ? slot.error : nullptr;
+  return slot.data ? slot.data->data() : nullptr;
+}
+
+reply Controller::run(const command& command) {
+  struct {
+    signal changed;
+    std::atomic<bool> finished = false;
+    reply answer;
+  } wait;
+  submit(command, [&wait](const reply& answer) {
+    wait.answer = answer;
+    wait.finished = true;
+    wait.changed.notify_all();
+  });
+  while (!wait_until(
+      wait.changed, [&] { return wait.finished.load(); }, 1s)) {
+    if (!server_.kernel().powered()) cut_power();
+  }
+  return wait.answer;
+}
+
+reply Controller::read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5) {
+  cdb_2_to_5.resize(4);
+  const size_t length = data.size();
+  return run({.cdb = {0x26, 0, cdb_2_to_5[0], cdb_2_to_5[1], cdb_2_to_5[2], cdb_2_to_5[3], code,
+                      static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length), 0},
+              .data = data});
+}
+
+reply Controller::write_management(uint8_t code, const std::vector<uint8_t>& data) {
+  return run({.cdb = {0x27, 0, 0, 0, 0, 0, code, static_cast<uint8_t>(data.size() >> 8),
+                      static_cast<uint8_t>(data.size()), 0},
+              .data = buffer(data)});
+}
+
+std::string Controller::cli(std::string_view line, nanoseconds limit) {
+  constexpr uint8_t cli_pass_thru = 0x6A;
+  constexpr size_t chunk_size = 255;
+  size_t begin;
+  {
+    const std::lock_guard guard(log_guard_);
+    begin = log_.size();
+  }
+  // The line after ours is unknown to the stack: its complaint tells that ours is done.
+  const std::string end_mark = "end_of_line_" + std::to_string(++cli_lines_);
+  const std::string input = std::string(line) + "\n" + end_mark + "\n";
+  const nanoseconds deadline = now() + limit;
+  for (size_t at = 0; at < input.size();) {
+    const std::string part = input.substr(at, chunk_size);
+    std::vector<uint8_t> chunk(part.begin(), part.end());
+    chunk.resize(chunk_size + 1);
+    if (write_management(cli_pass_thru, chunk).good()) {
+      at += part.size();
+    } else if (now() > deadline || !server_.kernel().powered()) {
+      return "";
+    } else {
+      sleep_for(10ms);  // the stack hasn't read the part before
+    }
+  }
+  const std::string complaint = "Unknown CLI command, " + end_mark;
+  wait_until(
+      printed_,
+      [&] {
+        const std::lock_guard guard(log_guard_);
+        return log_.find(complaint, begin) != std::string::npos;
+      },
+      deadline - now());
+
+  // Leave out the echoes of both lines.
+  const std::lock_guard guard(log_guard_);
+  std::string text = log_.substr(begin);
+  if (const size_t echo = text.find(end_mark); echo != std::string::npos) {
+    text.erase(text.rfind('\n', echo) + 1);
+  }
+  if (const size_t echo = text.find(line); echo != std::string::npos) {
+    text.erase(0, text.find('\n', echo) + 1);
+  }
+  return text;
+}
+
+void Controller::print(std::string_view text) {
+  {
+    const std::lock_guard guard(log_guard_);
+    log_ += text;
+  }
+  printed_.notify_all();
+}
+
+std::string Controller::log() const {
+  const std::lock_guard guard(log_guard_);
+  return log_;
+}
+
+std::string Controller::new_log() {
+  const std::lock_guard guard(log_guard_);
+  const std::string text = log_.substr(log_read_);
+  log_read_ = log_.size();
+  return text;
+}
+
+bool Controller::wait_for_log(std::string_view text, nanoseconds limit) {
+  return wait_until(
+      printed_,
+      [&] {
+        const std::lock_guard guard(log_guard_);
+        return log_.find(text) != std::string::npos;
+      },
+      limit);
+}
+
+uint32_t Controller::commands_in_flight() const {
+  const std::lock_guard guard(slots_guard_);
+  return slot_count - static_cast<uint32_t>(free_slots_.size());
+}
+
+std::string Controller::complaints() const {
+  const std::lock_guard guard(slots_guard_);
+  return complaints_;
+}
+
+}  // namespace host

@@ -1,0 +1,53 @@
+#include "host/driver/library.h"
+
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+
+namespace host {
+
+namespace {
+
+[[noreturn]] void fail(const char* what, const char* why) {
+  std::fprintf(stderr, "host: %s: %s\n", what, why);
+  std::abort();
+}
+
+// The loader gives the same copy back for the same file, so every life needs a file of its own. It
+// stays on disk while it is loaded: sanitizers read function names from it.
+std::string make_copy() {
+  std::string name = std::filesystem::temp_directory_path() / "ostrel-XXXXXX";
+  const int file = mkstemp(name.data());
+  if (file < 0) fail("can't make a file for the library", name.c_str());
+  close(file);
+  std::filesystem::copy_file(library::path(), name,
+                             std::filesystem::copy_options::overwrite_existing);
+  return name;
+}
+
+}  // namespace
+
+std::string library::path() {
+  const char* chosen = std::getenv("OSTREL_LIBRARY");
+  return chosen ? chosen : OSTREL_LIBRARY;
+}
+
+library::library() : copy_(make_copy()), handle_(dlopen(copy_.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+  if (!handle_) fail("can't load the library", dlerror());
+  using initialise = uint32_t (*)();
+  using fill_interface = void (*)(ts_interface*);
+  reinterpret_cast<initialise>(symbol("DllInitialize"))();
+  reinterpret_cast<fill_interface>(symbol("TS_InitializeTsInterface"))(&entries_);
+}
+
+library::~library() {
+  dlclose(handle_);
+  std::filesystem::remove(copy_);
+}
+
+void* library::symbol(const char* name) const { return dlsym(handle_, name); }
+
+}  // namespace host

@@ -1,0 +1,116 @@
+#include "host/driver/server.h"
+
+#include <cstring>
+#include <filesystem>
+
+#include "host/hardware/bootstrap_nvram.h"
+#include "host/kernel/memory.h"
+#include "src/hw/board/board_id.h"
+
+namespace host {
+
+namespace {
+
+constexpr uint32_t shared_size = 64 << 20;
+constexpr uint32_t read_cache_size = 64 << 20;
+constexpr uint32_t processor_memory_size = 1 << 20;
+
+std::filesystem::path file_in(const std::string& directory, const char* name) {
+  if (directory.empty()) return {};
+  std::filesystem::create_directories(directory);
+  return std::filesystem::path(directory) / name;
+}
+
+}  // namespace
+
+Server::Server(const server_options& options)
+    : machine_(options.machine),
+      shared_memory_(add_segment(segment_shared, shared_size)),
+      read_cache_(add_segment(segment_read_cache, read_cache_size)),
+      processor_memory_(add_segment(segment_management_processor, processor_memory_size)),
+      logic_device_(options.logic_device),
+      local_nvram_({}, {}, file_in(options.directory, "eeprom-a4")),
+      bootstrap_nvram_({},
+                       host::bootstrap_nvram(standard_bootstrap_entries(
+                           options.logic_device == logic_device_kind::qvd4_fet)),
+                       file_in(options.directory, "eeprom-ac")) {
+  logic_device_.bus(1).attach(0xA4, local_nvram_);
+  logic_device_.bus(1).attach(0xAC, bootstrap_nvram_);
+
+  host_adapter_table& table = adapter_table_;
+  table.adapter_count = 1;
+  table.host_start_option_flags = options.start_options;
+  table.host_software_type = 1;
+  table.logic_device_registers = reinterpret_cast<uintptr_t>(logic_device_.registers());
+  table.board_value = options.logic_device == logic_device_kind::qvd5 ? board_qvd5 : board_qvd4;
+
+  table.adapter.board_id = board_amd;
+  table.adapter.interrupt_vectors = 1;
+  pci_header& pci = table.adapter.pci;
+  pci.vendor_id = 0x4B52;
+  pci.device_id = 0x0100;
+  pci.command = 0x0006;
+  pci.status = pci_status_capabilities;
+  pci.base_class = 1;
+  pci.subclass = 4;
+  pci.subsystem_vendor_id = table.board_value & 0xFFFF;
+  pci.subsystem_id = static_cast<uint16_t>(table.board_value >> 16);
+  pci.capabilities = 0x40;
+  const uint8_t capabilities[] = {1,    0x50, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0,  // power
+                                  0x10, 0,    2, 0};  // PCI Express
+  std::memcpy(reinterpret_cast<uint8_t*>(&pci) + pci.capabilities, capabilities,
+              sizeof capabilities);
+  table.second_pci = pci;
+
+  table.secondary_count = 1;
+  table.secondary[0] = {.adapter_id = 1, .board_id = board_amd, .flags = secondary_present};
+
+  host_shared_info_block& info = shared_info();
+  info.signature = shared_info_signature;
+  std::memcpy(info.component_info, "Simulated server", 16);
+  std::memcpy(info.adapter_instance, "0", 1);
+  std::memcpy(info.firmware_version, "1.00", 4);
+  info.firmware_build = 1;
+  std::memcpy(info.driver_description, "Simulated driver", 16);
+  info.driver_version = 1;
+}
+
+Server::~Server() {
+  // Nothing of the stack may run while its hardware goes away.
+  machine_.cut_power();
+  take_back_memory(shared_memory_);
+  take_back_memory(read_cache_);
+  take_back_memory(processor_memory_);
+}
+
+void* Server::add_segment(memory_segment_type type, uint32_t size) {
+  void* const memory = hand_out_memory(size);
+  const uint64_t address = reinterpret_cast<uintptr_t>(memory);
+  adapter_table_.segment[adapter_table_.segment_count++] = {.virtual_address = address,
+                                                            .size = size,
+                                                            .reserved = 0,
+                                                            .second_address = address,
+                                                            .type = type,
+                                                            .extra = 0};
+  return memory;
+}
+
+uint32_t platform_record(uint32_t type, void* buffer, uint32_t* length) {
+  // Type, length, handle, then numbers of the texts that follow the structure.
+  static constexpr char firmware[] =
+      "\x00\x18\x00\x00\x01\x02\x00\x00\x03\x00\x00\x00\x00\x00\x00"
+      "\x00\x00\x00\x00\x00\x01\x00\xFF\xFF"
+      "Maker\0001.00\0002026-01-01\0";
+  static constexpr char system[] =
+      "\x01\x1B\x01\x00\x01\x02\x03\x04\x00\x01\x02\x03\x04\x05\x06"
+      "\x07\x08\x09\x0A\x0B\x0C\x0D\x0E\x0F\x06\x00\x00"
+      "Maker\0Simulated server\0001\000SIM0001\0";
+  const std::string_view record = type == 0 ? std::string_view(firmware, sizeof firmware)
+                                            : std::string_view(system, sizeof system);
+  if (type > 1 || *length < record.size()) return 0;
+  std::memcpy(buffer, record.data(), record.size());
+  *length = static_cast<uint32_t>(record.size());
+  return 1;
+}
+
+}  // namespace host

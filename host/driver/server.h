@@ -1,0 +1,58 @@
+// What survives a restart of the stack: the clock, EEPROMs and memory segments, later the drives.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "hal_ostrel/hw/shared_info.h"
+#include "host/hardware/eeprom.h"
+#include "host/hardware/logic_device.h"
+#include "host/kernel/machine.h"
+#include "project_ostrel/interface.h"
+
+namespace host {
+
+struct server_options {
+  machine_options machine;
+  std::string directory;  // EEPROMs live here; empty: in memory
+  logic_device_kind logic_device = logic_device_kind::qvd5;
+  uint32_t start_options = 0;  // host_start_option
+};
+
+class Server {
+ public:
+  explicit Server(const server_options& options = {});
+  ~Server();
+  Server(const Server&) = delete;
+  Server& operator=(const Server&) = delete;
+
+  machine& kernel() { return machine_; }
+
+  // What the stack is told at its next start; tests may change it before.
+  host_adapter_table& adapter_table() { return adapter_table_; }
+  host_shared_info_block& shared_info() {
+    return *reinterpret_cast<host_shared_info_block*>(shared_memory_);
+  }
+
+  logic_device& logic() { return logic_device_; }
+  eeprom& local_nvram() { return local_nvram_; }
+  eeprom& bootstrap_nvram() { return bootstrap_nvram_; }
+
+ private:
+  void* add_segment(memory_segment_type type, uint32_t size);
+
+  machine machine_;
+  host_adapter_table adapter_table_{};
+  void* shared_memory_;
+  void* read_cache_;
+  void* processor_memory_;
+  logic_device logic_device_;
+  eeprom local_nvram_;
+  eeprom bootstrap_nvram_;
+};
+
+// The server's own description, as its firmware leaves it: structures of type 0 and 1.
+uint32_t platform_record(uint32_t type, void* buffer, uint32_t* length);
+
+}  // namespace host

@@ -1,0 +1,92 @@
+// Starts the cache controller again while the stack runs.
+#include "hal_ostrel/hw/adapter_table.h"
+#include "hal_ostrel/hw/hal_adapter.h"
+#include "hal_ostrel/i2c/i2c_start.h"
+#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/local_nvram.h"
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "project_ostrel/start_steps.h"
+#include "src/cache/cache.h"
+#include "src/cache/cache_regions.h"
+#include "src/cli/debug_print.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/encl/common/enclosures.h"
+#include "src/resource/memory.h"
+#include "src/resource/shram.h"
+
+uint8_t reinit_in_progress;
+
+namespace {
+
+void clear_cache_flags(uint32_t flags) {
+  spin_guard lock(cache_lock);
+  cache.cache_flags &= ~flags;
+}
+
+void release_table(void*& table) {
+  if (table) __mem_free(LPRAM, static_cast<void**>(table)[-1]);
+  table = nullptr;
+}
+
+void release_cache() {
+  constexpr uint32_t configured = cache_read_configured | cache_write_configured;
+  if (!(cache.cache_flags & configured)) return;
+  stack_lock_guard lock;
+  clear_cache_flags(configured);
+  debug_printf(0, "\n Uninitializing cache...\n");
+  clear_cache_flags(cache_memory_configured);
+  release_table(cache.line_table);
+  release_table(cache.line_usage);
+  release_table(cache.dirty_q_alloc_aligned);
+  for (void*& table : cache.first_set_entry) release_table(table);
+  release_table(cache.clean_line_list);
+  cache.total_cache_lines = 0;
+}
+
+void restart_hardware() {
+  debug_printf(0, "Enter function HAL_API_ReInit\n");
+  HOST_get_adapter_table(&hal_host_adapter_table);
+  hal_device_init();
+  const uint32_t failed = hal_i2c_start() | I2C_Init();
+  if (failed) {
+    debug_printf(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", failed);
+  } else {
+    debug_printf(0, "PASSED: I2C Initialization\n\n");
+  }
+  encl_init();
+  drive_led_request_update(every_drive);
+  XOR_Init(1);
+  start_cache_module();
+}
+
+void HAL_API_ReInit(uint8_t rac) {
+  if (rac) {
+    cache_find_read_region();
+  } else {
+    restart_hardware();
+  }
+  start_cache_controller();
+  restart_cache(1);
+  if (cache.flush_disable) {
+    debug_printf(0, "turning off flush_disable\n");
+    stack_lock_guard lock;
+    cache.flush_disable = 0;
+  }
+  reinit_in_progress = 0;
+  evaluate_cache_state();
+  debug_printf(0, "Shared Memory Avail %u bytes\n", SHRAM_Avail());
+}
+
+}  // namespace
+
+void init_cache_controller(uint8_t rac) {
+  debug_printf(0, "\nEnter function: init_cache_controller() w/ rac = %d\n", rac);
+  if (cache.enabled) {
+    debug_printf(0, "Unable to init cache with it already enabled!\n");
+    return;
+  }
+  reinit_in_progress = 1;
+  release_cache();
+  HAL_API_ReInit(rac);
+}

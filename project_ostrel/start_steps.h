@@ -1,0 +1,11 @@
+// Steps that start-up and the re-initialisation of the cache controller share.
+#pragma once
+
+#include <cstdint>
+
+extern uint8_t reinit_in_progress;  // the cache then counts as not configured
+
+// Maps the cache's memory and tells how that went.
+void start_cache_controller();
+// With write-cache memory starts its module and the board, else the SERVICES task.
+void start_cache_module();

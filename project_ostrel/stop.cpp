@@ -1,0 +1,53 @@
+#include "project_ostrel/stop.h"
+
+#include "hal_ostrel/hw/hal_adapter.h"
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/cache/cache.h"
+#include "src/cli/debug_print.h"
+#include "src/hw/oob_msg/kivo_channel.h"
+#include "src/pal/device_table.h"
+
+uint32_t threads_stop_requested;
+uint8_t background_pause_requested_by_host;
+uint8_t background_paused_by_host;
+
+void stop_background_ios() {
+  write_interlocked<uint8_t>(background_pause_requested_by_host, 1);
+  if (cease_cache_activity(1)) {
+    debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
+  } else {
+    debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
+  }
+  for (uint32_t seconds = 0; seconds < 90; seconds++) {
+    if (read_interlocked(background_paused_by_host) && read_interlocked(stack_ready)) break;
+    stack_lock_pause outside;
+    OS_thread_sleep(100);
+  }
+  if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
+}
+
+void stop_all_threads() {
+  // First the flag: a task that wakes must see it.
+  write_interlocked<uint32_t>(threads_stop_requested, 1);
+  OS_stop_all_threads();
+}
+
+void stop_hal_adapter() {
+  mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
+  if (hal_adapter.operations.stop) hal_adapter.operations.stop(hal_adapter);
+  hal_adapter = {};
+}
+
+void ts_resume_after_flush() {
+  for (uint32_t i = 0; i < PALMGR.PALRootCount; i++) {
+    if (pal_roots[i].EnableAdapter) pal_roots[i].EnableAdapter(i);
+  }
+  kivo_channel_setup();
+  write_interlocked<uint8_t>(background_pause_requested_by_host, 0);
+}
+
+uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t) {
+  debug_printf(0, "free_os_resources\n");
+  return OS_free_resources();
+}

@@ -1,0 +1,4 @@
+// The list of blocks that drives could not read.
+#pragma once
+
+void media_error_list_init();

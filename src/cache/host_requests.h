@@ -1,0 +1,38 @@
+// What the host path and the cache ask of each other.
+#pragma once
+
+#include <cstdint>
+
+struct logical_cfg;
+struct lreq_struct;
+
+// Bits of cache_io_request's result. 0: the request goes on to the drives as it is.
+enum cache_result : uint8_t {
+  cache_failed = 0x01,
+  cache_finished = 0x02,
+  cache_keeps_request = 0x04,
+  cache_issues_fill = 0x08,  // the request's cache_fill_req goes on to the drives
+};
+
+// The cache is on and the unit isn't excluded from it.
+bool cache_serves(uint32_t unit);
+uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit);
+
+// At the end of a request that reads or writes cache lines.
+void complete_cache_request(lreq_struct& request);
+// When the host's part of a request is over.
+void complete_cache_dma(lreq_struct& request);
+// A write reached the drives past the cache: what the cache holds of the range is old.
+void drop_clean_cache_blocks(lreq_struct& request);
+
+// The cache had to shut down and has not been seen to yet.
+bool cache_shutdown_occurred();
+void process_cache_state_change(bool retry_activity);
+void check_power_up_flush_complete();
+
+// A flush to be dispatched again. True when the queue was empty.
+bool cache_queue_flush_retry(lreq_struct& request);
+// Dispatch what the cache has queued for the PARSE task.
+void resubmit_cache_waiters();
+void dispatch_cache_ready_retries();
+bool cache_has_queued_requests();

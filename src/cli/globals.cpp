@@ -1,0 +1,119 @@
+#include "src/cli/globals.h"
+
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/field_printer.h"
+#include "src/cli/parameters.h"
+#include "src/cli/severity.h"
+#include "src/core/drive_queue.h"
+#include "src/core/stripe_lock.h"
+#include "src/event/event_notifier.h"
+#include "src/parse/error_task.h"
+#include "src/raid/common/raid5.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+#include "src/resource/xrram.h"
+#include "src/tasks/cfg_table.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/lockup.h"
+#include "src/tasks/parse_task.h"
+
+cli_numbers cli_scratch;
+
+namespace {
+
+constexpr uint32_t ticks_per_minute = 6000;
+
+// Counters that the list has and nothing in the stack counts.
+uint32_t total_logical_retries;
+uint32_t total_flush_lgcl_retries;
+uint32_t alloc_logical_stall_c2;
+
+struct global_row {
+  const char* name;
+  volatile void* address;
+  uint32_t width;
+
+  template <class T>
+  constexpr global_row(const char* text, T& variable)
+      : name(text), address(&variable), width(sizeof variable) {}
+};
+
+constexpr global_row cli_globals_table[] = {
+    {"performant_mode", performant_mode},
+    {"lockup_code", lockup_code},
+    {"lockup_detail", lockup_detail},
+    {"event_notify_request0", event_notify_request0},
+    {"event_notify_request1", event_notify_request1},
+    {"locked_stripes", locked_stripes},
+    {"locked_stripe_waiting", locked_stripe_waiting},
+    {"stripe_lock_fairness_c1", stripe_lock_fairness_c1},
+    {"stripe_lock_fairness_c2", stripe_lock_fairness_c2},
+    {"stripe_lock_structures", stripe_lock_structures},
+    {"recover_requests_total", recover_requests_total},
+    {"total_logical_retries", total_logical_retries},
+    {"parity_mapper_requests", parity_mapper_requests},
+    {"par-degrad-rd-opt-hits", parity_degraded_row_reads},
+    {"priority_lpr_lock_wait", priority_lpr_lock_wait},
+    {"priority_lpr_ca_retry", priority_lpr_ca_retry},
+    {"total_flush_lgcl_retries", total_flush_lgcl_retries},
+    {"alloc_xrram_stall_cnt", alloc_xrram_stall_cnt},
+    {"alloc_physical_stall_cnt", alloc_physical_stall_cnt},
+    {"alloc_logical_stall_cnt", alloc_logical_stall_cnt},
+    {"alloc_logical_stall_c2", alloc_logical_stall_c2},
+    {"lreq_sg_free_count", lreq_sg_free_count},
+    {"preq_sg_free_count", preq_sg_free_count},
+    {"result", cli_scratch.result},
+    {"scratch0", cli_scratch.scratch0},
+    {"scratch1", cli_scratch.scratch1},
+};
+
+void print_variable(const char* name, volatile void* address, uint32_t width) {
+  cli_print_field_label(0, name, 1, 0);
+  cli_print_number(const_cast<const void*>(address), width, false, false, nullptr, false);
+}
+
+}  // namespace
+
+void cli_show_globals(uint32_t, char**) {
+  const bool outside = OS_stack_lock_not_held() != 0;
+  stack_lock_guard guard;
+  debug_printf(0, "  Power-on minutes          = %u\n", OS_time_get() / ticks_per_minute);
+  debug_printf(0, "  interrupts                = %s\n", outside ? "Enabled" : "Disabled");
+  debug_printf(0, "  logical_io_count          = %u\n", outstanding_logical_io());
+  for (const global_row& row : cli_globals_table) print_variable(row.name, row.address, row.width);
+  cli_print_record(IoPathVars);
+}
+
+void cli_set_global(uint32_t argc, char** argv) {
+  if (argc != 2) {
+    debug_printf(0, "   Usage: set global <variable_name> <#>\n");
+    debug_printf(0, "   Use 'show globals' for list\n");
+    return;
+  }
+  const uint64_t value = cli_parse_number(argv[1]);
+  volatile void* address = nullptr;
+  uint32_t width = 0;
+  for (const global_row& row : cli_globals_table) {
+    if (strcmp(row.name, argv[0]) != 0) continue;
+    address = row.address;
+    width = row.width;
+  }
+  for (const field_desc* row = field_table<io_path_vars>::rows; !address && row->name; ++row) {
+    if (strcmp(row->name, argv[0]) != 0) continue;
+    address = reinterpret_cast<uint8_t*>(&IoPathVars) + row->offset;
+    width = row->size;
+  }
+  if (!address) {
+    debug_printf(0, "  Unrecognized global variable '%s', use 'show globals' for list\n", argv[0]);
+    return;
+  }
+  if (width != 1 && width != 2 && width != 4 && width != 8) {
+    log_alert("Unsupported field length %u\n", width);
+    return;
+  }
+  memcpy(const_cast<void*>(address), &value, width);
+  print_variable(argv[0], address, width);
+}

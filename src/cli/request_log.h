@@ -1,0 +1,14 @@
+// The log of completed logical requests.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;
+
+// Starts the logs that the local NVRAM asks for.
+void start_boot_logging();
+
+// Called while lrequest_log_enabled of IoPathVars is set.
+void log_lreq(const lreq_struct& request);
+
+void cli_show_lreq(uint32_t argc, char** argv);

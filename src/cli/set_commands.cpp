@@ -1,0 +1,14 @@
+#include "src/cli/set_commands.h"
+
+#include "src/cli/command_groups.h"
+#include "src/cli/globals.h"
+
+namespace {
+
+constexpr cli_cmd_entry set_commands[] = {
+    {"set", nullptr, "global", cli_set_global, "Usage: set global <variable_name> <#>"},
+};
+
+}  // namespace
+
+void cli_set_register() { cli_register_commands(set_commands); }

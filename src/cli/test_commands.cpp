@@ -1,0 +1,15 @@
+#include "src/cli/test_commands.h"
+
+#include "src/cli/command_groups.h"
+#include "src/resource/leak_test.h"
+
+namespace {
+
+constexpr cli_cmd_entry test_commands[] = {
+    {"test", nullptr, "leak_memory", cli_test_leak_memory,
+     "Allocate as much memory as possible from a pool then free it"},
+};
+
+}  // namespace
+
+void cli_test_register() { cli_register_commands(test_commands); }

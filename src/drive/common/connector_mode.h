@@ -1,0 +1,19 @@
+// Who owns the drives behind each connector: the array stack, the host, or both.
+#pragma once
+
+#include <cstdint>
+
+enum connector_mode : uint8_t {
+  connector_mode_raid = 0,
+  connector_mode_hba = 1,
+  connector_mode_mixed = 2,
+};
+
+// After every change of the modes in the local NVRAM image.
+void connector_mode_update_globals();
+void connector_mode_print_restrictions();
+
+// Names the mode behind the number in a listing.
+const char* cli_fmt_connector_mode(const void* element, uint32_t size, uint32_t depth);
+
+void ctrlr_mode_cli_init();

@@ -1,0 +1,12 @@
+// The controller's phys: whether they are on, and their link rates.
+#pragma once
+
+#include <cstdint>
+
+// Turns on those of the board's SAS phys that the map has; none is ever turned off.
+uint32_t phy_enable_sas_phys(uint32_t map);
+
+// Tells whether the limit in the local NVRAM image changed; saving it is the caller's part.
+bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate);
+
+void phy_cli_init();

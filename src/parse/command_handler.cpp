@@ -1,0 +1,73 @@
+#include "src/parse/command_handler.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "src/core/byte_order.h"
+#include "src/core/scatter_gather.h"
+#include "src/resource/lreq.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
+
+namespace {
+
+bool copy(lreq_struct& request, void* buffer, uint32_t length, sg_copy_option direction) {
+  return copy_sg_data(request, buffer, length, 0, direction | copy_by_processor) == 0;
+}
+
+handler_result good(lreq_struct& request, command_status status, uint32_t residual) {
+  host_set_command_status(request.host_object, status, residual);
+  request.status = SMGR_OK;
+  return handler_result::done;
+}
+
+}  // namespace
+
+handler_result refuse(lreq_struct& request, sense_code sense, command_status status) {
+  lreq_set_sense(&request, status, 0, sense.key, sense.asc, sense.ascq);
+  request.status = SMGR_ERR_AUTO;
+  return handler_result::done;
+}
+
+bool fetch(lreq_struct& request, void* parameters, uint32_t length, sense_code failure) {
+  if (sg_data_length(request) >= length && copy(request, parameters, length, copy_from_list)) {
+    return true;
+  }
+  refuse(request, failure);
+  return false;
+}
+
+bool fetch_available(lreq_struct& request, void* buffer, uint32_t room, uint32_t& fetched,
+                     sense_code failure) {
+  memset(buffer, 0, room);
+  fetched = static_cast<uint32_t>(std::min<uint64_t>(room, sg_data_length(request)));
+  return fetch(request, buffer, fetched, failure);
+}
+
+handler_result reply(lreq_struct& request, const void* data, uint32_t length) {
+  if (!copy(request, const_cast<void*>(data), length, copy_to_list)) {
+    return refuse(request, sense_transfer_failed);
+  }
+  return good(request, command_success, 0);
+}
+
+handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t length,
+                               uint32_t allocation_length) {
+  const handler_result result = reply(request, data, std::min(length, allocation_length));
+  if (request.status != SMGR_OK || allocation_length <= length) return result;
+  host_get_sense_buffer(request.host_object, scsi_good, 0);
+  return good(request, command_underrun, allocation_length - length);
+}
+
+management_cdb management_cdb_of(const lreq_struct& request) {
+  management_cdb cdb = {};
+  memcpy(cdb.byte, request.CmdCdb, sizeof cdb.byte);
+  const bool is_long = cdb[0] == SCSI_CISS_DATA_IN || cdb[0] == SCSI_CISS_DATA_OUT;
+  if (!is_long) return cdb;
+  const be32 block = static_cast<uint32_t>(request.block);
+  const be16 length = static_cast<uint16_t>(request.block_count);
+  cdb = {.byte = {cdb[0], request.unit}};
+  memcpy(&cdb.byte[2], &block, sizeof block);
+  cdb.byte[6] = request.command;
+  memcpy(&cdb.byte[7], &length, sizeof length);
+  return cdb;
+}

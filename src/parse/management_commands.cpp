@@ -1,0 +1,54 @@
+#include "src/parse/management_commands.h"
+
+#include "src/cli/severity.h"
+#include "src/parse/dispatch.h"
+#include "src/resource/lreq.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
+
+namespace {
+
+struct handled_command {
+  management_code code;
+  command_handler handler;
+};
+
+// All others are refused.
+constexpr handled_command handlers[] = {
+    {BMIC_READ, dispatch_read_write},
+    {BMIC_WRITE, dispatch_read_write},
+    {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
+    {BMIC_NO_OP, scsi_no_op},
+    {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
+    {BMIC_INIT_PERF_MODE, scsi_no_op},
+};
+
+constexpr std::array<management_command, 256> build_table() {
+  std::array<management_command, 256> table = {};
+  for (management_command& row : table) row.handler = bmic_invalid_command;
+#define MANAGEMENT_ROW(name, code, data, paired) \
+  table[code] = {bmic_invalid_command, #name, data | paired << 3};
+  MANAGEMENT_COMMANDS(MANAGEMENT_ROW)
+#undef MANAGEMENT_ROW
+  for (const handled_command& row : handlers) table[row.code].handler = row.handler;
+  return table;
+}
+
+}  // namespace
+
+constinit const std::array<management_command, 256> bmic_command_table = build_table();
+
+handler_result bmic_dispatch(lreq_struct& request) {
+  // The host path decodes the CDB only when it addresses the controller; at a unit it would run
+  // another command than the host's.
+  const uint8_t asked = management_cdb_of(request)[6];
+  if (asked != request.command) return bmic_invalid_command(request);
+  return bmic_command_table[request.command].handler(request);
+}
+
+handler_result bmic_invalid_command(lreq_struct& request) {
+  const char* name = bmic_command_table[request.command].name;
+  log_alert("Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
+            name ? name : "", request.request_type, request.command, request.CmdCdb[0],
+            request.CmdCdb[6]);
+  return refuse(request, sense_invalid_opcode);
+}

@@ -1,0 +1,224 @@
+// Reads and writes of units: checked, counted, offered to the cache, and handed to the unit's RAID
+// level.
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
+#include "src/bmic/performance_statistics.h"
+#include "src/cache/host_requests.h"
+#include "src/cli/severity.h"
+#include "src/parse/dispatch.h"
+#include "src/parse/management_commands.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/lreq.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/scsi_targets/controller/unit_state.h"
+#include "src/tasks/host_io_count.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/logical_completion.h"
+#include "src/tasks/task_table.h"
+
+namespace {
+
+constexpr uint64_t last_cached_block = 0x1FFFFFFFFFFFFFFF;
+constexpr sense_code sense_write_protected = {sense_data_protect, 0x27};
+constexpr sense_code sense_read_protected = {sense_data_protect, 0x30};
+
+bool is_host(const lreq_struct& request) { return request.request_type & req_host; }
+bool counts_as_host(const lreq_struct& request) {
+  return is_host(request) || request.lreq_flags & lreq_counts_as_host;
+}
+
+// Internal requests get only the status: their owners look at nothing else.
+handler_result refuse_request(lreq_struct& request, sense_code sense) {
+  if (is_host(request)) return refuse(request, sense);
+  request.status = SMGR_ERR_AUTO;
+  return handler_result::done;
+}
+
+logical_cfg& locate_unit(lreq_struct& request) {
+  const bool moves_data =
+      IoPathVars.expand_needed && request.request_type & req_transformation;
+  if (!moves_data) IoPathVars.stop_background_bs = 1;
+  request.volume_data = IoPathVars.expand_needed ? logical_request_to_logical_data(request)
+                                                 : &ris_unit(request.unit);
+  return *request.volume_data;
+}
+
+bool in_range(const lreq_struct& request, const logical_cfg& unit) {
+  const uint64_t end = request.block + request.block_count;
+  return end > request.block && end <= unit.blocks_on_volume;
+}
+
+bool serves_data(uint8_t state) {
+  switch (state) {
+    case volume_OK:
+    case volume_DEGRADED:
+    case volume_NEEDS_REBUILD:
+    case volume_REBUILDING:
+    case volume_PLAINTEXT_CONVERTING:
+    case volume_DEK_REKEYING:
+    case volume_PLAINTEXT_CONVERSION_QUEUED:
+    case volume_DEK_REKEY_QUEUED:
+      return true;
+    default:
+      return false;
+  }
+}
+
+// False: the request is answered.
+bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
+  const uint8_t state =
+      counts_as_host(request) ? ris_effective_volume_state(unit) : unit.volume_state;
+  if (serves_data(state)) return true;
+  const bool ejected = unit.unit_flags & unit_ejected;
+  set_unit_state_sense(request, ejected ? uint8_t{volume_EJECTED} : state);
+  return false;
+}
+
+void count_statistics(const lreq_struct& request, const logical_cfg& unit) {
+  if (!IoPathVars.pms_running || !request.host_object.pms_running) return;
+  if (request.request_type & (req_repeated | req_cache_retry)) return;
+  pms_unit_request(request, unit);
+}
+
+void end_cached_request(lreq_struct& request, uint8_t result) {
+  if (!(result & cache_failed)) return free_logical_after_dma(&request);
+  const uint16_t transfer = request.Cache_XOR_Status.flags;
+  request.status = SMGR_ERR_COMPLETION;
+  log_alert("Cache Request Failed, cache_op_status=0x%X CacheDMAStatus=0x%X\n", result, transfer);
+  if (transfer & CACHE_DMA_NO_WAIT) {
+    free_logical_after_dma(&request);
+  } else {
+    logical_request_complete(&request);
+  }
+}
+
+// Returns the request that goes on to the drives, if any: this one, or the cache's own.
+lreq_struct* offer_to_cache(lreq_struct& request, logical_cfg& unit) {
+  const uint64_t end = request.block + request.block_count;
+  if (!cache_serves(request.unit) || end > last_cached_block) return &request;
+  const uint8_t result = cache_io_request(request, unit);
+  if (!result) return &request;
+
+  lreq_struct* fill = result & cache_issues_fill ? request.cache_fill_req : nullptr;
+  if (fill) {
+    fill->volume_data = &unit;
+    fill->lreq_log_enabled = IoPathVars.lrequest_log_enabled;
+    if (fill->lreq_log_enabled) fill->start_time = OS_timestamp();
+  }
+  if (result & cache_finished) end_cached_request(request, result);
+  return fill;
+}
+
+// The first write since the stack started, to any unit, or to new ground.
+void note_new_write(logical_cfg& written, uint16_t zones) {
+  stack_lock_guard lock;
+  written.no_access_yet_zones &= static_cast<uint16_t>(~zones);
+  written.no_write_yet_zones &= static_cast<uint16_t>(~zones);
+  if (!std::exchange(IoPathVars.first_write_occurred, 1)) written.surface.resets++;
+  for (uint32_t number = 0; number < unit_count; number++) {
+    logical_cfg& unit = ris_unit(number);
+    if (!unit.surface.waiting_for_first_write || unit.volume_state == volume_FAILED) continue;
+    if (unit.surface.control & surface_write_protect) continue;
+    unit.surface.waiting_for_first_write = 0;
+    surface_reset_unit(number);
+  }
+  ris_save_pending = 1;
+}
+
+void note_new_read(logical_cfg& unit, uint16_t zones) {
+  stack_lock_guard lock;
+  unit.no_access_yet_zones &= static_cast<uint16_t>(~zones);
+  if (IoPathVars.first_write_occurred) ris_save_pending = 1;
+}
+
+// False: the request is refused.
+bool track_write(lreq_struct& request, logical_cfg& unit) {
+  if (unit.unit_flags & unit_write_protected) {
+    refuse_request(request, sense_write_protected);
+    return false;
+  }
+  const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
+  if (unit.no_write_yet_zones & zones || !IoPathVars.first_write_occurred ||
+      unit.surface.waiting_for_first_write) {
+    note_new_write(unit, zones);
+  }
+  if (counts_as_host(request)) count_host_write(request);
+  return true;
+}
+
+bool track_read(lreq_struct& request, logical_cfg& unit) {
+  if (unit.unit_flags & unit_read_protected) {
+    refuse_request(request, sense_read_protected);
+    return false;
+  }
+  const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
+  if (unit.no_access_yet_zones & zones && !(request.request_type & req_transformation)) {
+    note_new_read(unit, zones);
+  }
+  if (counts_as_host(request)) count_host_read(request);
+  return true;
+}
+
+bool rw_track_host_io(lreq_struct& request, logical_cfg& unit) {
+  if (request.request_type & (req_counted_read | req_counted_write)) return true;
+  return request.command == BMIC_WRITE ? track_write(request, unit) : track_read(request, unit);
+}
+
+// The request may be complete, and gone, when this returns `kept`.
+handler_result submit_to_raid(lreq_struct& request, logical_cfg& unit) {
+  const uint8_t distribution = unit.data_distribution_mode;
+  if (distribution == distribution_direct) {
+    raid_linear_submit(request, unit);
+    return handler_result::kept;
+  }
+  const bool striped =
+      distribution == distribution_striped || distribution == distribution_parity_groups;
+  if (striped && unit.fault_tolerance_mode < raid_method_table.size()) {
+    if (const auto submit = raid_method_table[unit.fault_tolerance_mode].submit) {
+      submit(request, unit);
+      return handler_result::kept;
+    }
+  }
+  return refuse(request, sense_no_configuration);
+}
+
+}  // namespace
+
+handler_result dispatch_read_write(lreq_struct& host_request) {
+  if (host_request.request_type & req_controller_lun) {
+    return scsi_invalid_for_req_type(host_request);
+  }
+  if (!global_ris || IoPathVars.abnormal_volume_state) {
+    return refuse_request(host_request, sense_no_configuration);
+  }
+  if (host_request.unit >= unit_count) return refuse_request(host_request, sense_out_of_range);
+
+  logical_cfg& unit = locate_unit(host_request);
+  if (unit.miscellaneous_unit_flags & unit_not_served) {
+    set_unit_state_sense(host_request, volume_UNSUPPORTED);
+    return handler_result::done;
+  }
+  if (!in_range(host_request, unit)) return refuse_request(host_request, sense_out_of_range);
+  if (!unit_is_ready(host_request, unit)) return handler_result::done;
+
+  lreq_struct* request = &host_request;
+  if (is_host(host_request)) {
+    count_statistics(host_request, unit);
+    if (cache_shutdown_occurred() && current_task() == task_PARSE) {
+      process_cache_state_change(false);
+    }
+    request = offer_to_cache(host_request, unit);
+    if (!request) return handler_result::kept;
+  }
+  if (request->command == BMIC_WRITE_TO_MEDIA) request->command = BMIC_WRITE;
+  const handler_result result =
+      rw_track_host_io(*request, unit) ? submit_to_raid(*request, unit) : handler_result::done;
+  if (request == &host_request || result == handler_result::kept) return result;
+  logical_request_complete(request);
+  return handler_result::kept;
+}

@@ -1,0 +1,262 @@
+#include "src/resource/leak_test.h"
+
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/cli/command_line.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/parameters.h"
+#include "src/drive/common/phy_settings.h"
+#include "src/hw/board/board.h"
+#include "src/pal/device_table.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/resource/preq.h"
+#include "src/resource/shram.h"
+#include "src/resource/xrram.h"
+#include "src/tasks/lockup.h"
+#include "src/tasks/task_table.h"
+
+struct leak_parameters {
+  uint8_t lpram;
+  uint8_t shram;
+  uint8_t xrram;
+  uint8_t logicals;
+  uint8_t physicals;
+  uint8_t lockup;
+  uint8_t grab_lockup_locks;
+  uint8_t wait_forever;
+  uint8_t toggle_phys;
+  uint32_t length;  // seconds
+  uint32_t lockup_code;
+};
+FIELD_TABLE(leak_parameters, FIELD(lpram), FIELD(shram), FIELD(xrram), FIELD(logicals),
+            FIELD(physicals), FIELD(lockup), FIELD(grab_lockup_locks), FIELD(wait_forever),
+            FIELD(toggle_phys), FIELD(length), FIELD(lockup_code));
+
+namespace {
+
+constexpr uint32_t timestamps_per_second = 100000;
+constexpr uint64_t largest_chunk = 1 << 20;
+constexpr uint64_t smallest_chunk = 16;
+constexpr uint32_t phys_off_time = 15;  // seconds
+
+// The pools in the order in which they are emptied. LPRAM comes last: it holds the notes on what
+// was taken.
+enum class pool : uint64_t { logicals, physicals, shram, xrram, lpram };
+
+constexpr const char* pool_names[] = {"LREQS", "PREQS", "SHRAM", "XRRAM", "LPRAM"};
+
+constexpr uint64_t sectors(uint64_t size) { return (size + 511) / 512; }
+
+// What releases the item; for XRRAM that is the block's node.
+void* take(pool from, uint64_t size) {
+  switch (from) {
+    case pool::logicals:
+      return lreq_alloc_no_wait();
+    case pool::physicals:
+      return preq_alloc_no_wait();
+    case pool::shram:
+      return SHRAM_Alloc_No_Wait(size);
+    case pool::xrram: {
+      xrram_node* node;
+      return XRRAM_Alloc_No_Wait(sectors(size), &node) ? node : nullptr;
+    }
+    case pool::lpram:
+      return __mem_alloc(LPRAM, false, size);
+  }
+  return nullptr;
+}
+
+void* take_waiting(pool from, uint64_t size) {
+  switch (from) {
+    case pool::logicals:
+      return lreq_alloc();
+    case pool::physicals:
+      return preq_alloc();
+    case pool::shram:
+      return SHRAM_Alloc(size);
+    case pool::xrram: {
+      xrram_node* node;
+      XRRAM_Alloc(sectors(size), &node, 1);
+      return node;
+    }
+    case pool::lpram:
+      return __mem_alloc(LPRAM, true, size);
+  }
+  return nullptr;
+}
+
+void release(pool from, void* item) {
+  switch (from) {
+    case pool::logicals:
+      return lreq_free(static_cast<lreq_struct*>(item));
+    case pool::physicals:
+      return preq_free(static_cast<preq_struct*>(item));
+    case pool::shram:
+      return SHRAM_Free(item);
+    case pool::xrram:
+      return XRRAM_Free(static_cast<xrram_node*>(item));
+    case pool::lpram:
+      return __mem_free(LPRAM, item);
+  }
+}
+
+struct grabbed {
+  grabbed* next;
+  void* item;
+  pool from;
+};
+static_assert(sizeof(grabbed) == 24);
+
+bool grab(grabbed*& list, pool from, uint64_t size) {
+  void* const item = take(from, size);
+  if (!item) return false;
+  const auto note = static_cast<grabbed*>(__mem_alloc(LPRAM, false, sizeof(grabbed)));
+  if (!note) {
+    release(from, item);
+    return false;
+  }
+  *note = {list, item, from};
+  list = note;
+  return true;
+}
+
+void drain(grabbed*& list, pool from) {
+  if (from == pool::logicals || from == pool::physicals) {
+    while (grab(list, from, 0)) {
+    }
+    return;
+  }
+  for (uint64_t size = largest_chunk;; size /= 4) {
+    while (grab(list, from, size)) {
+    }
+    if (size < smallest_chunk) return;
+  }
+}
+
+void release_all(grabbed* list) {
+  while (grabbed* const note = list) {
+    list = note->next;
+    release(note->from, note->item);
+    __mem_free(LPRAM, note);
+  }
+}
+
+bool selected(const leak_parameters& parameters, pool from) {
+  switch (from) {
+    case pool::logicals:
+      return parameters.logicals;
+    case pool::physicals:
+      return parameters.physicals;
+    case pool::shram:
+      return parameters.shram;
+    case pool::xrram:
+      return parameters.xrram;
+    case pool::lpram:
+      return parameters.lpram;
+  }
+  return false;
+}
+
+template <class Work>
+void for_each_selected(const leak_parameters& parameters, Work work) {
+  for (const pool from : {pool::logicals, pool::physicals, pool::shram, pool::xrram, pool::lpram}) {
+    if (selected(parameters, from)) work(from);
+  }
+}
+
+void set_elevate_background(bool on) {
+  elevate_background = on;
+  debug_printf(0, " Setting elevate background priority to %s\n", on ? "true" : "false");
+}
+
+void show_pools(const char* heading, uint32_t line) {
+  debug_printf(0, heading, "cli_test_leak_memory", line);
+  mem_show_pool_info();
+}
+
+uint32_t board_sas_phys() {
+  uint32_t phys = 0;
+  for (uint32_t i = 0; i < hw_board.number_of_phys; i++) phys |= 1u << hw_board.phy_map[i] % 32;
+  return phys;
+}
+
+bool phys_can_toggle() {
+  const PAL_ROOT* const root = PALMGR.PALRootPtr[0];
+  return root && root->PhyEnable;
+}
+
+// Empties the pools again and again while others give back what they hold.
+void keep_drained(const leak_parameters& parameters, grabbed*& list) {
+  const uint32_t start = OS_timestamp();
+  const auto seconds = [start] { return (OS_timestamp() - start) / timestamps_per_second; };
+  bool first = true;
+  bool phys_off = false;
+  while (seconds() < parameters.length) {
+    for_each_selected(parameters, [&](pool from) { drain(list, from); });
+    if (first) {
+      show_pools("%s(%u): Mem info after first allocations:\n", __LINE__);
+      phys_off = parameters.toggle_phys;
+      if (phys_off) phy_enable_sas_phys(0);
+    }
+    first = false;
+    if (phys_off && seconds() >= phys_off_time) {
+      phys_off = false;
+      phy_enable_sas_phys(board_sas_phys());
+    }
+    stack_lock_pause outside;
+    OS_thread_sleep(1);
+  }
+}
+
+void lock_up(const leak_parameters& parameters) {
+  const auto fail = [&] {
+    lockup_assert(parameters.lockup_code, nullptr, "cli_test_leak_memory", "leak_test", __LINE__);
+  };
+  if (!parameters.grab_lockup_locks) return fail();
+  stack_lock_guard guard;
+  fail();
+}
+
+void wait_for_each(const leak_parameters& parameters) {
+  debug_printf(0, "Testing waiting for memory when all memory has been allocated\n");
+  for_each_selected(parameters, [](pool from) {
+    void* const item = take_waiting(from, largest_chunk);
+    debug_printf(0, "Didn't wait forever, pointer=%p, memory segment=%s\n", item,
+                 pool_names[static_cast<uint64_t>(from)]);
+    release(from, item);
+  });
+}
+
+}  // namespace
+
+void cli_test_leak_memory(uint32_t argc, char** argv) {
+  if (cli_refused_in_forced_context()) return;
+  leak_parameters parameters = {};
+  parameters.length = 10;
+  if (argc && strcmp(argv[0], "all") == 0) {
+    parameters.lpram = parameters.shram = parameters.xrram = 1;
+    parameters.logicals = parameters.physicals = parameters.grab_lockup_locks = 1;
+    argc--;
+    argv++;
+  }
+  constexpr const char* usage = "test leak_memory [all (all pools/locks)]";
+  if (cli_parse_params_usage(argc, argv, parameters, usage, false) != 0) return;
+  parameters.toggle_phys = parameters.toggle_phys && phys_can_toggle();
+  if (parameters.toggle_phys && parameters.length < phys_off_time) {
+    debug_printf(0, "%s: Not enough time to disable phys, extending length by %d.\n", __func__,
+                 phys_off_time);
+    parameters.length += phys_off_time;
+  }
+
+  if (parameters.logicals) set_elevate_background(true);
+  grabbed* list = nullptr;
+  keep_drained(parameters, list);
+  show_pools("%s(%u): Mem info prior to freeing/lockup:\n", __LINE__);
+  if (parameters.lockup) lock_up(parameters);
+  if (parameters.wait_forever) wait_for_each(parameters);
+  release_all(list);
+  show_pools("%s(%u): Memory freed:\n", __LINE__);
+  if (parameters.logicals) set_elevate_background(false);
+}

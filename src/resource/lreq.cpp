@@ -1,0 +1,187 @@
+#include "src/resource/lreq.h"
+
+#include <cstring>
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "project_ostrel/locks.h"
+#include "src/pal/event_task.h"
+#include "src/parse/error_task.h"
+#include "src/resource/alloc_waiters.h"
+#include "src/resource/display_guard.h"
+#include "src/resource/memory.h"
+#include "src/resource/preq.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/lockup.h"
+
+uint32_t alloc_logical_stall_cnt;
+volatile uint32_t lreq_sg_free_count;
+
+namespace {
+
+spin_lock pool_lock;  // guards the free stack, its count and the waiters
+std::span<lreq_struct> records;
+lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
+alloc_wait_ring waiters;
+lreq_struct* reserved[task_count];
+
+void push(lreq_struct* request) { free_stack[IoPathVars.logical_list_index++] = request; }
+
+lreq_struct* pop() {
+  return IoPathVars.logical_list_index ? free_stack[--IoPathVars.logical_list_index] : nullptr;
+}
+
+// The next user sets everything else.
+void reset(lreq_struct& request) {
+  host_object& host = request.host_object;
+  host.type = transport_none;
+  host.io_not_counted = 0;
+  host.pms_running = 0;
+  host.transport.data = nullptr;
+  host.transport.addnl_data = nullptr;
+  memset(host.transport.specific, 0, sizeof host.transport.specific);
+  host.transport.command_status_set = 0;
+  request.callback = nullptr;
+  request.callback2 = nullptr;
+  request.Cache_XOR_Status.flags = 0;
+  request.block = 0;
+  request.request_type = 0;
+  request.wake_id = wake_nobody;
+  request.transfer.sg = nullptr;
+  request.transfer.sg_count = 0;
+}
+
+}  // namespace
+
+int32_t lreq_pool_init() {
+  lreq_register_commands();
+  const uint32_t count = in_crash_mode() ? logical_request_count_crash : logical_request_count;
+  const uint64_t size = uint64_t{count} * sizeof(lreq_struct);
+  const auto block = static_cast<lreq_struct*>(__mem_alloc(LPRAM, false, size));
+  if (!block) return -1;
+  memset(block, 0, size);
+  records = {block, count};
+  OS_spin_lock_init(&pool_lock);
+  for (size_t i = count; i-- > 0;) {
+    reset(records[i]);
+    push(&records[i]);
+  }
+  for (lreq_struct& request : records) {
+    request.physical = preq_alloc();
+    request.physical->logical = &request;
+    request.physical->collected.pre_allocated = 1;
+  }
+  for (lreq_struct*& request : reserved) {
+    request = lreq_alloc();
+    request->lreq_flags |= lreq_reserved;
+  }
+  return 0;
+}
+
+lreq_struct* lreq_alloc() { return take_or_wait(pool_lock, waiters, alloc_logical_stall_cnt, pop); }
+
+lreq_struct* lreq_alloc_no_wait() {
+  spin_guard guard(pool_lock);
+  return pop();
+}
+
+void lreq_free(lreq_struct* request) {
+  if (!request) return;
+  request->lreq_flags &= ~lreq_physical_used;
+  if (request->transfer.work_buffer) {
+    mem_free_sg_list(request->transfer.work_buffer);
+    request->transfer.work_buffer = nullptr;
+    request->transfer.work_buffer_size = 0;
+  }
+  if (request->transfer.sg_count > inline_sg_elements) lreq_free_sg_buffer(*request);
+  reset(*request);
+
+  uint32_t waiter;
+  {
+    spin_guard guard(pool_lock);
+    push(request);
+    waiter = waiters.take_oldest();
+  }
+  wake_suspended_task(waiter);
+}
+
+void lreq_free_sg_buffer(lreq_struct& request) {
+  logical_transfer& transfer = request.transfer;
+  transfer.sg_count = 0;
+  if (transfer.sg == transfer.simple_array) return;
+  mem_free_sg_list(transfer.sg);
+  request.lreq_flags &= ~lreq_sg_attached;
+  OS_atomic_increment(&lreq_sg_free_count);
+}
+
+preq_struct* lreq_take_embedded_preq(lreq_struct& request) {
+  request.lreq_flags |= lreq_physical_used;
+  preq_reset(request.physical);
+  return request.physical;
+}
+
+lreq_struct* get_thread_logical() {
+  const uint32_t task = current_task();
+  if (task == task_external) {
+    lockup_assert(LOCKUP_LOGICAL_NOT_FOUND, nullptr, __func__, "lreq", __LINE__);
+  }
+  return reserved[task];
+}
+
+lreq_struct* lreq_alloc_for_context() {
+  switch (current_task()) {
+    case task_PAL_EVENT:
+      return pal_event_lreq;
+    case task_ERROR:
+      return error_task_lreq;
+    default:
+      return lreq_alloc();
+  }
+}
+
+std::span<lreq_struct> lreq_pool_records() { return records; }
+
+uint32_t lreq_free_count() { return IoPathVars.logical_list_index; }
+
+void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
+  memset(position, 0, sizeof position);
+  display_guard guard(pool_lock);
+  const uint32_t count = IoPathVars.logical_list_index;
+  for (uint32_t i = 0; i < count; i++) {
+    position[free_stack[i] - records.data()] = static_cast<uint16_t>(count - i);
+  }
+}
+
+uint32_t lreq_count_in_use_flagged() {
+  uint32_t count = 0;
+  for (const lreq_struct& request : records) {
+    // A free request has neither.
+    if (request.host_object.type != transport_none && request.request_type & req_peripheral) {
+      count++;
+    }
+  }
+  return count;
+}
+
+void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t residual, uint8_t key,
+                    uint8_t asc, uint8_t ascq) {
+  if (!request) return;
+  host_set_command_status(request->host_object, command_status,
+                          command_status == command_success ? 0 : residual);
+  if (command_status == command_success) return;
+  if (command_status == command_underrun) {
+    host_get_sense_buffer(request->host_object, scsi_good, 0);
+    request->status = SMGR_OK;
+    return;
+  }
+  uint8_t* const sense =
+      host_get_sense_buffer(request->host_object, scsi_check_condition, fixed_sense_length);
+  if (sense) {
+    sense[0] = 0x70;
+    sense[2] = key;
+    memset(sense + 3, 0, 4);
+    sense[7] = 10;
+    sense[12] = asc;
+    sense[13] = ascq;
+  }
+  request->status = SMGR_ERR_AUTO;
+}

@@ -1,0 +1,166 @@
+#include "src/resource/preq.h"
+
+#include <cstring>
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "project_ostrel/locks.h"
+#include "src/resource/alloc_waiters.h"
+#include "src/resource/display_guard.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/lockup.h"
+
+uint32_t alloc_physical_stall_cnt;
+volatile uint32_t preq_sg_free_count;
+
+namespace {
+
+std::span<preq_struct> records;
+alloc_wait_ring waiters;
+
+// Log lines read its unit and request type like those of any other request.
+lreq_struct marker;
+
+std::span<preq_struct> allocate(uint32_t count) {
+  const uint64_t size = uint64_t{count} * sizeof(preq_struct);
+  const auto block = static_cast<preq_struct*>(__mem_alloc(LPRAM, false, size));
+  if (!block) return {};
+  memset(block, 0, size);
+  return {block, count};
+}
+
+void push(preq_struct* request) {
+  request->next.free = IoPathVars.physical_pool;
+  IoPathVars.physical_pool = request;
+  IoPathVars.physicals_for_alloc_remaining++;
+}
+
+preq_struct* pop() {
+  preq_struct* const request = IoPathVars.physical_pool;
+  if (!request) return nullptr;
+  IoPathVars.physical_pool = request->next.free;
+  IoPathVars.physicals_for_alloc_remaining--;
+  return request;
+}
+
+// A list of more elements than the request has room for lies outside of it. Copies of the request
+// may share it; each has its own for the platform layer.
+void free_long_list(physical_transfer& transfer) {
+  void* own = nullptr;
+  void* platform;
+  {
+    stack_lock_guard guard;
+    if (transfer.sg_count <= preq_sg_elements) return;
+    shared_sg_list* const list = transfer.sg_ptr;
+    platform = transfer.PAL_sg_ptr;
+    transfer.sg_ptr = nullptr;
+    transfer.PAL_sg_ptr = nullptr;
+    transfer.sg_count = 0;
+    if (list && list->shares != 0) {
+      OS_atomic_decrement(&list->shares);
+    } else if (list) {
+      OS_atomic_increment(&preq_sg_free_count);
+      own = list;
+    }
+  }
+  if (own) mem_free_sg_list(own);
+  if (platform) __mem_free(SHRAM, platform);
+}
+
+}  // namespace
+
+int32_t preq_pool_init() {
+  records = allocate(in_crash_mode() ? physical_request_count_crash : physical_request_count);
+  if (records.empty()) return -1;
+  OS_spin_lock_init(&IoPathVars.physical_req_lock);
+  for (size_t i = records.size(); i-- > 0;) push(&records[i]);
+  if (in_crash_mode()) return 0;
+
+  const std::span<preq_struct> bypass = allocate(bypass_request_count);
+  IoPathVars.physicalsforbypass = bypass.data();
+  if (bypass.empty()) return -1;
+  memcpy(&marker, "DEADLREQ", 8);
+  for (preq_struct& request : bypass) {
+    request.collected.pre_allocated = 1;
+    request.unlock_count = 1;
+    request.code.originator_code = ORIG_BYPASS;
+    request.logical = &marker;
+  }
+  return 0;
+}
+
+preq_struct* preq_alloc() {
+  return take_or_wait(IoPathVars.physical_req_lock, waiters, alloc_physical_stall_cnt, pop);
+}
+
+preq_struct* preq_alloc_no_wait() {
+  spin_guard guard(IoPathVars.physical_req_lock);
+  return pop();
+}
+
+preq_struct* alloc_physical_startup() {
+  preq_struct* const request = preq_alloc_no_wait();
+  if (!request) {
+    lockup_assert(LOCKUP_MEM_ALLOC_PHYSICAL_STARTUP, nullptr, __func__, "preq", __LINE__);
+  }
+  return request;
+}
+
+void preq_free(preq_struct* request) {
+  if (!request) return;
+  if (request->transfer.sg_count > preq_sg_elements) free_long_list(request->transfer);
+  if (request->collected.pre_allocated) return;
+  preq_reset(request);
+
+  uint32_t waiter;
+  {
+    spin_guard guard(IoPathVars.physical_req_lock);
+    push(request);
+    waiter = waiters.take_oldest();
+  }
+  wake_suspended_task(waiter);
+}
+
+void preq_reset(preq_struct* request) {
+  if (!request) return;
+  request->next_request = nullptr;
+  request->sequence = nullptr;
+  request->transfer.host_sg_flags = 0;
+  request->transfer.flags = 0;
+  request->scsi_lun = 0;
+  request->p_request_type = 0;
+  request->q_type = 0;
+  request->priority = 0;
+  request->wcxc_transfer_status.status = 0;
+  request->wcxc_transfer_status.flags = 0;
+  request->wcxc_transfer_status.sequence_count = 0;
+  request->wcxc_transfer_status.callback = nullptr;
+  request->xor_read = 0;
+  request->xor_xfer_flags = 0;
+}
+
+std::span<preq_struct> preq_pool_records() { return records; }
+
+std::span<preq_struct> preq_bypass_records() {
+  preq_struct* const first = IoPathVars.physicalsforbypass;
+  return {first, first ? bypass_request_count : 0};
+}
+
+void preq_free_positions(uint16_t (&position)[physical_request_count]) {
+  memset(position, 0, sizeof position);
+  display_guard guard(IoPathVars.physical_req_lock);
+  uint16_t place = 0;
+  for (const preq_struct* request = IoPathVars.physical_pool; request;
+       request = request->next.free) {
+    position[request - records.data()] = ++place;
+  }
+}
+
+uint32_t preq_free_count() {
+  stack_lock_pause outside;
+  spin_guard guard(IoPathVars.physical_req_lock);
+  return IoPathVars.physicals_for_alloc_remaining;
+}
+
+lreq_struct* bypass_marker() { return &marker; }

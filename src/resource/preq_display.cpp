@@ -1,0 +1,154 @@
+// What the debug command line shows of physical requests.
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/cli/command_line.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/field_printer.h"
+#include "src/cli/parameters.h"
+#include "src/cli/request_report.h"
+#include "src/core/byte_order.h"
+#include "src/resource/preq.h"
+
+namespace {
+
+// The command line may name any address: only records of the pool and of the bypass are looked at.
+const preq_struct* find_record(uint64_t address) {
+  for (const std::span<preq_struct> records : {preq_pool_records(), preq_bypass_records()}) {
+    for (const preq_struct& request : records) {
+      if (reinterpret_cast<uintptr_t>(&request) == address) return &request;
+    }
+  }
+  return nullptr;
+}
+
+struct read_write_10 {
+  uint8_t opcode;
+  uint8_t flags;
+  be32 block;
+  uint8_t group;
+  be16 count;
+};
+static_assert(sizeof(read_write_10) == 9);
+
+void print_bits(const char* name, uint8_t value, uint32_t depth, const char* meaning = nullptr) {
+  cli_print_field_label(0, name, 1, depth);
+  cli_print_number(&value, sizeof value, false, false, meaning, false);
+}
+
+bool was_used(const preq_struct& request) {
+  preq_struct rest = request;
+  rest.next.free = nullptr;
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&rest);
+  for (size_t i = 0; i < sizeof rest; i++) {
+    if (bytes[i]) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+const char* preq_originator_name(const void* code, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"ORIG_HOST_IO", ORIG_HOST_IO},
+      {"ORIG_PASS_THROUGH", ORIG_PASS_THROUGH},
+      {"ORIG_TRANSFER", ORIG_TRANSFER},
+      {"ORIG_INTERNAL_COMMAND", ORIG_INTERNAL_COMMAND},
+      {"ORIG_ICL_COMPLETION", ORIG_ICL_COMPLETION},
+      {"ORIG_RIS_REQUEST", ORIG_RIS_REQUEST},
+  };
+  return cli_value_name(names, code, size);
+}
+
+const char* preq_operation_name(const void* operation, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"DISK_OPERATION", DISK_OPERATION},
+      {"HOST_BUFFER_OPERATION", HOST_BUFFER_OPERATION},
+      {"ZERO_CHECK_OPERATION", ZERO_CHECK_OPERATION},
+      {"ZERO_CHECK_OPERATION_FIND_MM", ZERO_CHECK_OPERATION_FIND_MM},
+      {"RECOVER_OPERATION", RECOVER_OPERATION},
+      {"RECOVER_OPERATION_POTENTIAL", RECOVER_OPERATION_POTENTIAL},
+      {"DATUM_TO_WRITE_OPERATION", DATUM_TO_WRITE_OPERATION},
+      {"DATUM_TO_ZERO_CHECK_OPERATION", DATUM_TO_ZERO_CHECK_OPERATION},
+      {"DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM", DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM},
+  };
+  return cli_value_name(names, operation, size);
+}
+
+const char* preq_priority_name(const void* priority, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"SMGR_PRIORITY_NONE", SMGR_PRIORITY_NONE},
+      {"SMGR_PRIORITY_HIGHEST", SMGR_PRIORITY_HIGHEST},
+      {"SMGR_PRIORITY_LOWEST", SMGR_PRIORITY_LOWEST},
+  };
+  return cli_value_name(names, priority, size);
+}
+
+const char* preq_print_collected(const void* field, uint32_t, uint32_t depth) {
+  const auto& collected = *static_cast<const decltype(preq_struct::collected)*>(field);
+  print_bits("pre_allocated", collected.pre_allocated, depth);
+  print_bits("start_time_collected", collected.start_time_collected, depth);
+  print_bits("write_verify_conversion_req", collected.write_verify_conversion_req, depth);
+  print_bits("update_timeout", collected.update_timeout, depth);
+  print_bits("unused_flags", collected.unused_flags, depth);
+  return nullptr;
+}
+
+const char* preq_print_code(const void* field, uint32_t, uint32_t depth) {
+  const auto& code = *static_cast<const decltype(preq_struct::code)*>(field);
+  const uint8_t originator = code.originator_code;
+  print_bits("stripe_operation", code.stripe_operation, depth);
+  print_bits("originator_code", originator, depth,
+             preq_originator_name(&originator, sizeof originator));
+  print_bits("reject_code", code.reject_code, depth);
+  return nullptr;
+}
+
+void preq_print(const char* title, const preq_struct& request) {
+  debug_printf(0, "%s\n", title);
+  debug_printf(0, "Physical Request: %p\n", &request);
+  cli_print_record(request, 1);
+  log_sense_data(request);
+}
+
+void cli_show_preq_struct(uint32_t argc, char** argv) {
+  const uint64_t address = argc ? cli_parse_number(argv[0]) : 0;
+  const preq_struct* const request = find_record(address);
+  if (request) return preq_print("CLI print physical", *request);
+  if (argc && address == 0) {
+    debug_printf(0, "ptr is NULL\n");
+  } else {
+    debug_printf(0, " Usage: show preq_struct <address of physical request>\n");
+  }
+}
+
+void cli_show_preq_pool(uint32_t, char**) {
+  stack_lock_guard guard;
+  uint16_t free_position[physical_request_count];
+  preq_free_positions(free_position);
+  const std::span<preq_struct> records = preq_pool_records();
+  debug_printf(0, "Physical Request Pool (size=%u)\n", records.size());
+  debug_printf(0,
+               "Idx Ptr      Free LReqPtr  Drive Op P-Block  Count Rej Stat StartTicks DMAf DMAsc "
+               "DMAst Callback Cb_sub   NextFree Sequence HA EE XM  Stripe Orig ReqType\n");
+  uint32_t free = 0;
+  for (size_t i = 0; i < records.size() && !cli_abort_output; i++) {
+    const preq_struct& request = records[i];
+    if (free_position[i]) free++;
+    if (!was_used(request)) continue;
+    const dma_xfer_status& dma = request.wcxc_transfer_status;
+    read_write_10 cdb;
+    memcpy(&cdb, request.scsi_cdb, sizeof cdb);
+    debug_printf(0,
+                 "%4u %08p %4u %08p D%03u  %02X %08X %04X  %02X  %02X   %08X   %04X %04X  %04X  "
+                 "%08p %08p %08p %08p %-2u %-2u %02X  %s   %02X  %08X\n",
+                 i, &request, free_position[i], request.logical, request.actual_drive, cdb.opcode,
+                 uint32_t{cdb.block}, uint16_t{cdb.count}, uint8_t{request.code.reject_code},
+                 request.driver_status, request.start_time, dma.flags, dma.sequence_count,
+                 dma.status, dma.callback, dma.callback_sub, request.next.free, request.sequence,
+                 request.transfer.host_sg_flags != 0, request.transfer.encryption_flags & 1,
+                 request.xor_multiply_count, request.code.stripe_operation ? "true " : "false",
+                 uint8_t{request.code.originator_code}, request.p_request_type);
+  }
+  debug_printf(0, "Allocated: %u\nFree: %u\n", records.size() - free, free);
+}

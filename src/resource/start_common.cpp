@@ -1,0 +1,102 @@
+#include "src/resource/start_common.h"
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "hal_ostrel/hw/hal_api.h"
+#include "hal_ostrel/hw/pci_link.h"
+#include "hal_ostrel/hw/processor_info.h"
+#include "hal_ostrel/misc/local_nvram.h"
+#include "src/bkgnd/transformation.h"
+#include "src/cli/command_groups.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/severity.h"
+#include "src/core/drive_queue.h"
+#include "src/core/port_reset.h"
+#include "src/core/stripe_lock.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/phy_settings.h"
+#include "src/encl/common/enclosures.h"
+#include "src/hw/board/board.h"
+#include "src/pal/device_table.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/resource/preq.h"
+#include "src/ris/ris.h"
+#include "src/task_management/task_management.h"
+#include "src/tasks/command_list.h"
+#include "src/tasks/heartbeat.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/lockup.h"
+#include "src/tasks/services_cli.h"
+
+namespace {
+
+void start_memory() {
+  const uint32_t result = MEM_Init();
+  log_pass_fail(result, "Memory initialization (rtn=0x%X)\n\n", result);
+  if (result) {
+    lockup_assert(LOCKUP_MEM_INVALID_CFG, nullptr, "common_application_define", "start_common",
+                  __LINE__);
+  }
+  mem_show_pool_info();
+  debug_printf(0, "Physical Requests supported  = %8u\n",
+               in_crash_mode() ? physical_request_count_crash : physical_request_count);
+  debug_printf(0, "Logical Requests supported   = %8u\n",
+               in_crash_mode() ? logical_request_count_crash : logical_request_count);
+  debug_printf(0, "Command Lists supported      = %8u\n\n", ciss_cmd_count);
+}
+
+void start_board() {
+  board_init();
+  debug_printf(0, "Board is %.8s %.32s %.16s\n", hw_board.vendor_id, hw_board.family_id,
+               hw_board.product_id);
+  local_nvram_start();
+  debug_printf(0, "\n");
+}
+
+void start_host_transport() {
+  debug_printf(0, "Initializing host transport...\n");
+  host_transport_select(transport_ciss);
+  const uint32_t result = IoPathVars.transport.initialise();
+  log_pass_fail(result, "Host transport initialization (rtn=0x%X)\n\n", result);
+}
+
+void start_device_layer() {
+  PAL_MGR_Init({.root_count = host_adapter_count,
+                .drive_count = MAX_BMIC_DRIVES,
+                .direct_attached_count = hw_board.max_direct_attached,
+                .management_ratio_numerator = 7,
+                .management_ratio_denominator = 16});
+  drive_init();
+}
+
+void start_drive_queues() {
+  OS_spin_lock_init(&drive_queue_lock);
+  IoPathVars.max_elevator_trend_count = 50;
+  stripe_lock_init();
+  reset_logical_request = lreq_alloc();
+  for (drive_queue_struct& queue : drive_queues) queue.reserved_preq = alloc_physical_startup();
+}
+
+}  // namespace
+
+void common_application_define() {
+  start_memory();
+  start_board();
+  ctrlr_mode_cli_init();
+  cli_register_all();
+  raid_methods_init();
+  expand_lreq = lreq_alloc();
+  services_cli_register();
+  tmf_cli_register();
+  start_host_transport();
+  ris_cli_init();
+  pci_cli_register();
+  phy_cli_init();
+  encl_cli_register();
+  heartbeat_start();
+  hal_show_processor_groups();
+  start_device_layer();
+  start_drive_queues();
+}

@@ -1,0 +1,138 @@
+// The record of one unit in the configuration image: the same in memory and on the drives.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+enum volume_state : uint8_t {
+  volume_OK = 0,
+  volume_FAILED = 1,
+  volume_UNUSED = 2,
+  volume_DEGRADED = 3,
+  volume_NEEDS_REBUILD = 4,
+  volume_REBUILDING = 5,
+  volume_WRONG_REPLACE = 6,
+  volume_LOOSE_CABLE = 7,
+  volume_OVERHEATING = 8,
+  volume_OVERHEATED = 9,
+  volume_EXPANDING = 10,
+  volume_NOT_AVAILABLE = 11,
+  volume_NEEDS_EXPAND = 12,
+  volume_SCSI_ID_CONFLICT = 13,
+  volume_EJECTED = 14,
+  volume_ERASING = 15,
+  volume_RESERVED = 16,
+  volume_NEEDS_PS_REBUILD = 17,
+  volume_RPI_ONGOING = 18,
+  volume_RPI_PENDING = 19,
+  // Only reported, never stored: they follow from the unit's encryption flags.
+  volume_NEED_CRYPTO_KEY = 20,
+  volume_PLAINTEXT_LOCKOUT = 21,
+  volume_PLAINTEXT_CONVERTING = 22,
+  volume_DEK_REKEYING = 23,
+  volume_CIPHERTEXT_LOCKOUT = 24,
+  volume_PLAINTEXT_CONVERSION_QUEUED = 25,
+  volume_DEK_REKEY_QUEUED = 26,
+  volume_UNSUPPORTED = 27,
+};
+
+enum raid_level : uint8_t {
+  raid_0 = 0,
+  raid_4 = 1,
+  raid_mirror = 2,  // RAID 1 and 1+0
+  raid_5 = 3,
+  raid_5_1 = 4,
+  raid_6 = 5,
+  raid_n_way_mirror = 6,
+};
+
+enum data_distribution : uint8_t {
+  distribution_direct = 1,  // members one after the other
+  distribution_striped = 2,
+  distribution_parity_groups = 7,
+};
+
+enum unit_flag : uint8_t {
+  unit_read_protected = 0x20,
+  unit_ejected = 0x40,
+  unit_write_protected = 0x80,
+};
+
+constexpr uint8_t bios_hides_unit = 0x02;        // in bios_disable: not listed, not booted from
+constexpr uint32_t unit_not_served = 1;          // in miscellaneous_unit_flags
+constexpr uint8_t surface_write_protect = 0x80;  // in the control byte of the surface record
+
+struct surface_record {
+  uint64_t block;
+  uint32_t volume_inconsistencies_repaired;
+  uint32_t pass_time;
+  uint32_t passes;
+  uint32_t resets;  // of the controller, during this pass
+  uint32_t blocks_reassigned;
+  int32_t scan_interval;
+  int32_t scan_interval_countdown;
+  uint8_t control;
+  uint8_t status;
+  uint8_t waiting_for_first_write;
+  uint8_t days_since_last_sa_pass;
+};
+static_assert(sizeof(surface_record) == 40);
+
+struct logical_cfg {
+  uint8_t reserved_0[3];
+  uint8_t drive_type_mix_allowance;
+  uint8_t volume_state;
+  uint8_t data_distribution_mode;
+  uint8_t backed_out_write_drives;
+  uint8_t parity_distribution_mode;
+  uint8_t unit_flags;
+  uint8_t physical_drive_count;
+  uint8_t primary_drive_count;
+  uint8_t fault_tolerance_mode;  // raid_level
+  uint8_t parity_shift_factor;
+  uint8_t spare_status;
+  uint8_t additional_information;
+  uint8_t bios_disable;
+  uint16_t drive_map[128];
+  uint16_t spare_assignment_map[64];
+  uint8_t drive_state[1024];  // by drive
+  uint16_t replaced_marked_ok_map[64];
+  uint16_t operating_system;
+  uint16_t strip_size;           // in blocks of 512 bytes, as all sizes here
+  uint16_t no_access_yet_zones;  // a bit for each sixteenth of the unit
+  uint16_t no_write_yet_zones;
+  uint64_t blocks_on_volume;
+  uint64_t offset_to_data;
+  uint64_t blocks_per_drive;
+  uint8_t num_parity_groups;
+  uint8_t drives_per_parity_group;
+  uint8_t parity_drive_count;
+  uint8_t redundant_path_flags;
+  uint32_t blocks_per_row;
+  uint16_t erase;
+  uint8_t more_unit_flags;
+  uint8_t blk_size_shift_factor;
+  uint32_t bytes_per_group;
+  uint8_t drive_parameter_table[16];
+  uint32_t miscellaneous_unit_flags;
+  uint32_t configuration_signature;
+  surface_record surface;
+  uint8_t scratch_pad[16];
+  uint8_t page_83_data[16];
+  uint32_t split_config_sig;
+  uint8_t raid1;  // copies of a mirror
+  uint8_t unit_encryption_flags;
+  uint8_t additional_unit_encryption_flags;
+  uint64_t progress_data;
+  uint8_t ris_lu_cache[32];
+  uint8_t reserved_1744[32];
+};
+static_assert(offsetof(logical_cfg, drive_state) == 400);
+static_assert(offsetof(logical_cfg, strip_size) == 1554);
+static_assert(offsetof(logical_cfg, blocks_on_volume) == 1560);
+static_assert(offsetof(logical_cfg, blocks_per_row) == 1588);
+static_assert(offsetof(logical_cfg, miscellaneous_unit_flags) == 1616);
+static_assert(offsetof(logical_cfg, surface) == 1624);
+static_assert(offsetof(logical_cfg, page_83_data) == 1680);
+static_assert(offsetof(logical_cfg, raid1) == 1700);
+static_assert(sizeof(logical_cfg) == 1776);

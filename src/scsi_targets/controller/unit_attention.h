@@ -1,0 +1,18 @@
+// What happened to a unit since the host last spoke to it: told once, with its next command.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;
+
+enum unit_attention : uint8_t {
+  attention_reset = 0x02,
+  attention_unit_changed = 0x04,
+  attention_drives_changed = 0x08,
+};
+
+// Units that don't exist give 4, others 0.
+uint32_t set_unit_attention(uint32_t unit, uint8_t attentions);
+uint32_t clear_unit_attention(uint32_t unit);
+// True when the command is answered with the unit's attention and goes no further.
+bool report_unit_attention(lreq_struct& request);

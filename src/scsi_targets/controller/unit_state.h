@@ -1,0 +1,13 @@
+// The unit that a command addresses, and what its state means to the host.
+#pragma once
+
+#include <cstdint>
+
+struct logical_cfg;
+struct lreq_struct;
+
+// Null when there is no such unit: then the command is answered.
+logical_cfg* resolve_request_unit(lreq_struct& request);
+
+// Fails the request, with the sense data of a unit in this state (volume_state) if it has any.
+void set_unit_state_sense(lreq_struct& request, uint8_t state);

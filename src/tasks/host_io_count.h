@@ -1,0 +1,17 @@
+// The reads and writes of units that the host is waiting for.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;
+
+// Counts the request when it goes to the drives. A host command is taken off the count by its
+// callback below; whoever made another kind of request does that himself.
+void count_host_read(lreq_struct& request);
+void count_host_write(lreq_struct& request);
+
+uint32_t host_read_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
+uint32_t host_write_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
+
+// Takes a counted host request off the count before it is dispatched again.
+void uncount_host_io(lreq_struct& request);

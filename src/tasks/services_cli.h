@@ -1,0 +1,4 @@
+// The debug commands of the services.
+#pragma once
+
+void services_cli_register();

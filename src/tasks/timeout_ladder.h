@@ -1,0 +1,35 @@
+// What happens to a request that its drive doesn't finish in time: an abort, a reset, a stronger
+// one, and in the end a lock-up. The stages ask for actions on the device; the heartbeat starts
+// them.
+#pragma once
+
+#include <cstdint>
+
+#include "src/pal/pal_root.h"
+
+struct preq_struct;
+
+void timeout_handler_stage1_abort(preq_struct* request);
+void timeout_handler_stage2_reset(preq_struct* request);
+void timeout_handler_stage3_nexus_reset(preq_struct* request);
+void timeout_handler_stage4_handle_swap(preq_struct* request);
+void timeout_handler_stage5_lockup(preq_struct* request);
+
+void timeout_log_request(const preq_struct& request, const char* action);
+
+enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
+// The next tick of the heartbeat starts it.
+void request_device_action(uint32_t device, uint32_t path, device_action action);
+
+// The heartbeat's part, once a second under the stack lock: the stages of the requests whose time
+// is up, then the actions they asked for.
+void timeout_expire_tick();
+void device_action_tick();
+
+// A root's ports are frozen for a bus reset while its countdown runs.
+struct bus_reset_state {
+  uint8_t countdown;  // seconds
+  uint8_t retries;
+};
+extern bus_reset_state bus_reset[pal_root_limit];
+void bus_reset_tick();
