@@ -44,6 +44,8 @@ Server::Server(const server_options& options)
   table.logic_device_registers = reinterpret_cast<uintptr_t>(logic_device_.registers());
   table.board_value = options.logic_device == logic_device_kind::qvd5 ? board_qvd5 : board_qvd4;
 
+  table.adapter.board_id = board_amd;
+  table.adapter.interrupt_vectors = 1;
   pci_header& pci = table.adapter.pci;
   pci.vendor_id = 0x4B52;
   pci.device_id = 0x0100;

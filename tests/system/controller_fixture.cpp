@@ -46,6 +46,6 @@ void ControllerTest::TearDown() {
   if (!controller) return;
   EXPECT_EQ(controller->complaints(), "");
   EXPECT_EQ(controller->commands_in_flight(), 0u);
-  if (!lockup_expected_)
-    EXPECT_EQ(controller->log().find("LOCKUP:"), std::string::npos) << controller->log();
+  const std::string log = controller->log();
+  EXPECT_TRUE(lockup_expected_ || log.find("LOCKUP:") == std::string::npos) << log;
 }
