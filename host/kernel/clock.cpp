@@ -15,7 +15,7 @@ bool cancel(event_id event) { return the_kernel().hardware.cancel(event); }
 void signal::notify_all() {
   std::lock_guard hold(guard_);
   ++count_;
-  while (thread* waiting = waiting_.take()) the_scheduler().wake(*waiting);
+  while (thread* waiting = waiting_.take()) let_go(*waiting);
 }
 
 uint64_t signal::count() const { return count_; }

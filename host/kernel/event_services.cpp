@@ -59,7 +59,7 @@ uint32_t event_flags_set(event_group* group, uint32_t event, uint32_t) {
   if (event >= event_count) return refused;
   std::lock_guard hold(record.guard);
   if (thread* waiting = record.waiting.take(static_cast<int>(event)))
-    the_scheduler().wake(*waiting);
+    let_go(*waiting);
   else
     record.latched |= uint64_t{1} << event;
   return 0;
@@ -112,7 +112,7 @@ uint32_t queue_send(queue_object* queue, const void* sent, int32_t) {
   auto& record = record_of<queue_record>(queue->host, "queue");
   std::lock_guard hold(record.guard);
   std::memcpy(record.messages.emplace_back().bytes, sent, record.message_size);
-  if (thread* waiting = record.waiting.take()) the_scheduler().wake(*waiting);
+  if (thread* waiting = record.waiting.take()) let_go(*waiting);
   return 0;
 }
 

@@ -42,7 +42,7 @@ struct lock_record : kernel_object {
     owner = next;
     if (!next) return;
     depth = 1;
-    the_scheduler().wake(*next);
+    let_go(*next);
   }
 };
 

@@ -9,7 +9,7 @@ namespace host {
 
 void wait_list::add(thread& waiting) {
   waiting.next_in_list = nullptr;
-  waiting.in_list.store(true, std::memory_order_relaxed);
+  waiting.waiting.store(true, std::memory_order_relaxed);
   (last_ ? last_->next_in_list : first_) = &waiting;
   last_ = &waiting;
 }
@@ -19,7 +19,6 @@ void wait_list::remove(thread& waiting) {
   for (thread* each = first_; each != &waiting; each = each->next_in_list) before = each;
   (before ? before->next_in_list : first_) = waiting.next_in_list;
   if (last_ == &waiting) last_ = before;
-  waiting.in_list.store(false, std::memory_order_release);
 }
 
 thread* wait_list::take() {
@@ -35,6 +34,11 @@ thread* wait_list::take(int number) {
     return each;
   }
   return nullptr;
+}
+
+void let_go(thread& taken) {
+  taken.waiting.store(false, std::memory_order_release);
+  the_scheduler().wake(taken);
 }
 
 namespace {
@@ -90,12 +94,13 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
   list.add(self);
   guard.unlock();
   bool taken = true;
-  while (self.in_list.load(std::memory_order_acquire)) {
+  while (self.waiting.load(std::memory_order_acquire)) {
     const bool in_time = the_scheduler().park(self, end);
     if (in_time && !self.disturbed.exchange(false)) continue;
     std::lock_guard hold(guard);
-    if (!self.in_list) break;
+    if (!self.waiting) break;
     list.remove(self);
+    self.waiting = false;
     taken = false;
   }
   self.reason = {};

@@ -42,7 +42,7 @@ struct thread {
   std::jmp_buf* way_out = nullptr;  // set while the thread is inside the stack
   uint32_t deferred_sections = 0;
 
-  std::atomic<bool> in_list = false;
+  std::atomic<bool> waiting = false;    // in a list, or taken out but not yet let go
   std::atomic<bool> disturbed = false;  // look again at what you wait for
   thread* next_in_list = nullptr;
   wait_reason reason;
