@@ -29,7 +29,8 @@ class NvramTest : public ControllerTest {
   }
 };
 
-constexpr const char* set_boot_volume = "local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff";
+constexpr const char* set_boot_volume =
+    "local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff";
 const bytes boot_volume = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77,
                            0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
 constexpr uint32_t boot_volume_offset = 266;
