@@ -1,4 +1,4 @@
-// CLI_PASS_THRU: text for the debug command line.
+// CLI_PASS_THRU: the host's text for the debug command line.
 #pragma once
 
 #include "src/parse/command_handler.h"
