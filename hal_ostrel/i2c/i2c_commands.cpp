@@ -13,7 +13,6 @@
 #include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
 #include "src/cli/severity.h"
-#include "src/hw/board/board.h"
 #include "src/resource/memory.h"
 
 namespace {
@@ -30,13 +29,9 @@ void print_outcome(uint32_t code) {
     debug_printf(0, "   Error! (0x%x)\n", code);
 }
 
-const nvram_device_descriptor* device_of(uint32_t handle) {
-  return hw_board.get_nv_params ? hw_board.get_nv_params(handle) : nullptr;
-}
-
 // The bootstrap NVRAM behind a device as typed, or null.
 const nvram_device_descriptor* as_bootstrap(const nvram_device_descriptor& device) {
-  const nvram_device_descriptor* bootstrap = device_of(nvram_bootstrap);
+  const nvram_device_descriptor* bootstrap = board_nvram_device(nvram_bootstrap);
   const bool same =
       bootstrap && bootstrap->bus == device.bus && bootstrap->address == device.address;
   return same ? bootstrap : nullptr;
@@ -208,7 +203,7 @@ void cli_hal_i2c_read(uint32_t argc, char** argv) {
   const uint32_t handle = number(argv[0]);
   const uint32_t offset = number(argv[1]);
   const uint32_t length = number(argv[2]);
-  const nvram_device_descriptor* device = device_of(handle);
+  const nvram_device_descriptor* device = board_nvram_device(handle);
   const uint32_t size = device ? device->addressable_size : 0;
   if (length != 0 && uint64_t{offset} + length > size) {
     log_alert("Invalid offset and len combination\n");
@@ -218,7 +213,7 @@ void cli_hal_i2c_read(uint32_t argc, char** argv) {
   if (!buffer.data()) return;
   const uint32_t read = board_nvram_read(handle, buffer.data(), offset, length);
   if (read < length) debug_printf(0, "   Error! (0x%X)\n", read);
-  if (read > 0) dump_read(*device, offset, buffer.data(), length);
+  if (read > 0) dump_read(*device, offset, buffer.data(), read);
 }
 
 void cli_hal_i2c_write(uint32_t argc, char** argv) {
@@ -229,7 +224,7 @@ void cli_hal_i2c_write(uint32_t argc, char** argv) {
   const uint32_t handle = number(argv[0]);
   const uint32_t offset = number(argv[1]);
   const auto byte = static_cast<uint8_t>(number(argv[2]));
-  const nvram_device_descriptor* device = device_of(handle);
+  const nvram_device_descriptor* device = board_nvram_device(handle);
   if (!device) {
     debug_printf(0, "   Unable to get handle(%u) information\n", handle);
     debug_printf(0, "   Error! (0x%X)\n", 0);

@@ -16,7 +16,6 @@ struct handled_command {
 
 // All others are refused.
 constexpr handled_command handlers[] = {
-    {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},

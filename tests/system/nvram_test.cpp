@@ -48,6 +48,27 @@ TEST_F(NvramTest, ABlankEepromGetsTheFactoryDefaults) {
   expect_good_checksums();
 }
 
+TEST_F(NvramTest, OtherFormatsOfTheImage) {
+  start();
+  controller->cli("local_nvram set_tdp_level 9");
+  const auto restart_with_format = [&](uint8_t major) {
+    controller.reset();
+    const uint8_t difference = major - stored(6, 1)[0];
+    server.local_nvram().overwrite(6, bytes{major});
+    server.local_nvram().overwrite(255, bytes{uint8_t(stored(255, 1)[0] - difference)});
+    start();
+  };
+  restart_with_format(1);
+  EXPECT_THAT(stored(6, 1), ElementsAre(3)) << "brought up to date";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(4);
+  EXPECT_THAT(controller->log(), HasSubstr("data format 4.0 is higher than"));
+  EXPECT_THAT(stored(6, 1), ElementsAre(4)) << "left to the newer firmware";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(0);
+  EXPECT_THAT(stored(30, 1), ElementsAre(0));
+}
+
 TEST_F(NvramTest, ASettingSurvivesAPowerCut) {
   start();
   controller->cli(set_boot_volume);
