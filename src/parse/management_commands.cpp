@@ -16,6 +16,7 @@ struct handled_command {
 
 // All others are refused.
 constexpr handled_command handlers[] = {
+    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
