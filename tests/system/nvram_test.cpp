@@ -61,6 +61,7 @@ TEST_F(NvramTest, ATornSaveIsRepeated) {
   start();
   server.local_nvram().refuse_from(2000);
   controller->cli(set_boot_volume);
+  EXPECT_NE(stored_sum(6, 4094), 0) << "the save wasn't torn";
   server.local_nvram().heal();
   controller->cli(set_boot_volume);
   EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
