@@ -19,7 +19,6 @@ constexpr handled_command handlers[] = {
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
-    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},
