@@ -16,10 +16,11 @@ struct handled_command {
 
 // All others are refused.
 constexpr handled_command handlers[] = {
+    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
+    {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
-    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},
@@ -50,9 +51,8 @@ handler_result bmic_dispatch(lreq_struct& request) {
 
 handler_result bmic_invalid_command(lreq_struct& request) {
   const char* name = bmic_command_table[request.command].name;
-  log_alert(
-      "Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
-      name ? name : "", request.request_type, request.command, request.CmdCdb[0],
-      request.CmdCdb[6]);
+  log_alert("Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
+            name ? name : "", request.request_type, request.command, request.CmdCdb[0],
+            request.CmdCdb[6]);
   return refuse(request, sense_invalid_opcode);
 }
