@@ -73,8 +73,9 @@ TEST_F(NvramTest, ASettingSurvivesAPowerCut) {
   start();
   controller->cli(set_boot_volume);
   EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  const uint32_t pages = server.local_nvram().pages_written();
   restart_after_power_cut();
-  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  EXPECT_EQ(server.local_nvram().pages_written(), pages) << "a start changes nothing";
   EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"),
               HasSubstr("unique_ID        = 00112233445566778899AABBCCDDEEFF\n"));
 }
