@@ -1,4 +1,5 @@
-// Tests of the pools: memory as after start-up, and the stack's tasks with bodies of the test's own.
+// Tests of the pools: memory as after start-up, and the stack's tasks with bodies of the test's
+// own.
 #pragma once
 
 #include <gmock/gmock.h>
