@@ -184,15 +184,12 @@ TEST_F(CommandLine, DispatchesByGroupAndSubgroup) {
 }
 
 TEST_F(CommandLine, GoesOnWithoutCommandsThatFindNoRoom) {
-  uint32_t registered = 0;
-  while (text().empty() && registered < 500) {
-    cli_register_command("pbsi", nullptr, "word", record_words, "");
-    ++registered;
-  }
-  EXPECT_LE(registered, 418u);
+  cli_cmd_list = nullptr;  // the rooms' own commands take room, too
+  for (int i = 0; i < 418; ++i) cli_register_command("pbsi", nullptr, "x", record_words, "");
+  EXPECT_EQ(text(), "");
   cli_register_command("pbsi", nullptr, "late", record_words, "");
   EXPECT_THAT(text(), EndsWith("Failed allocating cli meta struct for late\n"));
-  EXPECT_THAT(run("pbsi late"), StartsWith("Available Commands:\n pbsi word : \n"));
+  EXPECT_THAT(run("pbsi late"), StartsWith("Available Commands:\n pbsi x : \n"));
 }
 
 void poll_once(uintptr_t) { cli_poll(); }

@@ -1,0 +1,109 @@
+// The heaps in host memory segment 0.
+#include "src/resource/memory.h"
+#include "src/resource/shram.h"
+#include "src/resource/xrram.h"
+#include "tests/unit/resource/pool_fixture.h"
+
+using testing::HasSubstr;
+
+class HeapTest : public PoolTest {};
+
+TEST_F(HeapTest, SharedBlocksComeFromTheEndAndMergeAgain) {
+  EXPECT_EQ(SHRAM_Avail(), 0x3FF000u);
+  auto* first = static_cast<uint8_t*>(SHRAM_Alloc(1));
+  EXPECT_EQ(SHRAM_Avail(), 0x3FF000u - 16);
+  auto* second = static_cast<uint8_t*>(SHRAM_Alloc(0));
+  auto* third = static_cast<uint8_t*>(SHRAM_Alloc(24));
+  EXPECT_EQ(first - second, 8);
+  EXPECT_EQ(second - third, 32);
+  SHRAM_Free(first);
+  SHRAM_Free(third);
+  SHRAM_Free(second);
+  EXPECT_EQ(SHRAM_Avail(), 0x3FF000u);
+  void* everything = SHRAM_Alloc(0x3FF000 - 8);
+  EXPECT_EQ(SHRAM_Alloc_No_Wait(0), nullptr);
+  SHRAM_Free(everything);
+}
+
+TEST_F(HeapTest, HandsOutWholeBlocksWhenDescriptorsRunOut) {
+  std::vector<void*> blocks;
+  for (int i = 0; i < 2048; i++) blocks.push_back(SHRAM_Alloc(8));
+  EXPECT_EQ(SHRAM_Avail(), 0u) << "the last block is all the rest";
+  for (void* block : blocks) SHRAM_Free(block);
+  EXPECT_EQ(SHRAM_Avail(), 0x3FF000u);
+}
+
+TEST_F(HeapTest, AWishBeyondTheHeapFailsAtOnce) {
+  EXPECT_EQ(__mem_alloc(SHRAM, true, 0x3FF000 - 7), nullptr);
+  EXPECT_EQ(__mem_alloc(SHRAM, false, uint64_t{1} << 32), nullptr);
+  EXPECT_EQ(__mem_alloc(SHRAM, false, UINT64_MAX), nullptr);
+  xrram_node* node;
+  EXPECT_EQ(XRRAM_Alloc_No_Wait(1025, &node), nullptr);
+  EXPECT_EQ(XRRAM_Alloc_No_Wait(0x800000, &node), nullptr);
+  EXPECT_THAT(locked_up_by([&] { XRRAM_Alloc(0x800000, &node, 1); }),
+              HasSubstr("=LOCKUP_XRRAM_INVALID_XFER_SIZE"));
+}
+
+TEST_F(HeapTest, ATransferBlockIsFreeWhenItsLastHolderReleasesIt) {
+  xrram_node* shared;
+  xrram_node* node[3];
+  XRRAM_Alloc(8, &shared, 2);
+  for (auto& each : node) XRRAM_Alloc(16, &each, 1);
+  XRRAM_Free(shared);
+  EXPECT_EQ(XRRAM_Free_Sectors(), 1024u - 8 - 48);
+  XRRAM_Free(shared);
+  EXPECT_EQ(XRRAM_Free_Sectors(), 1024u - 48);
+  EXPECT_EQ(XRRAM_Largest_Free(), 1024u - 56);
+  XRRAM_Free(node[1]);
+  XRRAM_Free(node[0]);
+  XRRAM_Free(node[2]);
+  EXPECT_EQ(XRRAM_Largest_Free(), 1024u);
+  EXPECT_THAT(locked_up_by([&] { XRRAM_Free(shared); }),
+              HasSubstr("=LOCKUP_XRRAM_ZERO_FREE_COUNT"));
+}
+
+class HeapWaitTest : public HeapTest {
+ protected:
+  // Takes the whole transfer heap in blocks of these sizes.
+  void fill(std::initializer_list<uint32_t> sectors) {
+    for (uint32_t size : sectors) XRRAM_Alloc(size, &held_.emplace_back(), 1);
+    ASSERT_EQ(XRRAM_Free_Sectors(), 0u);
+  }
+  void release(size_t index) {
+    XRRAM_Free(held_[index]);
+    OS_thread_sleep(1);
+  }
+  // Tasks that want a block and keep it.
+  void want(task_id task, uint32_t sectors) {
+    start(task, [this, task, sectors] {
+      xrram_node* node;
+      XRRAM_Alloc(sectors, &node, 1);
+      served_ += std::to_string(task) + " ";
+    });
+    OS_thread_sleep(1);
+  }
+
+  std::vector<xrram_node*> held_;
+  std::string served_;
+};
+
+TEST_F(HeapWaitTest, OneReleaseServesTheOldestWaitersWhileTheyFit) {
+  fill({924, 100});
+  want(task_PARSE, 60);
+  want(task_ERROR, 40);
+  want(task_BKGND, 1);
+  release(1);
+  EXPECT_EQ(served_, "2 1 ");
+  release(0);
+  EXPECT_EQ(served_, "2 1 4 ");
+}
+
+TEST_F(HeapWaitTest, AYoungerWaiterDoesNotOvertakeALargerOlderOne) {
+  fill({8, 900, 100, 16});
+  want(task_PARSE, 100);
+  want(task_ERROR, 8);
+  release(0);
+  EXPECT_EQ(served_, "") << "the oldest wants more than this";
+  release(2);
+  EXPECT_EQ(served_, "2 1 ") << "the second fits into what was free before";
+}
