@@ -14,6 +14,13 @@ void wait_list::add(thread& waiting) {
   last_ = &waiting;
 }
 
+void wait_list::add_first(thread& waiting) {
+  waiting.next_in_list = first_;
+  waiting.waiting.store(true, std::memory_order_relaxed);
+  first_ = &waiting;
+  if (!last_) last_ = &waiting;
+}
+
 void wait_list::remove(thread& waiting) {
   thread* before = nullptr;
   for (thread* each = first_; each != &waiting; each = each->next_in_list) before = each;
@@ -89,10 +96,11 @@ std::string describe(const std::vector<thread*>& threads) {
   return text;
 }
 
-bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason) {
+bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason,
+             bool before_others) {
   thread& self = the_scheduler().current();
   self.reason = reason;
-  list.add(self);
+  before_others ? list.add_first(self) : list.add(self);
   guard.unlock();
   bool taken = true;
   while (self.waiting.load(std::memory_order_acquire)) {

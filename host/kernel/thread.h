@@ -47,6 +47,7 @@ struct thread {
   std::atomic<bool> disturbed = false;  // look again at what you wait for
   thread* next_in_list = nullptr;
   wait_reason reason;
+  nanoseconds waits_since{};  // for a lock
 
   std::atomic<uint32_t> woken = 0;  // a wake-up that park() hasn't consumed yet
 
@@ -100,7 +101,8 @@ scheduler& the_scheduler();
 // Waits in `list` until another thread takes the caller out of it (true), or until `end`. `guard`
 // guards the list: held on entry, not on return. May return false early: look again at what you
 // wait for. Services call leave_if_power_is_cut() after it, holding no lock.
-bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason);
+bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason,
+             bool before_others = false);
 
 // The first act of every service: lets others run, or leaves the stack for good. So whoever calls
 // it holds no lock and owns nothing that needs a destructor.
