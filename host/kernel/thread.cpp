@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <deque>
 
+#include "host/kernel/kernel.h"
+
 namespace host {
 
 void wait_list::add(thread& waiting) {
@@ -121,6 +123,9 @@ void fail(const char* format, ...) {
   va_start(arguments, format);
   std::vfprintf(stderr, format, arguments);
   va_end(arguments);
+  const machine_options& options = the_kernel().options;
+  if (options.clock == clock_kind::simulated)
+    std::fprintf(stderr, "\nSeed: %llu", static_cast<unsigned long long>(options.seed));
   std::fprintf(stderr, "\nThreads:\n%s", the_scheduler().describe_threads().c_str());
   std::abort();
 }

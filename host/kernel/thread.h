@@ -22,6 +22,7 @@ namespace host {
 
 constexpr nanoseconds for_ever = nanoseconds::max();
 
+struct machine_options;
 struct thread;
 
 // What a thread waits for, as a report of stuck threads tells it: "event 4 of PARSE".
@@ -92,7 +93,7 @@ class scheduler {
   virtual std::string describe_threads() = 0;
 };
 
-std::unique_ptr<scheduler> make_simulated_clock(uint64_t seed);
+std::unique_ptr<scheduler> make_simulated_clock(const machine_options& options);
 std::unique_ptr<scheduler> make_wall_clock();
 
 // The scheduler of the machine that is there now.
