@@ -97,7 +97,10 @@ Controller::Controller(Server& server) : server_(server) {
     return find_command_buffer(tag, kind);
   };
   server_.logic().on_interrupt = [this] {
-    call([](const ts_interface& entries) { entries.hal_msix_interrupt(nullptr, 0, 0, 0); });
+    call([this](const ts_interface& entries) {
+      (server_.line_interrupts() ? entries.hal_line_interrupt : entries.hal_msix_interrupt)(
+          nullptr, 0, 0, 0);
+    });
   };
   fill_tables();
 }

@@ -24,7 +24,8 @@ std::filesystem::path file_in(const std::string& directory, const char* name) {
 }  // namespace
 
 Server::Server(const server_options& options)
-    : machine_(options.machine),
+    : line_interrupts_(options.line_interrupts),
+      machine_(options.machine),
       shared_memory_(add_segment(segment_shared, shared_size)),
       read_cache_(add_segment(segment_read_cache, read_cache_size)),
       processor_memory_(add_segment(segment_management_processor, processor_memory_size)),

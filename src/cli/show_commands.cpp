@@ -1,5 +1,6 @@
 #include "src/cli/show_commands.h"
 
+#include "hal_ostrel/misc/bootstrap_nvram.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/core_commands.h"
 #include "src/cli/command_line.h"
@@ -28,6 +29,7 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "preq_pool", cli_show_preq_pool, "Show physical request pool"},
     {"show", nullptr, "xrram_pool", cli_show_xrram_pool, "Show xrram pool"},
     {"show", nullptr, "rom_table", cli_show_rom_table, "Show rom table"},
+    {"show", nullptr, "tweak_settings", cli_show_tweak_settings, "Show the Tweak Settings"},
     {"show", nullptr, "rlot", cli_show_rlot, "Show rlot"},
 };
 

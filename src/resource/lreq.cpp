@@ -24,10 +24,18 @@ lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_inde
 alloc_wait_ring waiters;
 lreq_struct* reserved[task_count];
 
-void push(lreq_struct* request) { free_stack[IoPathVars.logical_list_index++] = request; }
+// The intake reads the count without the lock.
+void push(lreq_struct* request) {
+  const uint32_t count = IoPathVars.logical_list_index;
+  free_stack[count] = request;
+  write_interlocked(IoPathVars.logical_list_index, count + 1);
+}
 
 lreq_struct* pop() {
-  return IoPathVars.logical_list_index ? free_stack[--IoPathVars.logical_list_index] : nullptr;
+  const uint32_t count = IoPathVars.logical_list_index;
+  if (count == 0) return nullptr;
+  write_interlocked(IoPathVars.logical_list_index, count - 1);
+  return free_stack[count - 1];
 }
 
 // The next user sets everything else.
@@ -140,7 +148,7 @@ lreq_struct* lreq_alloc_for_context() {
 
 std::span<lreq_struct> lreq_pool_records() { return records; }
 
-uint32_t lreq_free_count() { return IoPathVars.logical_list_index; }
+uint32_t lreq_free_count() { return read_interlocked(IoPathVars.logical_list_index); }
 
 void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   memset(position, 0, sizeof position);

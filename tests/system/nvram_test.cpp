@@ -29,7 +29,8 @@ class NvramTest : public ControllerTest {
   }
 };
 
-constexpr const char* set_boot_volume = "local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff";
+constexpr const char* set_boot_volume =
+    "local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff";
 const bytes boot_volume = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77,
                            0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
 constexpr uint32_t boot_volume_offset = 266;
@@ -47,12 +48,34 @@ TEST_F(NvramTest, ABlankEepromGetsTheFactoryDefaults) {
   expect_good_checksums();
 }
 
+TEST_F(NvramTest, OtherFormatsOfTheImage) {
+  start();
+  controller->cli("local_nvram set_tdp_level 9");
+  const auto restart_with_format = [&](uint8_t major) {
+    controller.reset();
+    const uint8_t difference = major - stored(6, 1)[0];
+    server.local_nvram().overwrite(6, bytes{major});
+    server.local_nvram().overwrite(255, bytes{uint8_t(stored(255, 1)[0] - difference)});
+    start();
+  };
+  restart_with_format(1);
+  EXPECT_THAT(stored(6, 1), ElementsAre(3)) << "brought up to date";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(4);
+  EXPECT_THAT(controller->log(), HasSubstr("data format 4.0 is higher than"));
+  EXPECT_THAT(stored(6, 1), ElementsAre(4)) << "left to the newer firmware";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(0);
+  EXPECT_THAT(stored(30, 1), ElementsAre(0));
+}
+
 TEST_F(NvramTest, ASettingSurvivesAPowerCut) {
   start();
   controller->cli(set_boot_volume);
   EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  const uint32_t pages = server.local_nvram().pages_written();
   restart_after_power_cut();
-  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  EXPECT_EQ(server.local_nvram().pages_written(), pages) << "a start changes nothing";
   EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"),
               HasSubstr("unique_ID        = 00112233445566778899AABBCCDDEEFF\n"));
 }

@@ -1,11 +1,10 @@
 // The host's port map comes from outside the stack: good ones describe the connectors, bad ones may
 // do no harm.
-#include "hal_ostrel/hw/host_port_map.h"
-
 #include <gmock/gmock.h>
 
 #include <vector>
 
+#include "hal_ostrel/hw/host_port_map.h"
 #include "hal_ostrel/misc/checksum.h"
 #include "src/hw/board/board.h"
 #include "src/hw/board/board_id.h"

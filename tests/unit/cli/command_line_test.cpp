@@ -177,7 +177,8 @@ TEST_F(CommandLine, DispatchesByGroupAndSubgroup) {
 }
 
 TEST_F(CommandLine, GoesOnWithoutCommandsThatFindNoRoom) {
-  for (int i = 1; i < 418; ++i) cli_register_command("pbsi", nullptr, "x", record_words, "");
+  cli_cmd_list = nullptr;  // the rooms' own commands take room, too
+  for (int i = 0; i < 418; ++i) cli_register_command("pbsi", nullptr, "x", record_words, "");
   EXPECT_EQ(text(), "");
   cli_register_command("pbsi", nullptr, "late", record_words, "");
   EXPECT_THAT(text(), EndsWith("Failed allocating cli meta struct for late\n"));

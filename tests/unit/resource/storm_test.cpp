@@ -1,0 +1,112 @@
+// Many tasks want more than the pools have.
+#include <random>
+
+#include "project_ostrel/locks.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/resource/preq.h"
+#include "src/resource/shram.h"
+#include "src/resource/xrram.h"
+#include "tests/unit/resource/pool_fixture.h"
+
+namespace {
+
+constexpr uint32_t logicals_left = 3;
+constexpr uint32_t physicals_left = 2;
+constexpr uint32_t shared_left = 4096;
+constexpr uint32_t sectors = 64;
+
+// Every task but CMPLT, which must not wait.
+constexpr task_id tasks[] = {task_PAL_EVENT, task_ERROR,    task_PARSE,     task_FLUSH,
+                             task_BKGND,     task_SERVICES, task_HEARTBEAT, task_IDLE};
+
+struct counts {
+  uint32_t logicals = lreq_free_count();
+  uint32_t physicals = preq_free_count();
+  uint32_t shared = SHRAM_Avail();
+  uint32_t transfer = XRRAM_Free_Sectors();
+  uint32_t largest_transfer = XRRAM_Largest_Free();
+
+  bool operator==(const counts&) const = default;
+};
+
+class Storm : public PoolTest {
+ protected:
+  explicit Storm(const host::machine_options& options) : PoolTest(options, true, sectors) {
+    while (lreq_free_count() > logicals_left) lreq_alloc();
+    while (preq_free_count() > physicals_left) preq_alloc();
+    SHRAM_Alloc(SHRAM_Avail() - shared_left - 8);
+  }
+
+  void blow(uint32_t rounds, uint64_t seed) {
+    const counts before;
+    for (const task_id task : tasks) {
+      start(task, [=, this] {
+        std::mt19937_64 random(seed * 64 + task);
+        for (uint32_t i = 0; i < rounds; i++) use_a_pool(random);
+      });
+    }
+    join();
+    EXPECT_TRUE(counts() == before) << "seed " << seed;
+  }
+
+ private:
+  // Holds what it got for a while; releases inside the stack lock as often as not.
+  template <class Item, class Release>
+  static void hold(std::mt19937_64& random, Item item, Release release) {
+    if (random() % 4 == 0) OS_thread_sleep(random() % 3);
+    if (random() % 2) return release(item);
+    stack_lock_guard guard;
+    release(item);
+  }
+
+  static void use_a_pool(std::mt19937_64& random) {
+    switch (random() % 6) {
+      case 0:
+        return hold(random, lreq_alloc(), lreq_free);
+      case 1:
+        return hold(random, preq_alloc(), preq_free);
+      case 2:
+        return hold(random, SHRAM_Alloc(random() % (shared_left - 8)), SHRAM_Free);
+      case 3: {
+        xrram_node* node;
+        const uint32_t shares = 1 + random() % 2;
+        XRRAM_Alloc(1 + random() % sectors, &node, shares);
+        if (shares == 2) XRRAM_Free(node);
+        return hold(random, node, XRRAM_Free);
+      }
+      case 4:
+        return hold(random, __mem_alloc(LPRAM, true, 1 + random() % 1000),
+                    [](void* block) { __mem_free(LPRAM, block); });
+      default:
+        // Ends somebody's wait for something that has nothing to do with the pools.
+        return wake_suspended_task(tasks[random() % std::size(tasks)]);
+    }
+  }
+};
+
+// Not a fixture: each round needs a machine of its own.
+class SimulatedStorm : public Storm {
+ public:
+  explicit SimulatedStorm(uint64_t seed) : Storm({.seed = seed}), seed_(seed) {}
+  void TestBody() override { blow(60, seed_); }
+
+ private:
+  const uint64_t seed_;
+};
+
+TEST(StormTest, NobodySleepsForEver) {
+  const uint64_t first = simulated().seed;
+  for (uint64_t seed = first; seed < first + 1000 && !testing::Test::HasFailure(); seed++) {
+    SimulatedStorm(seed).TestBody();
+  }
+}
+
+class WallClockStormTest : public Storm {
+ protected:
+  WallClockStormTest() : Storm(on_wall_clock()) {}
+};
+
+TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(300, 1); }
+
+}  // namespace
