@@ -139,8 +139,9 @@ uint32_t write_in_pages(const i2c_request& request) {
     if (entry.dev_kind != i2c_unpaged) chunk = std::min(chunk, page - offset % page);
     const uint32_t written =
         (by_block ? i2c_bte_write : i2c_byte_write)(entry, offset, chunk, request.buffer + moved);
-    if (written == 0) break;
-    moved += written;
+    // A device stores a page at its end: what it took of one that broke off may be lost.
+    if (written < chunk) break;
+    moved += chunk;
   }
   return moved;
 }

@@ -26,7 +26,9 @@ struct lock_record : kernel_object {
         guard.unlock();
         return false;
       }
-      if (wait_in(waiting, guard, end, {kind, name.c_str(), -1, owner})) return true;
+      const bool given = wait_in(waiting, guard, end, {kind, name.c_str(), -1, owner});
+      leave_if_power_is_cut(self);
+      if (given) return true;
       guard.lock();
     }
     owner = &self;

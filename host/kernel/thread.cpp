@@ -56,6 +56,7 @@ thread& take_thread(const std::string& name, uint32_t number, thread_block* bloc
   taken.number = number;
   taken.block = block;
   taken.way_out = nullptr;
+  taken.spawned = false;
   taken.deferred_sections = 0;
   taken.disturbed = false;
   taken.reason = {};
@@ -104,18 +105,7 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
     taken = false;
   }
   self.reason = {};
-  leave_if_power_is_cut(self);
   return taken;
-}
-
-void sleep_until(nanoseconds end, const wait_reason& reason) {
-  thread& self = the_scheduler().current();
-  self.reason = reason;
-  do {
-    the_scheduler().park(self, end);
-    leave_if_power_is_cut(self);
-  } while (the_scheduler().now() < end);
-  self.reason = {};
 }
 
 void fail(const char* format, ...) {

@@ -24,7 +24,6 @@ handler_result good(lreq_struct& request) {
 
 handler_result refuse(lreq_struct& request, sense_code sense, command_status status) {
   lreq_set_sense(&request, status, 0, sense.key, sense.asc, sense.ascq);
-  request.status = SMGR_ERR_AUTO;
   return handler_result::done;
 }
 
@@ -54,8 +53,7 @@ handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t 
                                uint32_t allocation_length) {
   const handler_result result = reply(request, data, std::min(length, allocation_length));
   if (request.status != SMGR_OK || allocation_length <= length) return result;
-  host_set_command_status(request.host_object, command_underrun, allocation_length - length);
-  host_get_sense_buffer(request.host_object, scsi_good, 0);
+  lreq_set_sense(&request, command_underrun, allocation_length - length, 0, 0, 0);
   return result;
 }
 

@@ -51,9 +51,8 @@ handler_result bmic_dispatch(lreq_struct& request) {
 
 handler_result bmic_invalid_command(lreq_struct& request) {
   const char* name = bmic_command_table[request.command].name;
-  log_alert(
-      "Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
-      name ? name : "", request.request_type, request.command, request.CmdCdb[0],
-      request.CmdCdb[6]);
+  log_alert("Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
+            name ? name : "", request.request_type, request.command, request.CmdCdb[0],
+            request.CmdCdb[6]);
   return refuse(request, sense_invalid_opcode);
 }

@@ -114,7 +114,7 @@ intake take_next_command() {
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
     return {.command = nullptr, .idle = true};
   }
-  const bool has_room = read_interlocked(IoPathVars.logical_list_index) > reserved_logical_requests;
+  const bool has_room = lreq_free_count() > reserved_logical_requests;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
   IoPathVars.cmd_request_q_head = first->next;
   return {.command = first, .idle = false};
@@ -182,6 +182,8 @@ void throttle() {
   write_interlocked(IoPathVars.parse_suspend_reqs, 0u);
 }
 
+}  // namespace
+
 void parse_host_commands() {
   while (true) {
     const intake next = take_next_command();
@@ -195,6 +197,8 @@ void parse_host_commands() {
     throttle();
   }
 }
+
+namespace {
 
 // Takes the first request off a queue that the stack lock guards.
 lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
@@ -274,7 +278,7 @@ void parse_task(uintptr_t) {
 }
 
 void parse_after_lockup() {
-  if (!read_interlocked(IoPathVars.logical_list_index)) return;
+  if (!lreq_free_count()) return;
   ciss_cmd* command = take_abandoned_cli_command();
   if (!command) return;
   if (lreq_struct* request = accept(*command)) submit(*request);

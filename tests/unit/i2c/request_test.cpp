@@ -126,6 +126,27 @@ TEST_F(RequestTest, AWriteThatTheDeviceCutsShortTellsHowFarItCame) {
   EXPECT_EQ(local.read_back(6, image.size()), image);
 }
 
+TEST_F(RequestTest, WhatCountsAsMovedWasMovedWheneverTheBusFails) {
+  start();
+  for (int moment = 0; moment < 300; moment += 7) {
+    const auto fail_for_a_while = [&] {
+      host::after(std::chrono::microseconds(10000 + moment), [this] { device->lose_events(); });
+      host::after(std::chrono::seconds(7), [this] { device->heal(); });
+    };
+    const std::vector<uint8_t> data = pattern(200, static_cast<uint8_t>(moment * 5));
+    fail_for_a_while();
+    const uint32_t written = write(local_nvram, 1000, data);
+    EXPECT_EQ(local.read_back(1000, written), std::vector(data.begin(), data.begin() + written));
+    host::sleep_for(std::chrono::seconds(10));
+
+    local.overwrite(1000, data);
+    fail_for_a_while();
+    const std::vector<uint8_t> found = read(local_nvram, 1000, 200);
+    EXPECT_EQ(found, std::vector(data.begin(), data.begin() + found.size()));
+    host::sleep_for(std::chrono::seconds(10));
+  }
+}
+
 // The local EEPROM has the same address, and recovery selects its bus to test the engine.
 TEST_F(RequestTest, RecoveryNeverTurnsAnotherBusIntoTheLocalOne) {
   start();
