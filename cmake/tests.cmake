@@ -6,10 +6,9 @@ find_package(GTest REQUIRED)
 include(GoogleTest)
 enable_testing()
 
-file(GLOB support_sources CONFIGURE_DEPENDS tests/support/*.cpp)
 
 function(add_test_program name)
-  add_executable(${name} ${ARGN} ${support_sources})
+  add_executable(${name} ${ARGN} tests/support/main.cpp)
   target_link_libraries(${name} PRIVATE host GTest::gtest GTest::gmock)
   set_target_properties(${name} PROPERTIES ENABLE_EXPORTS ON)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST TEST_PREFIX ${name}.
@@ -23,7 +22,8 @@ foreach(room ${rooms})
   file(GLOB sources CONFIGURE_DEPENDS ${room}/*.cpp)
   if(sources)
     get_filename_component(name ${room} NAME)
-    add_test_program(unit_${name} ${sources} $<TARGET_OBJECTS:stack>)
+    add_test_program(unit_${name} ${sources} tests/support/machine_fixture.cpp
+                     $<TARGET_OBJECTS:stack>)
   endif()
 endforeach()
 

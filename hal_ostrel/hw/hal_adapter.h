@@ -64,7 +64,7 @@ struct HAL_ADAPTER {
   uint32_t* int_clear_reg;  // null on QVD4
   uint64_t reg_base;
   uint32_t select_code;  // last written to select_reg
-  hal_dpc* dpcs[2];  // an empty slot: the host refused it
+  hal_dpc* dpcs[2];      // an empty slot: the host refused it
   void (*init)(HAL_ADAPTER& adapter);
   hal_i2c_operations operations;
   uint8_t use_polling;      // set by the interrupt routine too
@@ -84,7 +84,7 @@ struct hal_i2c_sync {
   mutex_object doz_i2c_mutex;
   event_group hal_i2c_events;
   std::atomic<bool> made;  // an interrupt may come before
-  uint8_t mutex_nests;  // the mutex passed the nested-acquire check
+  uint8_t mutex_nests;     // the mutex passed the nested-acquire check
 };
 extern hal_i2c_sync hal_i2c;
 

@@ -59,6 +59,7 @@ uint32_t HAL_API_Init() {
 
 void HAL_API_ResetController() {
   if (pal_roots[0].ShutdownAdapter) pal_roots[0].ShutdownAdapter(0);
+  debug_print_mute(true);
   host_transport_shutdown();
   debug_printf(0, "\nHAL_API_ResetController! Type=0x%x\n", 1);
   while (true) OS_thread_sleep(100);

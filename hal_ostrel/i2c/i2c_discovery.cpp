@@ -6,6 +6,7 @@
 #include "hal_ostrel/hw/host_port_map.h"
 #include "hal_ostrel/i2c/device_operations.h"
 #include "hal_ostrel/i2c/i2c_engine.h"
+#include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/nvme_vpd.h"
 #include "hal_ostrel/misc/checksum.h"
@@ -84,7 +85,7 @@ uint32_t discover_known_devices() {
                                         hal_adapter.operations.get_table_of_devices, &table);
   const auto revert_bus_selection = hal_adapter.operations.revert_bus_selection;
   uint32_t found = 0;
-  for (uint32_t i = 0; i < count; i++) {
+  for (uint32_t i = 0; i < count && i2c_engine_responds(); i++) {
     i2c_device_entry& entry = table[i];
     if (entry.bus_type != i2c_bus_local) continue;
     call_operation("hal_i2c_revert_bus_selection", revert_bus_selection, nullptr);
@@ -114,6 +115,7 @@ uint32_t hal_i2c_discover_sna() {
   for (uint8_t bus = 5; bus <= 8; bus++) {
     if (!has_backplane(bus)) continue;
     for (const uint8_t address : addresses) {
+      if (!i2c_engine_responds()) return found;
       if (i2c_hidden_by_local_eeprom(bus, address)) continue;
       i2c_device_entry entry = hal_i2c_scan_entry(bus, address);
       if (!i2c_select_path(entry) || !i2c_detect_device(address)) continue;

@@ -151,14 +151,16 @@ bool i2c_detect_device(uint8_t address) {
     if (result != i2c_timed_out) continue;
 
     debug_printf(0, "\nDETECT ACK TIMEOUT\n");
+    bool worth_another = true;
     if (attempt == 0)
       i2c_reset_engine(address);
     else
-      i2c_check_engine(address);
+      worth_another = i2c_check_engine(address);
     if (address == i2c_mctp_endpoint) {
       debug_printf(0, "Giving up on MCTP device\n");
       return false;
     }
+    if (!worth_another) return false;
   }
   return false;
 }

@@ -12,6 +12,10 @@ namespace {
 
 uint8_t registers_before[engine_register_count];
 
+// The engine failed its last sanity test.
+bool given_up;
+uint32_t given_up_at;
+
 void read_registers(uint8_t* values) {
   for (uint32_t i = 0; i < engine_register_count; i++)
     values[i] = register_read8(hal_adapter.engine_regs + i);
@@ -194,17 +198,29 @@ uint32_t i2c_reset_engine(uint8_t address) {
   return failed;
 }
 
-void i2c_check_engine(uint8_t address) {
+bool i2c_check_engine(uint8_t address) {
   // The test detects devices itself: a detection of its own must not begin another one.
   static bool running;
-  if (running) return;
+  if (running) return true;
   running = true;
   const uint32_t selection = hal_adapter.select_code;
   const uint32_t result = i2c_sanity_test();
   select_again(selection);
   running = false;
-  if (result == 0) return;
+  if (result == 0) return true;
   debug_printf(0, "Sanity test failed! Trying reset engine...\n");
-  i2c_reset_engine(address);
+  const bool recovered = i2c_reset_engine(address) == 0;
   i2c_print_before_after();
+  given_up = true;
+  given_up_at = OS_time_get();
+  return recovered;
+}
+
+bool i2c_engine_responds() {
+  constexpr uint32_t pause_ticks = 6000;
+  if (!given_up || OS_time_get() - given_up_at > pause_ticks) return true;
+  engine_run(command_start, i2c_local_eeprom);
+  given_up = i2c_wait_complete(i2c_engine::master) == i2c_timed_out;
+  i2c_stop_wait_idle();
+  return !given_up;
 }

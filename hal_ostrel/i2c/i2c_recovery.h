@@ -14,5 +14,10 @@ void i2c_engine_restart();
 uint32_t i2c_reset_engine(uint8_t address);
 
 // After repeated time-outs: is it the engine, or only the device? Recovers the engine if it fails
-// to read the controller's own EEPROM.
-void i2c_check_engine(uint8_t address);
+// to read the controller's own EEPROM. False when that was in vain.
+bool i2c_check_engine(uint8_t address);
+
+// A recovery in vain takes minutes. For a while after one this asks, at the price of one time-out,
+// whether the engine completes anything again; callers with more than one device or attempt to go
+// stop when it doesn't.
+bool i2c_engine_responds();

@@ -6,6 +6,7 @@
 #include "hal_ostrel/i2c/device_operations.h"
 #include "hal_ostrel/i2c/i2c_block.h"
 #include "hal_ostrel/i2c/i2c_engine.h"
+#include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/qvd.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/controller_features.h"
@@ -103,7 +104,7 @@ uint32_t i2c_err(const i2c_request& request) {
     return 0;
   }
   uint32_t moved = 0;
-  for (uint32_t i = 0; i < attempts; i++) {
+  for (uint32_t i = 0; i < attempts && i2c_engine_responds(); i++) {
     const bool reached = attempt(request, moved);
     if (!reached && i == 0) return 0;
     if (!reached || moved == request.length) break;
@@ -138,8 +139,9 @@ uint32_t write_in_pages(const i2c_request& request) {
     if (entry.dev_kind != i2c_unpaged) chunk = std::min(chunk, page - offset % page);
     const uint32_t written =
         (by_block ? i2c_bte_write : i2c_byte_write)(entry, offset, chunk, request.buffer + moved);
-    if (written == 0) break;
-    moved += written;
+    // A device stores a page at its end: what it took of one that broke off may be lost.
+    if (written < chunk) break;
+    moved += chunk;
   }
   return moved;
 }

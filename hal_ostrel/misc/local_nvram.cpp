@@ -182,14 +182,24 @@ void update_location(local_nvram& image) {
   save_local_nvram(image);
 }
 
+// The working image may already be in use, and then must not change with what the device holds.
+bool image_is_accessible() {
+  if (!local_nvram_loaded)
+    return load_nvram(nvram_local, &local_nvram_image) == sizeof local_nvram_image;
+  uint8_t version[4];
+  return board_nvram_read(nvram_local, version, offsetof(local_nvram_hal_area, major_version),
+                          sizeof version) == sizeof version;
+}
+
 void clear_old_flags(local_nvram& image) {
-  if (image.hal.nvram_flags == 0) return;
-  debug_printf(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", image.hal.nvram_flags);
+  uint8_t flags = image.hal.nvram_flags;
+  if (flags == 0) return;
+  debug_printf(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", flags);
   image.hal.nvram_flags = 0;
   save_local_nvram(image);
-  if (load_nvram(nvram_local, &image) != sizeof image || image.hal.nvram_flags != 0)
-    debug_printf(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n",
-                 image.hal.nvram_flags);
+  constexpr uint32_t offset = offsetof(local_nvram_hal_area, nvram_flags);
+  if (board_nvram_read(nvram_local, &flags, offset, sizeof flags) != sizeof flags || flags != 0)
+    debug_printf(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags);
 }
 
 void map_option_rom_data(const local_nvram& image) {
@@ -282,8 +292,11 @@ uint32_t I2C_Init() {
   if (board_nvram_read(nvram_bootstrap, header, hal_info.bootstrap_offset, sizeof header) !=
       sizeof header)
     debug_printf(0, "I2C_Init: Bootstrap NVRAM not accessible!!!\n");
-  local_nvram_loaded = load_nvram(nvram_local, &local_nvram_image) == sizeof local_nvram_image;
-  if (!local_nvram_loaded) debug_printf(0, "I2C_Init: Local NVRAM not accessible!!!\n");
+  if (image_is_accessible()) {
+    local_nvram_loaded = 1;
+  } else {
+    debug_printf(0, "I2C_Init: Local NVRAM not accessible!!!\n");
+  }
   clear_old_flags(local_nvram_image);
   look_for_missing_spares = true;
   set_spares_flag();

@@ -220,7 +220,7 @@ void clear_power_mode(uint32_t, char**) {
   show_power_mode(0, nullptr);
 }
 
-void set_boot_volume(uint32_t argc, char** argv, const char* which, uint8_t* identifier) {
+void boot_vol_set_id(uint32_t argc, char** argv, const char* which, uint8_t* identifier) {
   constexpr uint32_t identifier_size = 16;
   if (argc != 1 || strlen(argv[0]) != 2 * identifier_size) {
     debug_printf(0,
@@ -242,10 +242,10 @@ void set_boot_volume(uint32_t argc, char** argv, const char* which, uint8_t* ide
 }
 
 void pri_boot_vol_id(uint32_t argc, char** argv) {
-  set_boot_volume(argc, argv, "pri", image.primary_boot_unit_id);
+  boot_vol_set_id(argc, argv, "pri", image.primary_boot_unit_id);
 }
 void sec_boot_vol_id(uint32_t argc, char** argv) {
-  set_boot_volume(argc, argv, "sec", image.secondary_boot_unit_id);
+  boot_vol_set_id(argc, argv, "sec", image.secondary_boot_unit_id);
 }
 
 constexpr cli_cmd_entry commands[] = {

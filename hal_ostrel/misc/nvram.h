@@ -44,6 +44,9 @@ static_assert(offsetof(nvram_device_descriptor, timeout) == 8);
 static_assert(offsetof(nvram_device_descriptor, handle) == 28);
 static_assert(sizeof(nvram_device_descriptor) == 36);
 
+// Null for a handle that the board lacks.
+const nvram_device_descriptor* board_nvram_device(uint32_t handle);
+
 // Bytes transferred: 0 for a null buffer or a handle that the board lacks. The stack lock, when the
 // caller holds it, is left while the device works.
 uint32_t board_nvram_read(uint32_t handle, void* buffer, uint32_t offset, uint32_t length);

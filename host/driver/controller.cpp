@@ -97,7 +97,10 @@ Controller::Controller(Server& server) : server_(server) {
     return find_command_buffer(tag, kind);
   };
   server_.logic().on_interrupt = [this] {
-    call([](const ts_interface& entries) { entries.hal_msix_interrupt(nullptr, 0, 0, 0); });
+    call([this](const ts_interface& entries) {
+      (server_.line_interrupts() ? entries.hal_line_interrupt : entries.hal_msix_interrupt)(
+          nullptr, 0, 0, 0);
+    });
   };
   fill_tables();
 }
@@ -126,8 +129,8 @@ void Controller::fill_tables() {
             (void)root;  // no AHCI controllers to hand over yet
             return 0;
           };
-          services.HOST_get_adapter_table = [](host_adapter_table* table) -> uint32_t {
-            *table = current_->server_.adapter_table();
+          services.HOST_get_adapter_table = [](host_adapter_table* out) -> uint32_t {
+            *out = current_->server_.adapter_table();
             return 0;
           };
           services.HOST_complete_command = [](void*, uint32_t tag) { current_->complete(tag); };

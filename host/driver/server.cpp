@@ -24,7 +24,8 @@ std::filesystem::path file_in(const std::string& directory, const char* name) {
 }  // namespace
 
 Server::Server(const server_options& options)
-    : machine_(options.machine),
+    : line_interrupts_(options.line_interrupts),
+      machine_(options.machine),
       shared_memory_(add_segment(segment_shared, shared_size)),
       read_cache_(add_segment(segment_read_cache, read_cache_size)),
       processor_memory_(add_segment(segment_management_processor, processor_memory_size)),
@@ -44,6 +45,8 @@ Server::Server(const server_options& options)
   table.logic_device_registers = reinterpret_cast<uintptr_t>(logic_device_.registers());
   table.board_value = options.logic_device == logic_device_kind::qvd5 ? board_qvd5 : board_qvd4;
 
+  table.adapter.board_id = board_amd;
+  table.adapter.interrupt_vectors = 1;
   pci_header& pci = table.adapter.pci;
   pci.vendor_id = 0x4B52;
   pci.device_id = 0x0100;

@@ -17,7 +17,8 @@ struct server_options {
   machine_options machine;
   std::string directory;  // EEPROMs live here; empty: in memory
   logic_device_kind logic_device = logic_device_kind::qvd5;
-  uint32_t start_options = 0;  // host_start_option
+  bool line_interrupts = false;  // of the logic device, in place of MSI-X
+  uint32_t start_options = 0;    // host_start_option
 };
 
 class Server {
@@ -36,12 +37,14 @@ class Server {
   }
 
   logic_device& logic() { return logic_device_; }
+  bool line_interrupts() const { return line_interrupts_; }
   eeprom& local_nvram() { return local_nvram_; }
   eeprom& bootstrap_nvram() { return bootstrap_nvram_; }
 
  private:
   void* add_segment(memory_segment_type type, uint32_t size);
 
+  const bool line_interrupts_;
   machine machine_;
   host_adapter_table adapter_table_{};
   void* shared_memory_;

@@ -179,8 +179,11 @@ void logic_device::write_byte(uint64_t offset, uint8_t value) {
 void logic_device::master_command(uint8_t command, uint8_t data) {
   if (command & command_clear_event) events_ = 0;
   if (command & command_stop) {
-    if (addressed_) addressed_->stop();
+    // The bus carries it to the device of either engine, unless it is dead.
+    if (addressed_ && !dead()) addressed_->stop();
+    if (block_.device && !dead()) block_.device->stop();
     abort_transfer();
+    block_ = {};
     return;
   }
   if (dead()) return;
@@ -203,7 +206,10 @@ void logic_device::master_command(uint8_t command, uint8_t data) {
 void logic_device::manual_control(uint8_t value) {
   constexpr uint8_t initialise = 0x80;
   constexpr uint8_t release_scl = 0x10;
-  if (value & initialise) abort_transfer();
+  if (value & initialise) {
+    abort_transfer();
+    block_ = {};
+  }
   if (!(value & release_scl) && ++clock_pulses_ >= pulses_that_free_sda)
     release_sda(sda_cure::clock_pulses);
 }

@@ -26,6 +26,7 @@ class logic_device final : private register_window {
   logic_device(const logic_device&) = delete;
   logic_device& operator=(const logic_device&) = delete;
 
+  logic_device_kind kind() const { return kind_; }
   // For the host's adapter table.
   void* registers() const { return registers_; }
 

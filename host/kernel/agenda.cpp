@@ -9,7 +9,7 @@ agenda::~agenda() {
     std::lock_guard hold(guard_);
     if (thread_ == not_started) return;
     thread_ = ending;
-    if (thread* idle = idle_.take()) the_scheduler().wake(*idle);
+    if (thread* idle = idle_.take()) let_go(*idle);
   }
   wait_until(changed_, [this] {
     std::lock_guard hold(guard_);
@@ -26,7 +26,7 @@ event_id agenda::add(nanoseconds due, std::function<void()> action) {
     the_scheduler().start(
         name_, [this] { run(); }, nullptr);
   } else if (added == actions_.begin()) {
-    if (thread* idle = idle_.take()) the_scheduler().wake(*idle);
+    if (thread* idle = idle_.take()) let_go(*idle);
   }
   return id;
 }

@@ -3,6 +3,15 @@
 #include "host/kernel/kernel.h"
 
 namespace host {
+namespace {
+
+// Host code may wait on a thread that is inside the stack.
+void leave_stack_with_the_power() {
+  thread& self = the_scheduler().current();
+  if (self.way_out) leave_if_power_is_cut(self);
+}
+
+}  // namespace
 
 nanoseconds now() { return the_scheduler().now(); }
 
@@ -15,7 +24,7 @@ bool cancel(event_id event) { return the_kernel().hardware.cancel(event); }
 void signal::notify_all() {
   std::lock_guard hold(guard_);
   ++count_;
-  while (thread* waiting = waiting_.take()) the_scheduler().wake(*waiting);
+  while (thread* waiting = waiting_.take()) let_go(*waiting);
 }
 
 uint64_t signal::count() const { return count_; }
@@ -27,9 +36,20 @@ bool signal::wait(uint64_t seen, nanoseconds limit) {
     guard_.unlock();
     return true;
   }
-  return wait_in(waiting_, guard_, end, {.what = "a signal"}) || now() < end;
+  const bool notified = wait_in(waiting_, guard_, end, {.what = "a signal"});
+  leave_stack_with_the_power();
+  return notified || now() < end;
 }
 
-void sleep_for(nanoseconds time) { sleep_until(now() + time, {.what = "time to pass"}); }
+void sleep_for(nanoseconds time) {
+  thread& self = the_scheduler().current();
+  const nanoseconds end = now() + time;
+  self.reason = {.what = "time to pass"};
+  do {
+    the_scheduler().park(self, end);
+    leave_stack_with_the_power();
+  } while (now() < end);
+  self.reason = {};
+}
 
 }  // namespace host

@@ -28,7 +28,7 @@ uint32_t event_flags_create(event_group* group, const char* name) {
 // so that every thread soon asks whether it should go.
 uint32_t event_flags_get(event_group* group, uint32_t event, uint32_t, uint32_t* seen,
                          int32_t ticks) {
-  enter_service();
+  thread& self = enter_service();
   auto& record = record_of<event_record>(group->host, "event group");
   if (event >= event_count) return refused;
   const uint64_t flag = uint64_t{1} << event;
@@ -47,7 +47,9 @@ uint32_t event_flags_get(event_group* group, uint32_t event, uint32_t, uint32_t*
       return host_timed_out;
     }
     const wait_reason reason{"event", record.name.c_str(), static_cast<int>(event)};
-    if (wait_in(record.waiting, record.guard, end, reason)) break;
+    const bool happened = wait_in(record.waiting, record.guard, end, reason);
+    leave_if_power_is_cut(self);
+    if (happened) break;
   }
   if (seen) *seen = event;
   return 0;
@@ -59,7 +61,7 @@ uint32_t event_flags_set(event_group* group, uint32_t event, uint32_t) {
   if (event >= event_count) return refused;
   std::lock_guard hold(record.guard);
   if (thread* waiting = record.waiting.take(static_cast<int>(event)))
-    the_scheduler().wake(*waiting);
+    let_go(*waiting);
   else
     record.latched |= uint64_t{1} << event;
   return 0;
@@ -88,7 +90,7 @@ uint32_t queue_create(queue_object* queue, const char* name, uint32_t message_si
 }
 
 uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
-  enter_service();
+  thread& self = enter_service();
   auto& record = record_of<queue_record>(queue->host, "queue");
   const nanoseconds end = end_of_wait(ticks);
   record.guard.lock();
@@ -98,6 +100,7 @@ uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
       return host_timed_out;
     }
     wait_in(record.waiting, record.guard, end, {"a message in queue", record.name.c_str()});
+    leave_if_power_is_cut(self);
     record.guard.lock();
   }
   std::memcpy(received, record.messages.front().bytes, record.message_size);
@@ -112,7 +115,7 @@ uint32_t queue_send(queue_object* queue, const void* sent, int32_t) {
   auto& record = record_of<queue_record>(queue->host, "queue");
   std::lock_guard hold(record.guard);
   std::memcpy(record.messages.emplace_back().bytes, sent, record.message_size);
-  if (thread* waiting = record.waiting.take()) the_scheduler().wake(*waiting);
+  if (thread* waiting = record.waiting.take()) let_go(*waiting);
   return 0;
 }
 

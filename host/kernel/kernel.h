@@ -10,7 +10,7 @@
 
 namespace host {
 
-// What the host keeps behind an object of the stack; freed when the life ends.
+// What the host keeps behind an object of the stack.
 struct kernel_object {
   virtual ~kernel_object() = default;
 };
@@ -35,17 +35,19 @@ struct kernel {
 
   std::atomic<bool> powered = true;
   std::atomic<uint64_t> calls_until_cut = 0;
-  std::atomic<uint32_t> inside = 0;  // threads inside the stack
-  signal left;                       // somebody left it, or ended
+  std::atomic<uint32_t> inside = 0;   // threads inside the stack
+  std::atomic<uint32_t> spawned = 0;  // threads of machine::spawn()
+  std::atomic<uint32_t> outside = 0;  // those of them that are outside the stack
+  std::atomic<bool> ending = false;
+  signal left;  // one of these went down
 
-  // One life of the stack.
+  // One life of the stack. The objects stay until the next one, for threads that come late.
   std::mutex guard;
   std::vector<std::unique_ptr<kernel_object>> objects;
   std::vector<stack_thread*> threads;
   std::atomic<bool> stopping = false;
 
   std::map<std::string, uint32_t, std::less<>> failures;
-  uint32_t spawned = 0;
 
   // Last: their threads use the rest.
   agenda hardware{"hardware"};

@@ -26,7 +26,9 @@ struct lock_record : kernel_object {
         guard.unlock();
         return false;
       }
-      if (wait_in(waiting, guard, end, {kind, name.c_str(), -1, owner})) return true;
+      const bool given = wait_in(waiting, guard, end, {kind, name.c_str(), -1, owner});
+      leave_if_power_is_cut(self);
+      if (given) return true;
       guard.lock();
     }
     owner = &self;
@@ -42,7 +44,7 @@ struct lock_record : kernel_object {
     owner = next;
     if (!next) return;
     depth = 1;
-    the_scheduler().wake(*next);
+    let_go(*next);
   }
 };
 

@@ -70,6 +70,8 @@ machine::machine(const machine_options& options) {
 }
 
 machine::~machine() {
+  kernel_->ending = true;
+  wait_until(kernel_->left, [this] { return kernel_->outside == 0; });
   cut_power();
   join_spawned();
   kernel_.reset();
@@ -87,14 +89,15 @@ void machine::fill(os_services& table) {
 
 void machine::spawn(const std::string& name, std::function<void()> body) {
   kernel& kernel = *kernel_;
-  {
-    std::lock_guard hold(kernel.guard);
-    ++kernel.spawned;
-  }
+  ++kernel.spawned;
+  ++kernel.outside;
   kernel.clock->start(
       name,
       [&kernel, body = std::move(body)] {
+        kernel.clock->current().spawned = true;
         body();
+        --kernel.outside;
+        // Under the guard: the machine may go as soon as the last thread is counted.
         std::lock_guard hold(kernel.guard);
         --kernel.spawned;
         kernel.left.notify_all();
@@ -110,24 +113,27 @@ void machine::join_spawned() {
 }
 
 bool machine::call_stack(const std::function<void()>& code) {
-  thread& self = kernel_->clock->current();
+  kernel& kernel = *kernel_;
+  thread& self = kernel.clock->current();
   if (self.way_out) {
     code();
     return true;
   }
-  ++kernel_->inside;
-  const bool finished = kernel_->powered && run_inside(self, code);
+  ++kernel.inside;
+  if (self.spawned && --kernel.outside == 0 && kernel.ending) kernel.left.notify_all();
+  const bool finished = kernel.powered && run_inside(self, code);
   self.way_out = nullptr;
   self.deferred_sections = 0;
-  --kernel_->inside;
-  if (!kernel_->powered) kernel_->left.notify_all();
+  if (self.spawned) ++kernel.outside;
+  --kernel.inside;
+  if (!kernel.powered) kernel.left.notify_all();
   return finished;
 }
 
 void machine::cut_power() {
   kernel& kernel = *kernel_;
   begin_power_cut(kernel);
-  leave_if_power_is_cut(kernel.clock->current());
+  if (thread& self = kernel.clock->current(); self.way_out) leave_if_power_is_cut(self);
   const bool empty = wait_until(
       kernel.left, [&kernel] { return kernel.inside == 0 && kernel.stack_threads_ended(); },
       std::chrono::seconds(60));
@@ -139,7 +145,6 @@ void machine::cut_power() {
   reset_stack_lock();
   std::lock_guard hold(kernel.guard);
   kernel.threads.clear();
-  kernel.objects.clear();
   kernel.stopping = false;
   kernel.calls_until_cut = 0;
 }
@@ -148,6 +153,7 @@ bool machine::powered() const { return kernel_->powered; }
 
 void machine::power_on() {
   cut_power();
+  kernel_->objects.clear();
   kernel_->powered = true;
 }
 
@@ -180,7 +186,10 @@ bool kernel::creation_fails(std::string_view kind) {
 }
 
 void leave_if_power_is_cut(thread& self) {
-  if (!the_kernel().powered && self.way_out) std::longjmp(*self.way_out, 1);
+  if (the_kernel().powered) return;
+  if (self.way_out) std::longjmp(*self.way_out, 1);
+  fail("\"%s\" is in a service while the power is off, and outside call_stack().",
+       self.name.c_str());
 }
 
 thread& enter_service() {
@@ -190,7 +199,6 @@ thread& enter_service() {
     begin_power_cut(kernel);
   kernel.clock->service_call(self);
   leave_if_power_is_cut(self);
-  if (!kernel.powered) fail("\"%s\" calls a service while the power is off.", self.name.c_str());
   return self;
 }
 

@@ -43,8 +43,22 @@ struct memory_space {
   std::atomic<uint32_t>* bytes_left;
 
   std::mutex guard;
-  std::map<size_t, size_t> free_pages;   // first page: count
-  std::map<size_t, size_t> block_pages;  // the same
+  std::map<size_t, size_t> free_pages;  // first page: count
+  std::map<size_t, size_t> blocks;      // first page: size in bytes
+
+  void mark(size_t first, size_t size, bool reachable) {
+    for (size_t i = 0; i * page < size; ++i) {
+      const size_t left = reachable ? size - i * page : 0;
+      bytes_left[first + i].store(static_cast<uint32_t>(left), std::memory_order_relaxed);
+    }
+  }
+
+  std::map<size_t, size_t>::iterator find(void* block) {
+    const auto found = blocks.find((reinterpret_cast<uintptr_t>(block) - start) / page);
+    if (found != blocks.end()) return found;
+    std::fprintf(stderr, "%p is no block that the host handed out.\n", block);
+    std::abort();
+  }
 };
 
 memory_space& space() {
@@ -93,10 +107,8 @@ void* hand_out_memory(size_t size, size_t alignment) {
   std::lock_guard hold(from.guard);
   const size_t pages = pages_for(size);
   const size_t first = take_pages(from, pages, std::max(alignment, page));
-  from.block_pages[first] = pages;
-  for (size_t i = 0; i * page < size; ++i)
-    from.bytes_left[first + i].store(static_cast<uint32_t>(size - i * page),
-                                     std::memory_order_relaxed);
+  from.blocks[first] = size;
+  from.mark(first, size, true);
   auto* block = reinterpret_cast<char*>(from.start + first * page);
   ASAN_UNPOISON_MEMORY_REGION(block, size);
   ASAN_POISON_MEMORY_REGION(block + size, pages * page - size);
@@ -106,18 +118,20 @@ void* hand_out_memory(size_t size, size_t alignment) {
 void take_back_memory(void* block) {
   memory_space& to = space();
   std::lock_guard hold(to.guard);
-  const size_t first = (reinterpret_cast<uintptr_t>(block) - to.start) / page;
-  const auto found = to.block_pages.find(first);
-  if (found == to.block_pages.end()) {
-    std::fprintf(stderr, "take_back_memory: %p was not handed out.\n", block);
-    std::abort();
-  }
-  const size_t pages = found->second;
-  for (size_t i = 0; i < pages; ++i) to.bytes_left[first + i].store(0, std::memory_order_relaxed);
-  madvise(block, pages * page, MADV_DONTNEED);  // its next user finds zeros
-  ASAN_POISON_MEMORY_REGION(block, pages * page);
-  to.block_pages.erase(found);
-  give_pages(to, first, pages);
+  const auto found = to.find(block);
+  const auto [first, size] = *found;
+  to.blocks.erase(found);
+  to.mark(first, size, false);
+  madvise(block, size, MADV_DONTNEED);  // its next user finds zeros
+  ASAN_POISON_MEMORY_REGION(block, size);
+  give_pages(to, first, pages_for(size));
+}
+
+void set_reachable(void* block, bool reachable) {
+  memory_space& all = space();
+  std::lock_guard hold(all.guard);
+  const auto [first, size] = *all.find(block);
+  all.mark(first, size, reachable);
 }
 
 void* device_memory(uint64_t bus_address, size_t length) {

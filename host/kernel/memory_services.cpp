@@ -1,6 +1,7 @@
 // Byte pools and addresses.
 #include <cstring>
 #include <map>
+#include <utility>
 
 #include "host/kernel/kernel.h"
 #include "host/kernel/memory.h"
@@ -23,7 +24,8 @@ size_t whole_size(size_t size) { return header_size + (size + 15) / 16 * 16; }
 
 struct pool_record : kernel_object {
   std::mutex guard;
-  char* memory;
+  char* memory = nullptr;
+  size_t size = 0;
   std::map<size_t, size_t> free_parts;  // offset: size
   std::map<size_t, size_t> blocks;      // offset of the header: size with header and padding
 
@@ -68,17 +70,38 @@ struct pool_record : kernel_object {
   }
 };
 
-std::vector<pool_record*> pools;
 std::mutex pools_guard;
+std::vector<pool_record*> pools;
+
+// The memory of the last life's pool, kept because fresh pages are slow. All of it is poisoned.
+char* spare;
+size_t spare_size;
+
+char* take_pool_memory(size_t size) {
+  if (spare && spare_size == size) {
+    set_reachable(spare, true);
+    return std::exchange(spare, nullptr);
+  }
+  auto* memory = static_cast<char*>(hand_out_memory(size));
+  ASAN_POISON_MEMORY_REGION(memory, size);
+  return memory;
+}
+
+void give_pool_memory(char* memory, size_t size) {
+  if (spare) take_back_memory(spare);
+  set_reachable(memory, false);
+  spare = memory;
+  spare_size = size;
+}
 
 uint32_t byte_pool_create(byte_pool* pool, const char*, void*, uint64_t size) {
   enter_service();
   if (the_kernel().creation_fails("pool")) return 1;
   auto& record = the_kernel().make<pool_record>(pool->host);
-  record.memory = static_cast<char*>(hand_out_memory(size));
-  ASAN_POISON_MEMORY_REGION(record.memory, size);
-  record.free_parts[0] = size;
   std::lock_guard hold(pools_guard);
+  record.memory = take_pool_memory(size);
+  record.size = size;
+  record.free_parts[0] = size;
   pools.push_back(&record);
   return 0;
 }
@@ -129,7 +152,9 @@ void* map_command_buffer(uint64_t tag, uint32_t kind, uint32_t) {
 void free_pools() {
   std::lock_guard hold(pools_guard);
   for (pool_record* each : pools) {
-    take_back_memory(each->memory);
+    for (auto [offset, size] : each->blocks) ASAN_POISON_MEMORY_REGION(each->memory + offset, size);
+    give_pool_memory(each->memory, each->size);
+    each->blocks.clear();
     each->free_parts.clear();
   }
   pools.clear();

@@ -110,6 +110,8 @@ class simulated_clock final : public scheduler {
     switch_to(choose(), self);
   }
 
+  void stall(thread& self, nanoseconds end) override { park(self, end); }
+
   bool park(thread& self, nanoseconds end) override {
     if (self.woken.exchange(0, std::memory_order_relaxed)) return true;
     if (end <= time_) return false;

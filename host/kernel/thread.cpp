@@ -9,7 +9,7 @@ namespace host {
 
 void wait_list::add(thread& waiting) {
   waiting.next_in_list = nullptr;
-  waiting.in_list.store(true, std::memory_order_relaxed);
+  waiting.waiting.store(true, std::memory_order_relaxed);
   (last_ ? last_->next_in_list : first_) = &waiting;
   last_ = &waiting;
 }
@@ -19,7 +19,6 @@ void wait_list::remove(thread& waiting) {
   for (thread* each = first_; each != &waiting; each = each->next_in_list) before = each;
   (before ? before->next_in_list : first_) = waiting.next_in_list;
   if (last_ == &waiting) last_ = before;
-  waiting.in_list.store(false, std::memory_order_release);
 }
 
 thread* wait_list::take() {
@@ -37,6 +36,11 @@ thread* wait_list::take(int number) {
   return nullptr;
 }
 
+void let_go(thread& taken) {
+  taken.waiting.store(false, std::memory_order_release);
+  the_scheduler().wake(taken);
+}
+
 namespace {
 std::mutex records_guard;
 std::deque<thread> records;
@@ -52,6 +56,7 @@ thread& take_thread(const std::string& name, uint32_t number, thread_block* bloc
   taken.number = number;
   taken.block = block;
   taken.way_out = nullptr;
+  taken.spawned = false;
   taken.deferred_sections = 0;
   taken.disturbed = false;
   taken.reason = {};
@@ -90,27 +95,17 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
   list.add(self);
   guard.unlock();
   bool taken = true;
-  while (self.in_list.load(std::memory_order_acquire)) {
+  while (self.waiting.load(std::memory_order_acquire)) {
     const bool in_time = the_scheduler().park(self, end);
     if (in_time && !self.disturbed.exchange(false)) continue;
     std::lock_guard hold(guard);
-    if (!self.in_list) break;
+    if (!self.waiting) break;
     list.remove(self);
+    self.waiting = false;
     taken = false;
   }
   self.reason = {};
-  leave_if_power_is_cut(self);
   return taken;
-}
-
-void sleep_until(nanoseconds end, const wait_reason& reason) {
-  thread& self = the_scheduler().current();
-  self.reason = reason;
-  do {
-    the_scheduler().park(self, end);
-    leave_if_power_is_cut(self);
-  } while (the_scheduler().now() < end);
-  self.reason = {};
 }
 
 void fail(const char* format, ...) {

@@ -40,9 +40,10 @@ struct thread {
   thread_block* block = nullptr;  // of the stack's own threads
 
   std::jmp_buf* way_out = nullptr;  // set while the thread is inside the stack
+  bool spawned = false;             // by machine::spawn()
   uint32_t deferred_sections = 0;
 
-  std::atomic<bool> in_list = false;
+  std::atomic<bool> waiting = false;    // in a list, or taken out but not yet let go
   std::atomic<bool> disturbed = false;  // look again at what you wait for
   thread* next_in_list = nullptr;
   wait_reason reason;
@@ -74,6 +75,8 @@ class scheduler {
   // Every call of a service comes by here, and every access to a register.
   virtual void service_call(thread& self) = 0;
   virtual void yield(thread& self) = 0;
+  // A short busy wait; may return early.
+  virtual void stall(thread& self, nanoseconds end) = 0;
   // Sleeps until somebody calls wake(), which may have been before; false when the time ran out.
   // May also return early: test what you wait for.
   virtual bool park(thread& self, nanoseconds end) = 0;
@@ -96,13 +99,13 @@ scheduler& the_scheduler();
 
 // Waits in `list` until another thread takes the caller out of it (true), or until `end`. `guard`
 // guards the list: held on entry, not on return. May return false early: look again at what you
-// wait for. A thread inside the stack doesn't return when the power is cut, so its callers hold no
-// lock and own nothing that needs a destructor.
+// wait for. Services call leave_if_power_is_cut() after it, holding no lock.
 bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason);
-void sleep_until(nanoseconds end, const wait_reason& reason);
 
-// The first act of every service: lets others run, or leaves the stack for good.
+// The first act of every service: lets others run, or leaves the stack for good. So whoever calls
+// it holds no lock and owns nothing that needs a destructor.
 thread& enter_service();
+// What a service does after every wait.
 void leave_if_power_is_cut(thread& self);
 
 // Ends the process with a message, the seed and a list of the threads.

@@ -6,6 +6,8 @@
 namespace host {
 namespace {
 
+constexpr nanoseconds patience_with_threads = std::chrono::minutes(2);
+
 uint32_t initialize() {
   enter_service();
   return 0;
@@ -40,8 +42,14 @@ uint32_t thread_resume(thread_block* block) {
 thread_block* thread_identify() { return enter_service().block; }
 
 void thread_sleep(uint32_t ticks) {
-  enter_service();
-  sleep_until(now() + ticks * tick, {.what = "its sleep to end"});
+  thread& self = enter_service();
+  self.reason = {.what = "its sleep to end"};
+  const nanoseconds end = now() + ticks * tick;
+  do {
+    the_scheduler().park(self, end);
+    leave_if_power_is_cut(self);
+  } while (now() < end);
+  self.reason = {};
 }
 
 void thread_relinquish() {
@@ -66,16 +74,11 @@ void stop_all_threads() {
 }
 
 uint64_t free_resources() {
-  thread& self = enter_service();
+  enter_service();
   kernel& kernel = the_kernel();
-  const nanoseconds end = now() + std::chrono::minutes(2);
-  while (true) {
-    const uint64_t seen = kernel.left.count();
-    if (kernel.stack_threads_ended()) break;
-    if (now() >= end) fail("OS_free_resources: threads of the stack are still there.");
-    kernel.left.wait(seen, end - now());
-  }
-  leave_if_power_is_cut(self);
+  if (!wait_until(
+          kernel.left, [&] { return kernel.stack_threads_ended(); }, patience_with_threads))
+    fail("OS_free_resources: threads of the stack are still there.");
   kernel.timers.clear();
   kernel.deferred_calls.clear();
   free_pools();

@@ -42,8 +42,13 @@ uint32_t get_local_time(::local_time* result) {
 }
 
 void stall_us(uint32_t time) {
-  enter_service();
-  sleep_until(now() + microseconds(time), {.what = "a stall to end"});
+  thread& self = enter_service();
+  self.reason = {.what = "a stall to end"};
+  for (const nanoseconds end = now() + microseconds(time); now() < end;) {
+    the_scheduler().stall(self, end);
+    leave_if_power_is_cut(self);
+  }
+  self.reason = {};
 }
 
 struct timer_record : kernel_object {

@@ -21,4 +21,7 @@ class wait_list {
   thread* last_ = nullptr;
 };
 
+// Ends the wait of a thread that was taken out of its list, before the list's mutex is left.
+void let_go(thread& taken);
+
 }  // namespace host

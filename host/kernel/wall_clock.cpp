@@ -39,6 +39,8 @@ struct foreign_thread {
   ~foreign_thread() { forget_thread(record); }
 };
 
+constexpr nanoseconds longest_busy_stall = std::chrono::microseconds(200);
+
 enum : uint32_t { awake, woken, asleep };
 
 class wall_clock final : public scheduler {
@@ -73,6 +75,12 @@ class wall_clock final : public scheduler {
 
   void service_call(thread&) override {}
   void yield(thread&) override { sched_yield(); }
+
+  // Going to sleep takes longer than most stalls.
+  void stall(thread& self, nanoseconds end) override {
+    if (end - now() > longest_busy_stall) park(self, end);
+    __builtin_ia32_pause();
+  }
 
   bool park(thread& self, nanoseconds end) override {
     const nanoseconds due = end == for_ever ? end : end + start_.time_since_epoch();

@@ -1,4 +1,6 @@
 // Answers for what isn't built yet.
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/idle_task.h"
@@ -16,6 +18,8 @@ event_group idle_events;
 
 void bkgnd_task(uintptr_t) {
   while (!task_should_exit()) {
+    write_interlocked(background_paused_by_host,
+                      read_interlocked(background_pause_requested_by_host));
     cli_poll();
     OS_thread_sleep(10);
   }

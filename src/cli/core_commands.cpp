@@ -3,6 +3,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "hal_ostrel/hw/pci_info.h"
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
@@ -137,6 +138,13 @@ void cli_calc(uint32_t argc, char** argv) {
   cli_scratch.result = value;
 }
 
+void cli_show_ciss_cfg_space(uint32_t, char**) {
+  constexpr uint32_t shown_bytes = 60;
+  pci_config_info info;
+  hal_get_pci_info(&info);
+  cli_hex_dump(&info, shown_bytes, dump_offset);
+}
+
 void cli_mem_dump(uint32_t argc, char** argv) {
   const uint64_t address = argc < 3 ? 0 : cli_parse_number(argv[1]);
   const uint64_t length = argc < 3 ? 0 : cli_parse_number(argv[2]);
@@ -195,7 +203,7 @@ void cli_ahci(uint32_t argc, char** argv) {
   }
   const std::string_view action = argc > 2 ? argv[1] : std::string_view();
   if (action == "add" || action == "remove") {
-    cli_parse_number(argv[2]);  // complains about a bad drive number; there is nothing to do
+    cli_parse_number(argv[2]);  // only to complain about a bad drive number
   } else if (action == "debug") {
     cli_parse_number(argv[2]);
     debug_printf(0, "AHCI_DEBUG option not compiled in for this build\n");

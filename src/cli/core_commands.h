@@ -7,6 +7,8 @@
 
 void cli_calc(uint32_t argc, char** argv);
 
+void cli_show_ciss_cfg_space(uint32_t argc, char** argv);
+
 // These get the command word, too.
 void cli_mem_dump(uint32_t argc, char** argv);
 void cli_host_mem_dump(uint32_t argc, char** argv);

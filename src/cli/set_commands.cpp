@@ -1,12 +1,16 @@
 #include "src/cli/set_commands.h"
 
+#include "hal_ostrel/misc/bootstrap_nvram.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/globals.h"
+#include "src/tasks/task_table.h"
 
 namespace {
 
 constexpr cli_cmd_entry set_commands[] = {
     {"set", nullptr, "global", cli_set_global, "Usage: set global <variable_name> <#>"},
+    {"set", nullptr, "elevate_background", cli_set_elevate_background, "Elevates Background"},
+    {"set", nullptr, "platform_id", cli_set_platform_id, "Change Platform ID"},
 };
 
 }  // namespace

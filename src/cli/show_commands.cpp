@@ -1,6 +1,8 @@
 #include "src/cli/show_commands.h"
 
+#include "hal_ostrel/misc/bootstrap_nvram.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/core_commands.h"
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
@@ -21,11 +23,13 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "sob_replay", cli_show_sob_replay,
      "Replay the contents of the serial output buffer"},
     {"show", nullptr, "globals", cli_show_globals, "Show global variables"},
+    {"show", nullptr, "ciss_cfg_space", cli_show_ciss_cfg_space, "Show ciss cfg space"},
     {"show", nullptr, "mem_info", cli_show_mem_info, "Show memory info"},
     {"show", nullptr, "lreq_pool", cli_show_lreq_pool, "Show logical request pool"},
     {"show", nullptr, "preq_pool", cli_show_preq_pool, "Show physical request pool"},
     {"show", nullptr, "xrram_pool", cli_show_xrram_pool, "Show xrram pool"},
     {"show", nullptr, "rom_table", cli_show_rom_table, "Show rom table"},
+    {"show", nullptr, "tweak_settings", cli_show_tweak_settings, "Show the Tweak Settings"},
     {"show", nullptr, "rlot", cli_show_rlot, "Show rlot"},
 };
 

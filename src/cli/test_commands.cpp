@@ -2,10 +2,12 @@
 
 #include "src/cli/command_groups.h"
 #include "src/resource/leak_test.h"
+#include "src/tasks/lockup_command.h"
 
 namespace {
 
 constexpr cli_cmd_entry test_commands[] = {
+    {"test", nullptr, "lockup", cli_test_lockup, "Test lockup"},
     {"test", nullptr, "leak_memory", cli_test_leak_memory,
      "Allocate as much memory as possible from a pool then free it"},
 };

@@ -2,6 +2,7 @@
 #include "src/core/direct_path.h"
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
+#include "src/core/spin_down.h"
 #include "src/core/stripe_lock.h"
 
 drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
@@ -20,3 +21,4 @@ uint32_t stripe_lock_fairness_c2;
 uint32_t stripe_lock_structures;
 void stripe_lock_init() {}
 lreq_struct* reset_logical_request;
+void spin_down_internal_drives_for_host() {}

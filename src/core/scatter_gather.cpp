@@ -25,8 +25,7 @@ void for_each_piece(const lreq_struct& request, uint64_t offset, uint32_t length
       offset -= entry.length;
       continue;
     }
-    const uint32_t piece =
-        std::min(entry.length - static_cast<uint32_t>(offset), length - done);
+    const uint32_t piece = std::min(entry.length - static_cast<uint32_t>(offset), length - done);
     if (entry.address != sg_no_memory) move(entry.address + offset, piece, done);
     done += piece;
     offset = 0;
@@ -47,10 +46,9 @@ uint32_t copy_sg_data_cpu(lreq_struct& request, uint8_t* buffer, uint32_t length
   const ciss_cmd* command = request.host_object.transport.data;
   if (!command) return dma_fatal_error;
   if (command == kivo_cmd_parent) {
-    for_each_piece(request, offset, length,
-                   [&](uint64_t address, uint32_t piece, uint32_t done) {
-                     copy_bytes(OS_phys_to_virt(address), buffer + done, piece, options);
-                   });
+    for_each_piece(request, offset, length, [&](uint64_t address, uint32_t piece, uint32_t done) {
+      copy_bytes(OS_phys_to_virt(address), buffer + done, piece, options);
+    });
     return 0;
   }
   const uint64_t there = sg_data_length(request);

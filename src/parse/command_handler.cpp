@@ -14,17 +14,16 @@ bool copy(lreq_struct& request, void* buffer, uint32_t length, sg_copy_option di
   return copy_sg_data(request, buffer, length, 0, direction | copy_by_processor) == 0;
 }
 
-handler_result good(lreq_struct& request, command_status status, uint32_t residual) {
-  host_set_command_status(request.host_object, status, residual);
+}  // namespace
+
+handler_result good(lreq_struct& request) {
+  host_set_command_status(request.host_object, command_success, 0);
   request.status = SMGR_OK;
   return handler_result::done;
 }
 
-}  // namespace
-
 handler_result refuse(lreq_struct& request, sense_code sense, command_status status) {
   lreq_set_sense(&request, status, 0, sense.key, sense.asc, sense.ascq);
-  request.status = SMGR_ERR_AUTO;
   return handler_result::done;
 }
 
@@ -47,15 +46,15 @@ handler_result reply(lreq_struct& request, const void* data, uint32_t length) {
   if (!copy(request, const_cast<void*>(data), length, copy_to_list)) {
     return refuse(request, sense_transfer_failed);
   }
-  return good(request, command_success, 0);
+  return good(request);
 }
 
 handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t length,
                                uint32_t allocation_length) {
   const handler_result result = reply(request, data, std::min(length, allocation_length));
   if (request.status != SMGR_OK || allocation_length <= length) return result;
-  host_get_sense_buffer(request.host_object, scsi_good, 0);
-  return good(request, command_underrun, allocation_length - length);
+  lreq_set_sense(&request, command_underrun, allocation_length - length, 0, 0, 0);
+  return result;
 }
 
 management_cdb management_cdb_of(const lreq_struct& request) {

@@ -39,8 +39,13 @@ constexpr sense_code sense_invalid_parameter = {sense_illegal_request, 0x26};
 
 // A record as the host sees it. Buffers go by address and length.
 template <class Record>
-concept host_record = std::is_trivially_copyable_v<Record> && !std::is_pointer_v<Record> &&
-                      !requires(Record record) { record.data(); };
+concept host_record =
+    std::is_trivially_copyable_v<Record> && !std::is_pointer_v<Record> && !requires(Record record) {
+  record.data();
+};
+
+// Answers good, without data.
+handler_result good(lreq_struct& request);
 
 // Answers CHECK CONDITION. Without a host command behind the request only its status tells.
 handler_result refuse(lreq_struct& request, sense_code sense,

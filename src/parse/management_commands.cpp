@@ -1,5 +1,7 @@
 #include "src/parse/management_commands.h"
 
+#include "src/bmic/cli_pass_thru.h"
+#include "src/bmic/flush_cache.h"
 #include "src/cli/severity.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
@@ -14,6 +16,8 @@ struct handled_command {
 
 // All others are refused.
 constexpr handled_command handlers[] = {
+    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
+    {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},

@@ -166,11 +166,6 @@ void for_each_selected(const leak_parameters& parameters, Work work) {
   }
 }
 
-void set_elevate_background(bool on) {
-  elevate_background = on;
-  debug_printf(0, " Setting elevate background priority to %s\n", on ? "true" : "false");
-}
-
 void show_pools(const char* heading, uint32_t line) {
   debug_printf(0, heading, "cli_test_leak_memory", line);
   mem_show_pool_info();

@@ -23,10 +23,18 @@ spin_lock pool_lock;
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
 lreq_struct* reserved[task_count];
 
-void push(lreq_struct* request) { free_stack[IoPathVars.logical_list_index++] = request; }
+// The intake reads the count without the lock.
+void push(lreq_struct* request) {
+  const uint32_t count = IoPathVars.logical_list_index;
+  free_stack[count] = request;
+  write_interlocked(IoPathVars.logical_list_index, count + 1);
+}
 
 lreq_struct* pop() {
-  return IoPathVars.logical_list_index ? free_stack[--IoPathVars.logical_list_index] : nullptr;
+  const uint32_t count = IoPathVars.logical_list_index;
+  if (count == 0) return nullptr;
+  write_interlocked(IoPathVars.logical_list_index, count - 1);
+  return free_stack[count - 1];
 }
 
 request_pool<lreq_struct, push, pop> pool;

@@ -7,8 +7,11 @@ uint8_t ris_save_pending;
 void ris_restart() {}
 void run_spare_activation() {}
 logical_cfg& ris_unit(uint32_t) {
-  static logical_cfg unit;
-  unit.volume_state = volume_UNUSED;
+  static constinit logical_cfg unit = [] {
+    logical_cfg unused = {};
+    unused.volume_state = volume_UNUSED;
+    return unused;
+  }();
   return unit;
 }
 logical_cfg& ris_previous_unit(uint32_t unit) { return ris_unit(unit); }

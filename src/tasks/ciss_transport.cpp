@@ -4,7 +4,7 @@
 #include <bit>
 #include <cstring>
 
-#include "hal_ostrel/hw/adapter_table.h"
+#include "hal_ostrel/hw/hal_api.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/severity.h"
@@ -23,7 +23,7 @@ ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
 
 void hand_back(uint64_t tag) {
-  void* adapter = reinterpret_cast<void*>(hal_host_adapter_table.adapter.context);
+  void* adapter = reinterpret_cast<void*>(host_adapter.context);
   HOST_complete_command(adapter, static_cast<uint32_t>(tag));
 }
 
@@ -154,7 +154,9 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
   if (record) return;
 
   debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
-  write_error_information(*command, {.command_status = command_no_record});
+  error_information error = {};
+  error.command_status = command_no_record;
+  write_error_information(*command, error);
   hand_back(command->tag);
 }
 

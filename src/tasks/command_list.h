@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "src/cli/field_desc.h"
+#include "src/cli/status_names.h"
 #include "src/resource/request_status.h"
 
 // An element of every scatter-gather list, the host's and the stack's own.
@@ -74,8 +75,9 @@ struct [[gnu::packed]] error_information {
 static_assert(offsetof(error_information, more_code) == 10);
 static_assert(offsetof(error_information, sense) == 16);
 static_assert(sizeof(error_information) == 40);
-FIELD_TABLE(error_information, FIELD(scsi_status), FIELD(sense_length), FIELD(command_status),
-            FIELD(residual), FIELD(more_code), FIELD(more_value), FIELD(sense).as_block());
+FIELD_TABLE(error_information, FIELD(scsi_status).suffix(scsi_status_name), FIELD(sense_length),
+            FIELD(command_status), FIELD(residual), FIELD(more_code), FIELD(more_value),
+            FIELD(sense).as_block());
 
 enum bad_request_flags : uint8_t {
   bad_request_data_transfer = 0x04,

@@ -22,8 +22,8 @@
 #include "src/tasks/task_table.h"
 #include "src/tasks/timeout_ladder.h"
 
-volatile uint32_t heartbeat_seconds;
-volatile uint8_t cli_lockup_requested;
+std::atomic<uint32_t> heartbeat_seconds;
+std::atomic<bool> cli_lockup_requested;
 
 namespace {
 
@@ -137,7 +137,7 @@ void heartbeat_task(uintptr_t) {
   uint32_t seen;
   while (true) {
     OS_event_flags_get(&heartbeat_events, event_heartbeat, event_wait_main, &seen, no_time_limit);
-    if (threads_stop_requested) break;
+    if (read_interlocked(threads_stop_requested)) break;
     heartbeat_tick();
   }
   // Before the farewell: after the last one the host may free everything.
@@ -150,7 +150,7 @@ void heartbeat_tick() {
   advance_clock();
   {
     stack_lock_guard lock;
-    heartbeat_seconds = heartbeat_seconds + 1;
+    ++heartbeat_seconds;
     if (host_time_read().seconds == 3600) host_time_resync();
     if (IoPathVars.transport.heartbeat) IoPathVars.transport.heartbeat();
     update_cache_unit_shares();

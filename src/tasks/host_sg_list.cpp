@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "project_ostrel/services.h"
 #include "src/cli/severity.h"
 #include "src/core/scatter_gather.h"
 #include "src/parse/management_commands.h"
@@ -45,7 +46,9 @@ const char* follow_chains(scatter_gather_element* list, uint32_t& count, uint32_
     const uint32_t segment = chain.length / sizeof(scatter_gather_element);
     if (!(chain.extension & sg_chain) || !segment) return "Missing SG chain ptr";
     if (segment > total - count) return "SG chain exceeds sg_total";
-    memcpy(&list[count - 1], OS_phys_to_virt(chain.address), segment * sizeof *list);
+    const void* elements = OS_phys_to_virt(chain.address);
+    if (!elements) return "Missing SG chain ptr";
+    memcpy(&list[count - 1], elements, segment * sizeof *list);
     count += segment - 1;
     total--;
   }

@@ -18,8 +18,8 @@ constexpr uint32_t controller_unit = 64;  // also "any unit"
 // Bits of diags_options that the host path obeys.
 enum diags_option : uint32_t {
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
-  diags_complete_everything = 1u << 28,  // host commands are completed without being looked at
-  diags_complete_reads = 1u << 30,       // the same for READ(10)
+  diags_complete_everything = 1u << 28,   // host commands are completed without being looked at
+  diags_complete_reads = 1u << 30,        // the same for READ(10)
 };
 
 constexpr uint32_t max_parse_suspend_reqs = 20;

@@ -63,9 +63,8 @@ bool finish_cache_part(lreq_struct& request) {
 }
 
 bool wants_retry(lreq_struct& request) {
-  const bool repeats =
-      request.status & logical_retry ||
-      (request.request_type & req_flush && !(request.request_type & req_foreground));
+  const bool repeats = request.status & logical_retry || (request.request_type & req_flush &&
+                                                          !(request.request_type & req_foreground));
   if (!repeats || !request.retry_count) return false;
   return !(request.status & logical_retry_once) || request.single_retries++ == 0;
 }

@@ -68,10 +68,17 @@ void submit(lreq_struct& request) {
   dispatch_logical_request(request);
 }
 
+// For commands without a logical request.
+host_object object_of(ciss_cmd& command) {
+  host_object object = {};
+  object.type = transport_ciss;
+  object.transport.data = &command;
+  return object;
+}
+
 // The transport has answered the command or says what is wrong with it.
 void complete_unaccepted(ciss_cmd& command) {
-  host_object object = {.type = transport_ciss};
-  object.transport.data = &command;
+  host_object object = object_of(command);
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
   complete_host_request(object);
 }
@@ -107,7 +114,7 @@ intake take_next_command() {
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
     return {.command = nullptr, .idle = true};
   }
-  const bool has_room = read_interlocked(IoPathVars.logical_list_index) > reserved_logical_requests;
+  const bool has_room = lreq_free_count() > reserved_logical_requests;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
   IoPathVars.cmd_request_q_head = first->next;
   return {.command = first, .idle = false};
@@ -175,6 +182,8 @@ void throttle() {
   write_interlocked(IoPathVars.parse_suspend_reqs, 0u);
 }
 
+}  // namespace
+
 void parse_host_commands() {
   while (true) {
     const intake next = take_next_command();
@@ -188,6 +197,8 @@ void parse_host_commands() {
     throttle();
   }
 }
+
+namespace {
 
 // Takes the first request off a queue that the stack lock guards.
 lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
@@ -230,8 +241,7 @@ void dispatch_kivo_command() {
     dispatch_logical_request(*request);
     return;
   }
-  host_object object = {.type = transport_ciss};
-  object.transport.data = &command;
+  host_object object = object_of(command);
   write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   kivo_return_ownership(object);
 }
@@ -268,7 +278,7 @@ void parse_task(uintptr_t) {
 }
 
 void parse_after_lockup() {
-  if (!read_interlocked(IoPathVars.logical_list_index)) return;
+  if (!lreq_free_count()) return;
   ciss_cmd* command = take_abandoned_cli_command();
   if (!command) return;
   if (lreq_struct* request = accept(*command)) submit(*request);

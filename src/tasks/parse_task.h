@@ -9,6 +9,9 @@ struct lreq_struct;
 void parse_task(uintptr_t);
 extern uint8_t intake_started;  // the task is in its loop
 
+// Takes in host commands until none is left.
+void parse_host_commands();
+
 // For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
 // The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();

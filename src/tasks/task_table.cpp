@@ -6,6 +6,8 @@
 #include "src/bkgnd/idle_task.h"
 #include "src/cache/flush_task.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/parameters.h"
+#include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
 #include "src/resource/memory.h"
@@ -48,7 +50,7 @@ constexpr task_row task_table[] = {
 };
 
 queue_object task_queues[task_count];
-volatile uint32_t tasks_created;
+uint32_t tasks_created;
 
 const task_row* find_task(uint32_t id) {
   for (const task_row& row : task_table) {
@@ -82,6 +84,13 @@ void create_task(const task_row& row) {
   }
 }
 
+void shut_adapters_down() {
+  debug_printf(0, "Shutting down adapter...\n");
+  for (uint32_t i = 0; i < PALMGR.PALRootCount; i++) {
+    if (pal_roots[i].ShutdownAdapter) pal_roots[i].ShutdownAdapter(i);
+  }
+}
+
 }  // namespace
 
 void Task_Init_Ostrel() {
@@ -100,14 +109,14 @@ void Task_Init_Ostrel() {
     created++;
     started += row->auto_start;
   }
-  OS_atomic_exchange(&tasks_created, 1);
+  write_interlocked<uint32_t>(tasks_created, 1);
   debug_printf(0, "Num threads created=%d started=%d\n", created, started);
 }
 
 void task_resume(uint32_t id) {
   if (!find_task(id)) return;
   // PARSE runs, and resumes others, while tasks are still being created.
-  while (!tasks_created) {
+  while (!read_interlocked(tasks_created)) {
     stack_lock_pause outside;
     OS_thread_sleep(1);
   }
@@ -149,7 +158,7 @@ void wake_suspended_task(uint32_t id) {
 }
 
 uint8_t task_should_exit() {
-  if (!threads_stop_requested) return 0;
+  if (!read_interlocked(threads_stop_requested)) return 0;
   const uint32_t id = current_task();
   const uint32_t left = OS_atomic_decrement(&live_thread_count);
   if (id == task_external) {
@@ -157,7 +166,18 @@ uint8_t task_should_exit() {
   } else {
     debug_printf(0, "Exiting thread %d (%s). Num left=%d\n", id, task_thread_blocks[id].name, left);
   }
-  if (left == 0) debug_printf(0, "Shutting down adapter...\n");
+  if (left == 0) shut_adapters_down();
   OS_thread_exit_notify();
   return 1;
+}
+
+void set_elevate_background(bool on) {
+  elevate_background = on;
+  debug_printf(0, " Setting elevate background priority to %s\n", on ? "true" : "false");
+}
+
+void cli_set_elevate_background(uint32_t argc, char** argv) {
+  if (argc > 0) return set_elevate_background(cli_parse_number(argv[0]) != 0);
+  debug_printf(0, "   Usage: set elevate_background <0/1>\n");
+  debug_printf(0, "   Current value is: %u\n", elevate_background);
 }

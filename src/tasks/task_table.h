@@ -40,6 +40,8 @@ enum event_number : uint32_t {
 extern thread_block task_thread_blocks[task_count];
 extern volatile uint32_t live_thread_count;
 extern uint8_t elevate_background;  // a debug setting
+void set_elevate_background(bool on);
+void cli_set_elevate_background(uint32_t argc, char** argv);
 
 void Task_Init_Ostrel();
 // Starts a task that was created suspended.

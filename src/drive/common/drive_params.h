@@ -191,3 +191,6 @@ void drive_init();
 
 // The drive is presented to the host itself instead of being used in arrays.
 bool drive_is_hba_exposed(uint32_t drive);
+
+// Has the drive write its cache to the medium; MaxDrivesOnCtlr: every drive. Above 2: it failed.
+uint32_t drive_synchronize_cache(uint32_t drive);

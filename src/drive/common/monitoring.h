@@ -78,3 +78,6 @@ constexpr uint32_t monitoring_counter_slots = 64;
 void mp_init_counter_layout();
 // Counts in both copies.
 void mp_increment_counter(uint32_t drive, uint32_t counter);
+
+// Writes the counters of every drive to its monitoring log.
+void mp_write_all_drive_logs();

@@ -27,3 +27,5 @@ bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
 void ctrlr_mode_cli_init() {}
 void phy_cli_init() {}
 void drive_leds_initialize() {}
+void mp_write_all_drive_logs() {}
+uint32_t drive_synchronize_cache(uint32_t) { return 0; }

@@ -27,3 +27,6 @@ uint32_t kivo_command_complete(lreq_struct* request, void* ignored, uint8_t stat
 void kivo_return_ownership(host_object& object);
 // The host has set the polling: 0 off, 1 every tick, else in 1/256 s.
 void kivo_polling_setting(uint16_t setting);
+
+void kivo_polling_pause();
+void kivo_polling_enable();

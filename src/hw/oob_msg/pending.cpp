@@ -9,3 +9,5 @@ uint32_t kivo_command_complete(lreq_struct*, void*, uint8_t) { return 1; }
 void kivo_return_ownership(host_object&) {}
 void kivo_polling_setting(uint16_t) {}
 hal_mem_region kivo_shared_memory;
+void kivo_polling_pause() {}
+void kivo_polling_enable() {}

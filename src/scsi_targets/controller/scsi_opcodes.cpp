@@ -16,20 +16,13 @@ struct handled_opcode {
 
 // All others are refused.
 constexpr handled_opcode handlers[] = {
-    {SCSI_TEST_UNIT_READY, scsi_test_unit_ready},
-    {SCSI_REZERO_UNIT, scsi_no_op},
-    {SCSI_READ_6, dispatch_read_write},
-    {SCSI_WRITE_6, dispatch_read_write},
-    {SCSI_PREVENT_REMOVAL, scsi_no_op},
-    {SCSI_BMIC_DATA_IN, bmic_dispatch},
-    {SCSI_BMIC_DATA_OUT, bmic_dispatch},
-    {SCSI_READ_10, dispatch_read_write},
-    {SCSI_WRITE_10, dispatch_read_write},
-    {SCSI_READ_16, dispatch_read_write},
-    {SCSI_WRITE_16, dispatch_read_write},
-    {SCSI_READ_12, dispatch_read_write},
-    {SCSI_WRITE_12, dispatch_read_write},
-    {SCSI_CISS_DATA_IN, bmic_dispatch},
+    {SCSI_TEST_UNIT_READY, scsi_test_unit_ready}, {SCSI_REZERO_UNIT, scsi_no_op},
+    {SCSI_READ_6, dispatch_read_write},           {SCSI_WRITE_6, dispatch_read_write},
+    {SCSI_PREVENT_REMOVAL, scsi_no_op},           {SCSI_BMIC_DATA_IN, bmic_dispatch},
+    {SCSI_BMIC_DATA_OUT, bmic_dispatch},          {SCSI_READ_10, dispatch_read_write},
+    {SCSI_WRITE_10, dispatch_read_write},         {SCSI_READ_16, dispatch_read_write},
+    {SCSI_WRITE_16, dispatch_read_write},         {SCSI_READ_12, dispatch_read_write},
+    {SCSI_WRITE_12, dispatch_read_write},         {SCSI_CISS_DATA_IN, bmic_dispatch},
     {SCSI_CISS_DATA_OUT, bmic_dispatch},
 };
 
@@ -69,13 +62,10 @@ handler_result scsi_invalid_for_req_type(lreq_struct& request) {
   return refuse_opcode(request, "Invalid SCSI command based on req type");
 }
 
-handler_result scsi_no_op(lreq_struct& request) {
-  host_set_command_status(request.host_object, command_success, 0);
-  return handler_result::done;
-}
+handler_result scsi_no_op(lreq_struct& request) { return good(request); }
 
 handler_result scsi_test_unit_ready(lreq_struct& request) {
-  if (request.request_type & req_controller_lun) return scsi_no_op(request);
+  if (request.request_type & req_controller_lun) return good(request);
   const logical_cfg* unit = resolve_request_unit(request);
   if (!unit) return handler_result::done;
   switch (unit->volume_state) {
@@ -89,6 +79,6 @@ handler_result scsi_test_unit_ready(lreq_struct& request) {
     case volume_RPI_PENDING:
       return refuse(request, {sense_not_ready, 0x04, 0x04});
     default:
-      return scsi_no_op(request);
+      return good(request);
   }
 }

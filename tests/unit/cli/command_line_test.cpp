@@ -38,10 +38,10 @@ class CommandLine : public MachineTest {
   // Types the text and serves the command line until all of it is used up.
   void type(const std::string& input) {
     for (size_t i = 0; i < input.size(); i += 255) {
-      ASSERT_EQ(cli_take_input(input.substr(i, 255).c_str()), 0u);
-      while (cli_take_input("") == 2) cli_poll();
-      cli_poll();
+      while (cli_take_input(input.substr(i, 255).c_str()) != 0) cli_poll();
     }
+    while (cli_take_input("") != 0) cli_poll();
+    cli_poll();
   }
   // The output of a command, without the echo of what was typed.
   std::string run(const std::string& line) {
@@ -103,7 +103,7 @@ TEST_F(CommandLine, EditsLines) {
       {"test words ab\x7F"
        "c\r\n",
        {"ac"}},
-      {"test words ab\x1B[D\x1C\x08xy\n\r", {"xy"}},
+      {"test words abc\x1B[D\x1C\x08xy\n\r", {"xy"}},
       {"test words a\tb\x01\xC3\xA4\x1B[Cc\r", {"abc"}},
       {"\r\n\n\x08test words 1\n", {"1"}},
       {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},      // up, up
@@ -177,7 +177,8 @@ TEST_F(CommandLine, DispatchesByGroupAndSubgroup) {
 }
 
 TEST_F(CommandLine, GoesOnWithoutCommandsThatFindNoRoom) {
-  for (int i = 1; i < 418; ++i) cli_register_command("pbsi", nullptr, "x", record_words, "");
+  cli_cmd_list = nullptr;  // the rooms' own commands take room, too
+  for (int i = 0; i < 418; ++i) cli_register_command("pbsi", nullptr, "x", record_words, "");
   EXPECT_EQ(text(), "");
   cli_register_command("pbsi", nullptr, "late", record_words, "");
   EXPECT_THAT(text(), EndsWith("Failed allocating cli meta struct for late\n"));
@@ -231,6 +232,7 @@ std::vector<std::string> after_lockup;
 
 // What the halt loop does when a command has locked up the stack.
 void lock_up(uint32_t, char**) {
+  cli_poll();  // reads the end of the input that brought this line
   EXPECT_EQ(cli_take_input("test words 1\n"), 0u);
   cli_poll();
   EXPECT_THAT(words, IsEmpty()) << "a second line began beside the running one";
@@ -247,9 +249,17 @@ TEST_F(CommandLine, ServesLinesAfterALockUpInsideACommand) {
 }
 
 TEST_F(CommandLine, SurvivesMalformedInput) {
+  const auto serve = [](const std::string& input) {
+    for (size_t i = 0; i < input.size(); i += 255) {
+      while (cli_take_input(input.substr(i, 255).c_str()) != 0) {
+        cli_poll();
+        poll_from_heartbeat();
+      }
+    }
+  };
   const std::string valid = "!hw board,info \"A b\" // 0x10\x1B[A\r\n";
-  for (size_t length = 0; length <= valid.size(); ++length) type(valid.substr(0, length) + "\n");
-  type(std::string(5000, '"') + "\n");
+  for (size_t length = 0; length <= valid.size(); ++length) serve(valid.substr(0, length) + "\n");
+  serve(std::string(5000, '"') + "\n");
   std::mt19937 random(1);
   const std::string alphabet = "\"\"//!!,, \t\r\n\x1B[ABD\x08\x7F\x80\xFFtesthelpshow=";
   for (int round = 0; round < 500; ++round) {
@@ -258,10 +268,11 @@ TEST_F(CommandLine, SurvivesMalformedInput) {
       c = random() % 4 ? alphabet[random() % alphabet.size()]
                        : static_cast<char>(random() % 255 + 1);
     }
-    type(line);
+    serve(line);
   }
-  type("\n");
-  run("test words still here");
+  serve("\n\n");
+  serve("test words still here\n");
+  serve("\n");
   EXPECT_THAT(words, ElementsAre("still", "here"));
 }
 

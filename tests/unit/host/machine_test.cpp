@@ -113,3 +113,86 @@ TEST(SimulatedClock, ADeadlockIsReportedWithEveryThread) {
       "\"main\" waits for the stack lock, held by \"lazy\"\n *\"lazy\" waits for event 7 of "
       "nobody");
 }
+
+// A stack that is always busy: two threads of its own, a timer, a deferred call, and the test's
+// thread. Nothing of it needs a destructor.
+namespace busy_stack {
+
+event_group events;
+queue_object queue;
+timer_object timer;
+dpc_object deferred;
+thread_block threads[2];
+byte_pool pool;
+
+void start() {
+  OS_byte_pool_create(&pool, "pool", nullptr, 0x3000000);
+  OS_event_flags_create(&events, "events");
+  OS_queue_create(&queue, "queue", 4, nullptr, 24);
+  OS_dpc_create(
+      &deferred,
+      [](uintptr_t, uintptr_t, uintptr_t) {
+        stack_lock_guard hold;
+        OS_event_flags_set(&events, 1, event_set);
+      },
+      0, 0);
+  OS_timer_create(&timer, "timer", [](uintptr_t) { OS_dpc_queue(&deferred, 0, 0); }, 0, 1, 1, 0);
+  OS_thread_create(
+      &threads[0], "producer",
+      [](uintptr_t) {
+        for (uint32_t i = 0;; ++i) {
+          OS_event_flags_get(&events, 1, event_wait_main, nullptr, no_time_limit);
+          stack_lock_guard hold;
+          OS_stall_us(20);
+          OS_queue_send(&queue, &i, 0);
+        }
+      },
+      0, 0, 0, 1);
+  OS_thread_create(
+      &threads[1], "consumer",
+      [](uintptr_t) {
+        while (true) {
+          uint32_t message;
+          OS_queue_receive(&queue, &message, no_time_limit);
+          void* block;
+          EXPECT_EQ(OS_byte_allocate(&pool, &block, 100'000, 0), 0u);
+          stack_lock_guard hold;
+          OS_byte_release(block);
+        }
+      },
+      0, 0, 0, 1);
+  while (true) OS_thread_sleep(1);
+}
+
+}  // namespace busy_stack
+
+void live(host::machine& machine, uint64_t calls) {
+  machine.cut_power_at_call(calls);
+  ASSERT_FALSE(machine.call_stack(busy_stack::start));
+  machine.cut_power();
+  ASSERT_FALSE(machine.powered());
+  ASSERT_EQ(machine.threads(), "");
+  ASSERT_FALSE(machine.call_stack([] { FAIL() << "ran without power"; }));
+  machine.power_on();
+}
+
+class PowerTest : public MachineTest {};
+
+TEST_F(PowerTest, EveryThreadLeavesTheStackWhereverItIs) {
+  for (uint64_t calls = 1; calls <= 1000; ++calls) live(machine, calls);
+}
+
+TEST_F(PowerTest, AThreadOfTheTestSeesTheCutWhileItWaits) {
+  host::signal never;
+  machine.cut_power_at_call(10);
+  machine.spawn("in the stack", [&] {
+    EXPECT_FALSE(machine.call_stack([] {
+      while (true) OS_thread_sleep(100);
+    }));
+  });
+  EXPECT_TRUE(host::wait_until(never, [&] { return !machine.powered(); }));
+}
+
+TEST_F(WallClockTest, ThePowerMayGoAtAnyCall) {
+  for (uint64_t calls = 1; calls <= 300; calls += 7) live(machine, calls);
+}

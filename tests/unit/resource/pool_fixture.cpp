@@ -28,7 +28,7 @@ PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32
   lockup_in_progress = 0;
   stack_lock_enabled = 1;
   startup_complete = 1;
-  hal_host_adapter_table.host_start_option_flags = crash_mode ? start_option_crash : 0;
+  hal_host_adapter_table.host_start_option_flags = crash_mode ? uint32_t{start_option_crash} : 0;
 
   const uint64_t size = shared_size + transfer_sectors * 512;
   segment_ = host::hand_out_memory(size);

@@ -1,0 +1,4 @@
+// The debug commands "hal i2c ...".
+#pragma once
+
+void cli_hal_i2c_register();

@@ -1,0 +1,106 @@
+#include "src/bmic/flush_cache.h"
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "project_ostrel/stop.h"
+#include "src/cache/cache.h"
+#include "src/cache/host_requests.h"
+#include "src/cli/debug_print.h"
+#include "src/cli/field_printer.h"
+#include "src/core/spin_down.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/monitoring.h"
+#include "src/hw/oob_msg/kivo_channel.h"
+#include "src/pal/device_table.h"
+#include "src/tasks/services_task.h"
+
+namespace {
+
+constexpr sense_code sense_data_lost = {sense_medium_error, 0x11};
+
+// The power actions 2 to 8 are the operating system's.
+constexpr bool saves_logs(const flush_parameters& parameters) {
+  if (parameters.shutdown_event) return parameters.shutdown_event <= 4;
+  return parameters.system_power_action >= 2 && parameters.system_power_action <= 6;
+}
+constexpr bool spins_down(const flush_parameters& parameters) {
+  if (parameters.shutdown_event) return parameters.shutdown_event <= 3;
+  return parameters.system_power_action == 4 || parameters.system_power_action == 6;
+}
+
+// False when data stays in the cache.
+bool flush_cache(const flush_parameters& parameters) {
+  {
+    stack_lock_guard lock;
+    cache.flush_disable = parameters.disable_flag;
+  }
+  evaluate_cache_state();
+  if (saves_logs(parameters)) mp_write_all_drive_logs();
+  if (!cease_cache_activity(0)) return false;
+  check_power_up_flush_complete();
+  return true;
+}
+
+void stop_stack(uint8_t power_action) {
+  switch (power_action) {
+    case 2:
+    case 3:
+    case 8:
+      debug_printf(0, "calling stop_background_ios...\n");
+      stop_background_ios();
+      break;
+    case 4:
+    case 5:
+    case 6:
+    case 9:
+    case 16:
+      debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
+      stop_background_ios();
+      stop_all_threads();
+      stop_hal_adapter();
+      break;
+    case 17:
+    case 18:
+    case 19:
+    case 20:
+    case 21:
+      debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", power_action);
+      stop_hal_adapter();
+      break;
+    case 22:
+    case 23:
+      init_cache_controller(0);
+      break;
+  }
+}
+
+}  // namespace
+
+handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
+  flush_parameters parameters;
+  uint32_t fetched;
+  if (!fetch_available(request, &parameters, sizeof parameters, fetched, sense_data_lost)) {
+    return handler_result::done;
+  }
+  debug_printf(0, "bmic_flush_dirty_cache_buffers\n");
+  cli_print_record(parameters);
+  if (parameters.disable_flag > 1) {
+    return refuse(request, sense_invalid_parameter, command_invalid);
+  }
+
+  service_state& task_management = services[service_task_management];
+  const bool pause_service = task_management.running && task_management.descriptor->flags & 1;
+  if (pause_service) service_stop(task_management);
+  kivo_polling_pause();
+
+  const bool flushed = flush_cache(parameters);
+  const bool synchronized = drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr) <= 2;
+  if (!flushed || !synchronized) refuse(request, sense_data_lost);
+
+  kivo_polling_enable();
+  if (pause_service) service_restart(service_task_management, 60000);
+  if (spins_down(parameters)) spin_down_internal_drives_for_host();
+  // Even when data could not be written: the system goes down anyway.
+  stop_stack(parameters.system_power_action);
+  return handler_result::done;
+}

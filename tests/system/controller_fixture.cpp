@@ -1,0 +1,51 @@
+#include "tests/system/controller_fixture.h"
+
+#include <cstdlib>
+#include <iostream>
+
+using namespace host;
+
+namespace {
+
+uint64_t seed_from_environment() {
+  const char* text = std::getenv("SEED");
+  return text ? std::strtoull(text, nullptr, 0) : 1;
+}
+
+}  // namespace
+
+server_options simulated_server() {
+  return {.machine = {.clock = clock_kind::simulated, .seed = seed_from_environment()}};
+}
+
+server_options server_on_wall_clock() { return {.machine = {.clock = clock_kind::wall}}; }
+
+ControllerTest::ControllerTest(const server_options& options)
+    : server(options), seed_(options.machine.seed) {}
+
+ControllerTest::~ControllerTest() {
+  if (HasFailure()) std::cout << "again with SEED=" << seed_ << '\n';
+}
+
+void ControllerTest::start() {
+  controller = std::make_unique<Controller>(server);
+  ASSERT_TRUE(controller->start()) << controller->log();
+}
+
+void ControllerTest::restart_after_power_cut() {
+  controller->cut_power();
+  controller.reset();
+  start();
+}
+
+void ControllerTest::stop() {
+  ASSERT_TRUE(controller->stop()) << server.kernel().threads() << controller->log();
+}
+
+void ControllerTest::TearDown() {
+  if (!controller) return;
+  EXPECT_EQ(controller->complaints(), "");
+  EXPECT_EQ(controller->commands_in_flight(), 0u);
+  const std::string log = controller->log();
+  EXPECT_TRUE(lockup_expected_ || log.find("LOCKUP:") == std::string::npos) << log;
+}

@@ -1,0 +1,64 @@
+// What a lock-up leaves to the host: a report, a history, and the debug command line.
+#include <gmock/gmock.h>
+
+#include "src/tasks/lockup_codes.h"
+#include "tests/system/controller_fixture.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class LockupTest : public ControllerTest {
+ protected:
+  LockupTest() { expect_lockup(); }
+
+  // The code in an entry of the history, as the EEPROM has it.
+  uint32_t history(uint32_t entry) {
+    const std::vector<uint8_t> code = server.local_nvram().read_back(487 + 14 * entry + 2, 4);
+    return code[0] | code[1] << 8 | code[2] << 16 | code[3] << 24;
+  }
+};
+
+TEST_F(LockupTest, ReportsKeepsItsHistoryAndServesTheCommandLine) {
+  start();
+  EXPECT_THAT(controller->cli("test lockup start 0x1e20"),
+              HasSubstr("LOCKUP: code=0x1E20, detail=0x00000000, address=0x00000000, ie=1\n"
+                        "  task=4\n"
+                        "  code=0x01E20=LOCKUP_FAULT_INJECTION\n"
+                        "Logging lockup to local and cache NVRAM\n"
+                        "Waiting for CLI input...\n"));
+  EXPECT_EQ(history(0), LOCKUP_FAULT_INJECTION);
+  EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+}
+
+// The command line runs in other contexts, too; each of them may fail.
+TEST_F(LockupTest, EveryContextThatFailsIsReported) {
+  const struct {
+    const char* line;
+    const char* task;
+  } cases[] = {{"!test lockup", "  task=6\n"}, {"test lockup int", "  task=23\n"}};
+  uint32_t entry = 0;
+  for (const auto& [line, task] : cases) {
+    start();
+    controller->cli(line);
+    EXPECT_TRUE(controller->wait_for_log("Waiting for CLI input...\n"));
+    EXPECT_THAT(controller->log(), HasSubstr(task));
+    EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management")) << line;
+    EXPECT_EQ(history(entry++), LOCKUP_CLI_FORCED_LOCKUP);
+    controller.reset();
+  }
+}
+
+TEST_F(LockupTest, AfterADumpTheStackGoesOn) {
+  start();
+  const std::string dump = controller->cli("test lockup start 0x1dd0");
+  EXPECT_THAT(dump, HasSubstr("Implementing SW RAID logic for DROP_DEAD call...\n"));
+  EXPECT_THAT(dump, HasSubstr("### 'show stripe_locks' ###\n"));
+  EXPECT_TRUE(controller->run({.cdb = {0, 0, 0, 0, 0, 0}}).good()) << "the stack hangs";
+  EXPECT_EQ(history(0), 0u);
+
+  EXPECT_THAT(controller->cli("test lockup"), HasSubstr("=LOCKUP_CLI_FORCED_LOCKUP\n"));
+  EXPECT_EQ(history(0), LOCKUP_CLI_FORCED_LOCKUP);
+}
+
+}  // namespace

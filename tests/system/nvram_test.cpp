@@ -1,0 +1,102 @@
+// The controller's settings, and the EEPROM that keeps them.
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "hal_ostrel/misc/checksum.h"
+#include "tests/system/controller_fixture.h"
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+using bytes = std::vector<uint8_t>;
+
+namespace {
+
+class NvramTest : public ControllerTest {
+ protected:
+  bytes stored(uint32_t offset, uint32_t length) {
+    return server.local_nvram().read_back(offset, length);
+  }
+  uint8_t stored_sum(uint32_t first, uint32_t last) {
+    const bytes area = stored(first, last - first + 1);
+    return std::accumulate(area.begin(), area.end(), uint8_t{0});
+  }
+  void expect_good_checksums() {
+    EXPECT_EQ(stored_sum(6, 255), 0);
+    EXPECT_EQ(stored_sum(6, 4094), 0);
+  }
+};
+
+constexpr const char* set_boot_volume =
+    "local_nvram pri_boot_vol_id 00112233445566778899aabbccddeeff";
+const bytes boot_volume = {0x00, 0x11, 0x22, 0x33, 0x44, 0x55, 0x66, 0x77,
+                           0x88, 0x99, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF};
+constexpr uint32_t boot_volume_offset = 266;
+
+TEST_F(NvramTest, ABlankEepromGetsTheFactoryDefaults) {
+  start();
+  EXPECT_THAT(controller->log(), HasSubstr("Updating slot.  Was 0 (ext= 0)\n"));
+  EXPECT_THAT(stored(6, 4), ElementsAre(3, 0, 0, 0));
+  EXPECT_THAT(stored(12, 4), ElementsAre(0, 2, 0, 0));
+  EXPECT_THAT(stored(371, 4), ElementsAre(0x1F, 1, 0, 7));
+  EXPECT_THAT(stored(1447, 16), Each(0x0A));
+  EXPECT_THAT(stored(1463, 2), ElementsAre(0x10, 0x0E));
+  EXPECT_THAT(stored(1488, 4), ElementsAre(0xFF, 0xFF, 0x1F, 0));
+  EXPECT_THAT(stored(255, 1), ElementsAre(0xFB));
+  expect_good_checksums();
+}
+
+TEST_F(NvramTest, OtherFormatsOfTheImage) {
+  start();
+  controller->cli("local_nvram set_tdp_level 9");
+  const auto restart_with_format = [&](uint8_t major) {
+    controller.reset();
+    const uint8_t difference = major - stored(6, 1)[0];
+    server.local_nvram().overwrite(6, bytes{major});
+    server.local_nvram().overwrite(255, bytes{uint8_t(stored(255, 1)[0] - difference)});
+    start();
+  };
+  restart_with_format(1);
+  EXPECT_THAT(stored(6, 1), ElementsAre(3)) << "brought up to date";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(4);
+  EXPECT_THAT(controller->log(), HasSubstr("data format 4.0 is higher than"));
+  EXPECT_THAT(stored(6, 1), ElementsAre(4)) << "left to the newer firmware";
+  EXPECT_THAT(stored(30, 1), ElementsAre(9));
+  restart_with_format(0);
+  EXPECT_THAT(stored(30, 1), ElementsAre(0));
+}
+
+TEST_F(NvramTest, ASettingSurvivesAPowerCut) {
+  start();
+  controller->cli(set_boot_volume);
+  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  const uint32_t pages = server.local_nvram().pages_written();
+  restart_after_power_cut();
+  EXPECT_EQ(server.local_nvram().pages_written(), pages) << "a start changes nothing";
+  EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"),
+              HasSubstr("unique_ID        = 00112233445566778899AABBCCDDEEFF\n"));
+}
+
+TEST_F(NvramTest, ATornSaveIsRepeated) {
+  start();
+  server.local_nvram().refuse_from(2000);
+  controller->cli(set_boot_volume);
+  EXPECT_NE(stored_sum(6, 4094), 0) << "the save wasn't torn";
+  server.local_nvram().heal();
+  controller->cli(set_boot_volume);
+  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  expect_good_checksums();
+}
+
+TEST_F(NvramTest, WhatDidNotChangeIsNotWritten) {
+  start();
+  controller->cli(set_boot_volume);
+  const uint32_t pages = server.local_nvram().pages_written();
+  controller->cli(set_boot_volume);
+  EXPECT_EQ(server.local_nvram().pages_written(), pages);
+}
+
+}  // namespace

@@ -1,0 +1,41 @@
+// The power may go at any moment.
+#include <malloc.h>
+
+#include <random>
+
+#include "tests/system/controller_fixture.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
+#endif
+
+namespace {
+
+using namespace host;
+
+size_t allocated_bytes() {
+#if defined(__SANITIZE_ADDRESS__)
+  return __sanitizer_get_current_allocated_bytes();
+#else
+  return mallinfo2().uordblks;
+#endif
+}
+
+class PowerTest : public ControllerTest {};
+
+TEST_F(PowerTest, ALifeLeavesNothingBehindWhereverItEnds) {
+  std::minstd_rand random(1);
+  size_t allocated = 0;
+  for (int life = 0; life < 100; ++life) {
+    controller = std::make_unique<Controller>(server);
+    server.kernel().cut_power_at_call(1 + random() % 30'000);
+    while (controller->start() && server.kernel().powered()) sleep_for(std::chrono::hours(1));
+    controller.reset();
+    printf("%d %zu\n", life, allocated_bytes());
+    if (life == 50) allocated = allocated_bytes();
+  }
+  EXPECT_LT(allocated_bytes(), allocated + 10'000);
+  start();
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+// How commands are answered: the handlers' kit, completion and retries.
+#include <cstring>
+#include <numeric>
+
+#include "src/core/scatter_gather.h"
+#include "src/parse/command_handler.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/logical_completion.h"
+#include "tests/unit/parse/host_path_fixture.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class AnswerTest : public HostPathTest {};
+
+TEST_F(AnswerTest, ParametersShorterThanTheirRecordAreAFailedCopy) {
+  for (size_t length : {0, 3, 4, 5}) {
+    SCOPED_TRACE(length);
+    sent& command = make({0x27}, length);
+    std::iota(command.data.begin(), command.data.end(), 1);
+    lreq_struct* request = accept(command);
+    std::array<uint8_t, 4> parameters = {};
+    const bool fetched = fetch(*request, parameters.data(), parameters.size());
+    EXPECT_EQ(fetched, length >= 4);
+    EXPECT_THAT(parameters, fetched ? ElementsAre(1, 2, 3, 4) : ElementsAre(0, 0, 0, 0));
+    logical_request_complete(request);
+    EXPECT_THAT(command.sense_data(), fetched ? bytes{} : sense(4, 0x43));
+  }
+}
+
+TEST_F(AnswerTest, RepliesFitTheAllocationLength) {
+  struct row {
+    uint32_t allocation;
+    uint32_t sent_bytes;
+    uint16_t status;
+    uint32_t residual;
+  };
+  for (const row& expected : {row{0, 0, 0, 0}, row{2, 2, 0, 0}, row{3, 3, 0, 0}, row{9, 3, 2, 6}}) {
+    SCOPED_TRACE(expected.allocation);
+    sent& command = make({0x12}, 9);
+    lreq_struct* request = accept(command);
+    EXPECT_EQ(reply_allocated(*request, "abc", 3, expected.allocation), handler_result::done);
+    logical_request_complete(request);
+    EXPECT_EQ(std::string(command.data.begin(), command.data.end()).substr(0, 3).c_str(),
+              std::string("abc").substr(0, expected.sent_bytes));
+    EXPECT_EQ(command.answer().command_status, expected.status);
+    EXPECT_EQ(command.answer().residual, expected.residual);
+  }
+}
+
+TEST_F(AnswerTest, CopiesFindTheirPlaceInTheList) {
+  bytes first(4), last(8);
+  lreq_struct* request = lreq_alloc();
+  request->transfer.sg = request->transfer.simple_array;
+  request->transfer.sg_count = 3;
+  const auto address = [](bytes& memory) { return reinterpret_cast<uint64_t>(memory.data()); };
+  request->transfer.simple_array[0] = {address(first), 4, 0};
+  request->transfer.simple_array[1] = {sg_no_memory, 4, 0};
+  request->transfer.simple_array[2] = {address(last), 8, 0};
+
+  bytes numbers(20);
+  std::iota(numbers.begin(), numbers.end(), 1);
+  EXPECT_EQ(copy_sg_data(*request, numbers.data(), 20, 2, copy_to_list | copy_by_processor), 0u);
+  EXPECT_THAT(first, ElementsAre(0, 0, 1, 2));
+  EXPECT_THAT(last, ElementsAre(7, 8, 9, 10, 11, 12, 13, 14));
+
+  bytes back(4);
+  EXPECT_EQ(copy_sg_data(*request, back.data(), 4, 13, copy_from_list | copy_by_processor), 0u);
+  EXPECT_THAT(back, ElementsAre(12, 13, 14, 0));
+  lreq_free(request);
+}
+
+class CompletionTest : public HostPathTest {
+ protected:
+  // As the drives leave a request.
+  static void fail(lreq_struct& request, uint8_t status) {
+    request.status = status;
+    logical_request_complete(&request);
+  }
+  lreq_struct* take_retry() { return std::exchange(IoPathVars.retry_qhead, nullptr); }
+
+  const uint32_t free_at_start_ = lreq_free_count();
+  void TearDown() override { EXPECT_EQ(lreq_free_count(), free_at_start_); }
+};
+
+TEST_F(CompletionTest, AFailureWithOneRetryIsRepeatedOnce) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
+  fail(*request, logical_retry | logical_retry_once | logical_fatal);
+  ASSERT_EQ(take_retry(), request);
+  EXPECT_THAT(completed, IsEmpty());
+  fail(*request, logical_retry | logical_retry_once | logical_fatal);
+  EXPECT_EQ(take_retry(), nullptr);
+  EXPECT_THAT(completed, ElementsAre(6));
+  EXPECT_EQ(command.sense_data(), sense(3, 0x11));
+}
+
+TEST_F(CompletionTest, RetriesEnd) {
+  lreq_struct* request = accept(make({0x12}));
+  for (int retry = 0; retry < 3; retry++) {
+    fail(*request, logical_retry);
+    ASSERT_EQ(take_retry(), request);
+  }
+  fail(*request, logical_retry);
+  EXPECT_EQ(take_retry(), nullptr);
+  EXPECT_EQ(completed.size(), 1u);
+}
+
+TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
+  refuse(*request, sense_no_such_unit);
+  fail(*request, SMGR_ERR_COMPLETION);
+  EXPECT_EQ(command.sense_data(), sense(5, 0x25));
+}
+
+TEST_F(CompletionTest, TheCallbackDecidesWhatFollows) {
+  for (const uint32_t answer : {0, 1, 2}) {
+    SCOPED_TRACE(answer);
+    completed.clear();
+    lreq_struct* request = accept(make({0x12}));
+    request->private_ = reinterpret_cast<void*>(uintptr_t{answer});
+    request->callback = [](lreq_struct*, void* result, uint8_t) {
+      return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(result));
+    };
+    logical_request_complete(request);
+    EXPECT_EQ(completed.size(), answer == 2 ? 1u : 0u);
+    if (answer == 0) lreq_free(request);
+  }
+}
+
+TEST_F(CompletionTest, AChainCompletesInItsOrder) {
+  lreq_struct* chain[3];
+  for (lreq_struct*& request : chain) request = accept(make({0x12}));
+  for (int i = 0; i < 2; i++) {
+    chain[i]->request_type |= req_reset_check | req_physical_device;
+    chain[i]->next_outst = chain[i + 1];
+  }
+  logical_request_complete(chain[0]);
+  EXPECT_THAT(completed, ElementsAre(4, 8, 12));
+}
+
+TEST_F(CompletionTest, ARequestIsFreedWhenItsDataMoveAndItsOwnerAreDone) {
+  for (const bool host_first : {true, false}) {
+    SCOPED_TRACE(host_first);
+    lreq_struct* request = accept(make({0x12}));
+    request->Cache_XOR_Status.flags = CACHE_DMA_NO_WAIT;
+    const uint32_t free_before = lreq_free_count();
+    host_first ? return_request_to_host(request) : free_logical_after_dma(request);
+    EXPECT_EQ(lreq_free_count(), free_before);
+    host_first ? free_logical_after_dma(request) : return_request_to_host(request);
+    EXPECT_EQ(lreq_free_count(), free_before + 1);
+  }
+  EXPECT_EQ(completed.size(), 2u);
+}
+
+}  // namespace

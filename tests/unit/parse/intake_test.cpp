@@ -1,0 +1,95 @@
+// How host commands are taken in: queue, order, shortage.
+#include "src/tasks/ciss_transport.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/parse_task.h"
+#include "src/tasks/submit.h"
+#include "tests/unit/parse/host_path_fixture.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+const bytes test_unit_ready(6);
+const bytes held = {0, 0, 0, 0, 0, 1};
+
+class IntakeTest : public HostPathTest {
+ protected:
+  void submit(const bytes& cdb) { SubmitCissRequest(make(cdb).list, 0, 0, 0); }
+
+  // The intake runs beside the test until it has nothing left to do.
+  void start_intake() {
+    machine.spawn("PARSE", [this] { machine.call_stack(parse_host_commands); });
+  }
+};
+
+TEST_F(IntakeTest, WithoutARecordTheHostIsTold) {
+  for (uint32_t i = 0; i < ciss_cmd_count; i++) submit(test_unit_ready);
+  EXPECT_THAT(completed, IsEmpty());
+  sent& late = make(test_unit_ready);
+  SubmitCissRequest(late.list, 0, 0, 0);
+  EXPECT_THAT(completed, ElementsAre((ciss_cmd_count + 1) * 4 + 2));
+  EXPECT_EQ(late.answer().command_status, command_no_record);
+
+  parse_host_commands();
+  EXPECT_EQ(completed.size(), ciss_cmd_count + 1);
+  submit(test_unit_ready);
+  parse_host_commands();
+  EXPECT_EQ(completed.size(), ciss_cmd_count + 2);
+}
+
+TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
+  std::vector<lreq_struct*> taken;
+  while (lreq_free_count() > 6) taken.push_back(lreq_alloc());
+  submit(test_unit_ready);
+  start_intake();
+  OS_thread_sleep(10);
+  EXPECT_THAT(completed, IsEmpty());
+  lreq_free(taken.back());
+  machine.join_spawned();
+  EXPECT_THAT(completed, ElementsAre(4));
+}
+
+TEST_F(IntakeTest, ARequestThatMustWaitHoldsBackLaterOnes) {
+  static std::vector<lreq_struct*> waiting;
+  waiting.clear();
+  IoPathVars.transport.accept = [](ciss_cmd& command) {
+    lreq_struct* request = ciss_accept_command(command);
+    if (request->CmdCdb[5]) {
+      request->Cache_XOR_Status.sequence_count = 1;
+      waiting.push_back(request);
+    }
+    return request;
+  };
+  submit(test_unit_ready);
+  submit(held);
+  submit(test_unit_ready);
+  submit(held);
+  submit(test_unit_ready);
+  start_intake();
+  OS_thread_sleep(10);
+  EXPECT_THAT(completed, ElementsAre(4));
+  OS_atomic_exchange(&waiting[0]->Cache_XOR_Status.sequence_count, 0);
+  OS_thread_sleep(10);
+  EXPECT_THAT(completed, ElementsAre(4, 8, 12));
+  waiting[1]->status = SMGR_ERR_COMPLETION;
+  OS_atomic_exchange(&waiting[1]->Cache_XOR_Status.sequence_count, 0);
+  machine.join_spawned();
+  EXPECT_THAT(completed, ElementsAre(4, 8, 12, 18, 20));
+}
+
+TEST_F(IntakeTest, QuietMeansNoOtherCommandIsOutstanding) {
+  lreq_struct* own = accept(make(test_unit_ready));
+  IoPathVars.logical_io_submitted = 3;
+  machine.spawn("drives", [] {
+    for (int i = 0; i < 2; i++) {
+      OS_thread_sleep(10);
+      OS_atomic_increment(&IoPathVars.logical_io_completed);
+    }
+  });
+  quiesce_logical_io(own, false);
+  EXPECT_EQ(outstanding_logical_io(), 1u);
+  machine.join_spawned();
+}
+
+}  // namespace

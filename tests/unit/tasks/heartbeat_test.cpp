@@ -1,0 +1,80 @@
+// What the heartbeat counts.
+#include "src/tasks/heartbeat.h"
+
+#include "src/bmic/fault_injection.h"
+#include "src/cli/host_time.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
+#include "tests/unit/resource/pool_fixture.h"
+
+namespace {
+
+class HeartbeatTest : public PoolTest {
+ protected:
+  HeartbeatTest() { fw_clock = {}; }
+  ~HeartbeatTest() override { fw_clock = {}; }
+
+  static constexpr uint32_t date(uint32_t year, uint32_t month, uint32_t day) {
+    return year << 16 | month << 8 | day;
+  }
+};
+
+TEST_F(HeartbeatTest, KnowsTheCalendar) {
+  const struct {
+    uint32_t today;
+    uint32_t tomorrow;
+  } cases[] = {
+      {date(2024, 2, 28), date(2024, 2, 29)}, {date(2024, 2, 29), date(2024, 3, 1)},
+      {date(2023, 2, 28), date(2023, 3, 1)},  {date(2000, 2, 28), date(2000, 2, 29)},
+      {date(2100, 2, 28), date(2100, 3, 1)},  {date(2024, 4, 30), date(2024, 5, 1)},
+      {date(2024, 12, 31), date(2025, 1, 1)}, {date(2024, 1, 30), date(2024, 1, 31)},
+  };
+  for (const auto& [today, tomorrow] : cases) {
+    fw_clock = {.date = today, .seconds = 86399, .uptime = 0};
+    heartbeat_tick();
+    EXPECT_EQ(fw_clock.date, tomorrow);
+    EXPECT_EQ(fw_clock.seconds, 0u);
+  }
+}
+
+TEST_F(HeartbeatTest, WithoutADateItCountsTheUptime) {
+  for (int i = 0; i < 3; i++) heartbeat_tick();
+  EXPECT_EQ(fw_clock.date, 0u);
+  EXPECT_EQ(fw_clock.seconds, 0u);
+  EXPECT_EQ(fw_clock.uptime, 3u);
+}
+
+TEST_F(HeartbeatTest, TakesOverTheHostsTimeOnceADay) {
+  fw_clock = {.date = date(2024, 2, 28), .seconds = 3599, .uptime = 0};
+  heartbeat_tick();
+  EXPECT_EQ(fw_clock.seconds, 12u * 3600);  // the machine's own time
+}
+
+TEST_F(HeartbeatTest, EveryMinuteTheSectorsOfADriveAreBooked) {
+  drive_params_entry& drive = drive_params[2];
+  drive = {};
+  drive.drive_present = 1;
+  for (int i = 0; i < 120; i++) {
+    drive.cached_sectors_read += 2;
+    drive.cached_sectors_written += 1;
+    heartbeat_tick();
+  }
+  const uint64_t booked = drive.factory_monitor_data.sectors_read;
+  EXPECT_EQ(booked + drive.cached_sectors_read, 240u);
+  EXPECT_GE(booked, 120u);
+  EXPECT_EQ(drive.power_monitor_data.sectors_written * 2, booked);
+  drive = {};
+}
+
+TEST_F(HeartbeatTest, CountsDownToInjectedFaults) {
+  fault_timer = {
+      .armed = 1, .time_to_first_error = 2, .time_to_next_error = 0, .time_between_errors = 5};
+  heartbeat_tick();
+  heartbeat_tick();
+  EXPECT_EQ(fault_timer.time_to_next_error, 5u);
+  heartbeat_tick();
+  EXPECT_EQ(fault_timer.time_to_next_error, 4u);
+  fault_timer = {};
+}
+
+}  // namespace
