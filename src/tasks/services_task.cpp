@@ -60,7 +60,6 @@ int32_t service_announce_start(service_state& state) {
     announce(service.restart, state, "  %s is restarted\n");
   }
   state.first_start = 0;
-  OS_event_flags_set(&services_events, event_services, event_set);
   return 0;
 }
 
@@ -77,6 +76,8 @@ bool set_running(service_state& state, uint32_t delay_ms) {
 
 int32_t start_now_or_later(service_state& state) {
   const int32_t result = state.delay_pending ? 0 : service_announce_start(state);
+  // The task may already sleep for longer than the delay.
+  OS_event_flags_set(&services_events, event_services, event_set);
   task_resume(task_SERVICES);
   return result;
 }
