@@ -10,7 +10,7 @@
 #include "src/resource/memory.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/ciss_transport.h"
-#include "src/tasks/parse_task.h"
+#include "src/tasks/deferred_work.h"
 
 shared_sg_buffer host_sg_buffer;
 

@@ -1,5 +1,6 @@
 // How host commands are taken in: queue, order, shortage.
 #include "src/tasks/ciss_transport.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/parse_task.h"
 #include "src/tasks/submit.h"
