@@ -17,7 +17,7 @@ decltype(os_services::OS_thread_create) create_thread;
 }  // namespace
 
 std::map<uint32_t, std::function<void()>> PoolTest::bodies_;
-uint32_t PoolTest::running_;
+std::atomic<uint32_t> PoolTest::running_;
 
 PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32_t transfer_sectors)
     : MachineTest(options) {

@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
 
@@ -30,6 +31,6 @@ class PoolTest : public MachineTest {
   static void run_task(uintptr_t task);
 
   static std::map<uint32_t, std::function<void()>> bodies_;
-  static uint32_t running_;
+  static std::atomic<uint32_t> running_;
   void* segment_;
 };
