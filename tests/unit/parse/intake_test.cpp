@@ -1,6 +1,9 @@
 // How host commands are taken in: queue, order, shortage.
-#include "src/tasks/ciss_transport.h"
 #include "src/tasks/intake.h"
+
+#include "hal_ostrel/misc/local_nvram.h"
+#include "src/tasks/cfg_table.h"
+#include "src/tasks/ciss_transport.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/parse_task.h"
 #include "src/tasks/submit.h"
@@ -110,6 +113,25 @@ TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
 
   parse_host_commands();
   EXPECT_THAT(completed, ElementsAre(8, 4, 12));
+}
+
+TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
+  const bytes read_10 = {0x28};
+  IoPathVars.diags_options = diags_complete_reads;
+  submit(read_10);
+  submit({0xEE});
+  parse_host_commands();
+  EXPECT_THAT(completed, ElementsAre(4, 8 + 2));
+  IoPathVars.diags_options = diags_complete_everything;
+  submit({0xEE});
+  EXPECT_THAT(completed, ElementsAre(4, 10, 12));
+}
+
+TEST_F(IntakeTest, ASettingAddsATransportToTheConfigurationTable) {
+  local_nvram_image.hal.more_nvram_flags = more_nvram_flag_tseer;
+  ciss_fill_cfg_table();
+  EXPECT_EQ(cfg_table->transports_supported, 0x86000162);
+  local_nvram_image.hal.more_nvram_flags = 0;
 }
 
 }  // namespace
