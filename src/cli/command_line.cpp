@@ -28,7 +28,7 @@ constexpr uint32_t slow_start = 15 * timestamps_per_second;
 
 // Input comes in on another thread, after a lock-up without any lock.
 enum input_state : uint8_t { input_none, input_arriving, input_pending };
-std::atomic<uint8_t> cli_input_pending;
+std::atomic<input_state> cli_input_pending;
 char cli_input_buffer[line_size];
 const char* next_input;
 
@@ -276,7 +276,7 @@ uint32_t cli_take_input(const char* text) {
     debug_printf(0, "%s\n", text);
     return 0;
   }
-  uint8_t state = input_none;
+  input_state state = input_none;
   if (!cli_input_pending.compare_exchange_strong(state, input_arriving)) return 2;
   bounded_snprintf(cli_input_buffer, line_size, "%s", text);
   next_input = cli_input_buffer;
