@@ -106,7 +106,14 @@ struct intake {
   bool idle;          // nothing is left to do
 };
 
+bool has_request_for_a_command() {
+  // Some free requests may be at hand for single processors: counting those takes longer.
+  return read_interlocked(IoPathVars.logical_list_index) > reserved_logical_requests ||
+         lreq_free_count() > reserved_logical_requests;
+}
+
 intake take_next_command() {
+  const bool has_room = has_request_for_a_command();
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
   ciss_cmd* first = IoPathVars.cmd_request_q_head;
   if (!first && parse_ring.empty()) {
@@ -114,7 +121,6 @@ intake take_next_command() {
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
     return {.command = nullptr, .idle = true};
   }
-  const bool has_room = lreq_free_count() > reserved_logical_requests;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
   IoPathVars.cmd_request_q_head = first->next;
   return {.command = first, .idle = false};

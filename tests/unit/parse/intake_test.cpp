@@ -92,4 +92,23 @@ TEST_F(IntakeTest, QuietMeansNoOtherCommandIsOutstanding) {
   machine.join_spawned();
 }
 
+TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
+  submit(test_unit_ready);
+  sent& line = make({0x27, 0, 0, 0, 0, 0, 0x6A}, 16);
+  std::copy_n("//still there", 14, line.data.begin());
+  SubmitCissRequest(line.list, 0, 0, 0);
+  submit(test_unit_ready);
+  text();
+
+  parse_after_lockup();
+  EXPECT_THAT(completed, IsEmpty()) << "the PARSE task gets its chance";
+  parse_after_lockup();
+  parse_after_lockup();
+  EXPECT_THAT(completed, ElementsAre(8));
+  EXPECT_THAT(text(), testing::HasSubstr("//still there\n"));
+
+  parse_host_commands();
+  EXPECT_THAT(completed, ElementsAre(8, 4, 12));
+}
+
 }  // namespace
