@@ -272,15 +272,13 @@ uint32_t cli_pass_thru_input(lreq_struct* request) {
 }
 
 uint32_t cli_take_input(const char* text) {
-  if (text[0] == '/' && text[1] == '/') {
-    debug_printf(0, "%s\n", text);
-    return 0;
-  }
   input_state state = input_none;
   if (!cli_input_pending.compare_exchange_strong(state, input_arriving)) return 2;
   bounded_snprintf(cli_input_buffer, line_size, "%s", text);
   next_input = cli_input_buffer;
-  cli_input_pending = input_pending;
+  const bool comment = text[0] == '/' && text[1] == '/';
+  if (comment) debug_printf(0, "%s\n", text);
+  cli_input_pending = comment ? input_none : input_pending;
   return 0;
 }
 
