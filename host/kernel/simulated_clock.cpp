@@ -90,7 +90,13 @@ class simulated_clock final : public scheduler {
   }
 
   nanoseconds now() override { return time_; }
-  thread& current() override { return *running_; }
+  thread& current() override {
+    if (pthread_self() != home_) {
+      std::fputs("A thread that the simulated clock doesn't know: use machine::spawn().\n", stderr);
+      std::abort();
+    }
+    return *running_;
+  }
   uint64_t trace_hash() const override { return trace_; }
 
   thread& start(const std::string& name, std::function<void()> body, thread_block* block) override {
@@ -241,6 +247,7 @@ class simulated_clock final : public scheduler {
     return mixed ^ mixed >> 31;
   }
 
+  const pthread_t home_ = pthread_self();
   uint64_t random_;
   uint64_t switch_odds_;
   uint64_t trace_ = 0xCBF29CE484222325u;

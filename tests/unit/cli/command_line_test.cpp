@@ -8,6 +8,7 @@
 #include "src/cli/command_groups.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/host_time.h"
+#include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
@@ -139,6 +140,25 @@ TEST_F(CommandLine, IgnoresComments) {
   cli_poll();
   cli_poll();
   EXPECT_EQ(run("x\n//test"), "   Unknown CLI command, x\n[00:00:00] //test\n");
+}
+
+// The host's text has no terminator, and nothing of an earlier chunk may follow it.
+TEST_F(CommandLine, TakesTheDataOfARequest) {
+  const auto request = std::make_unique<lreq_struct>();
+  const auto send = [&](std::string_view chunk) {
+    const std::vector<char> data(chunk.begin(), chunk.end());
+    request->transfer.sg = request->transfer.simple_array;
+    request->transfer.sg_count = 1;
+    request->transfer.simple_array[0].address = reinterpret_cast<uintptr_t>(data.data());
+    request->transfer.simple_array[0].length = static_cast<uint32_t>(data.size());
+    EXPECT_EQ(cli_pass_thru_input(request.get()), 0u);
+    type("");
+  };
+  send("test words 1\ntest words 2\ntest nonsense\n");
+  text();
+  send("test words 3\n");
+  EXPECT_EQ(text(), "[00:00:00] test words 3\n");
+  EXPECT_THAT(words, ElementsAre("3"));
 }
 
 TEST_F(CommandLine, RefusesInputWhileEarlierInputWaits) {
