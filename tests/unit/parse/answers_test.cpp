@@ -97,15 +97,16 @@ TEST_F(CompletionTest, AFailureWithOneRetryIsRepeatedOnce) {
   EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
-TEST_F(CompletionTest, RetriesEnd) {
-  lreq_struct* request = accept(make({0x12}));
+TEST_F(CompletionTest, RetriesEndInAFailure) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
   for (int retry = 0; retry < 3; retry++) {
     fail(*request, logical_retry);
     ASSERT_EQ(take_retry(), request);
   }
   fail(*request, logical_retry);
   EXPECT_EQ(take_retry(), nullptr);
-  EXPECT_EQ(completed.size(), 1u);
+  EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
 TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {
