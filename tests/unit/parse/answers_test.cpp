@@ -97,6 +97,17 @@ TEST_F(CompletionTest, AFailureWithOneRetryIsRepeatedOnce) {
   EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
+TEST_F(CompletionTest, EveryUseOfARecordHasItsOwnRetry) {
+  for (int use = 0; use < 2; use++) {
+    lreq_struct* request = lreq_alloc();
+    request->retry_count = 3;
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), request);
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), nullptr);
+  }
+}
+
 TEST_F(CompletionTest, RetriesEndInAFailure) {
   sent& command = make({0x12});
   lreq_struct* request = accept(command);
