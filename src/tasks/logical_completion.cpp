@@ -20,6 +20,7 @@
 namespace {
 
 constexpr uint32_t chain_head = req_reset_check | req_physical_device;
+constexpr uint8_t told_status = 0x36;  // what the host is told of a failed request's status
 
 bool has_bits(const lreq_struct& request, uint32_t bits) {
   return (request.request_type & bits) == bits;
@@ -86,7 +87,9 @@ bool finish_logical_status(lreq_struct& request) {
     retry_logical_request(request);
     return true;
   }
-  request.status &= 0x36;
+  request.status &= told_status;
+  // Other bits only say what to try, and that has been tried.
+  if (request.status <= last_good_status) request.status = logical_fatal;
   if (request.host_object.type == transport_ciss) {
     request.host_object.transport.data->bad_request |= request.status;
   }
