@@ -7,59 +7,29 @@
 
 namespace host::ahci {
 
-enum : uint32_t { CAP = 0x00, GHC = 0x04, IS = 0x08, PI = 0x0C, VS = 0x10 };
+constexpr uint32_t CAP = 0x00, GHC = 0x04, IS = 0x08, PI = 0x0C, VS = 0x10;
 
 // A port's registers start here.
 constexpr uint32_t port_registers(uint32_t port) { return 0x100 + port * 0x80; }
-enum : uint32_t {
-  PxCLB = 0x00,
-  PxCLBU = 0x04,
-  PxFB = 0x08,
-  PxFBU = 0x0C,
-  PxIS = 0x10,
-  PxIE = 0x14,
-  PxCMD = 0x18,
-  PxTFD = 0x20,
-  PxSIG = 0x24,
-  PxSSTS = 0x28,
-  PxSCTL = 0x2C,
-  PxSERR = 0x30,
-  PxSACT = 0x34,
-  PxCI = 0x38,
-};
+constexpr uint32_t PxCLB = 0x00, PxCLBU = 0x04, PxFB = 0x08, PxFBU = 0x0C, PxIS = 0x10, PxIE = 0x14,
+                   PxCMD = 0x18, PxTFD = 0x20, PxSIG = 0x24, PxSSTS = 0x28, PxSCTL = 0x2C,
+                   PxSERR = 0x30, PxSACT = 0x34, PxCI = 0x38;
 
 constexpr uint32_t bit(unsigned number) { return uint32_t{1} << number; }
 
-enum : uint32_t { CAP_SALP = bit(26), CAP_SSS = bit(27), GHC_IE = bit(1), GHC_AE = bit(31) };
+constexpr uint32_t CAP_SALP = bit(26), CAP_SSS = bit(27), GHC_IE = bit(1), GHC_AE = bit(31);
 
-enum : uint32_t {
-  PxCMD_ST = bit(0),
-  PxCMD_SUD = bit(1),
-  PxCMD_FRE = bit(4),
-  PxCMD_FR = bit(14),
-  PxCMD_CR = bit(15),
-  PxCMD_HPCP = bit(18),
-  PxCMD_ESP = bit(21),
-  PxCMD_ALPE = bit(26),
-};
+constexpr uint32_t PxCMD_ST = bit(0), PxCMD_SUD = bit(1), PxCMD_FRE = bit(4), PxCMD_FR = bit(14),
+                   PxCMD_CR = bit(15), PxCMD_HPCP = bit(18), PxCMD_ESP = bit(21),
+                   PxCMD_ALPE = bit(26);
 constexpr uint32_t PxCMD_CCS(uint32_t command) { return command >> 8 & 0x1F; }
 
-enum : uint32_t {
-  PxIS_DHRS = bit(0),
-  PxIS_PSS = bit(1),
-  PxIS_SDBS = bit(3),
-  PxIS_UFS = bit(4),
-  PxIS_PCS = bit(6),
-  PxIS_PRCS = bit(22),
-  PxIS_OFS = bit(24),
-  PxIS_INFS = bit(26),
-  PxIS_IFS = bit(27),
-  PxIS_HBDS = bit(28),
-  PxIS_HBFS = bit(29),
-  PxIS_TFES = bit(30),
-};
+constexpr uint32_t PxIS_DHRS = bit(0), PxIS_PSS = bit(1), PxIS_SDBS = bit(3), PxIS_UFS = bit(4),
+                   PxIS_PCS = bit(6), PxIS_PRCS = bit(22), PxIS_OFS = bit(24), PxIS_INFS = bit(26),
+                   PxIS_IFS = bit(27), PxIS_HBDS = bit(28), PxIS_HBFS = bit(29),
+                   PxIS_TFES = bit(30);
 
-enum : uint32_t { PxSERR_N = bit(16), PxSERR_F = bit(25), PxSERR_X = bit(26) };
+constexpr uint32_t PxSERR_N = bit(16), PxSERR_F = bit(25), PxSERR_X = bit(26);
 
 struct command_header {
   uint16_t flags;  // length of the FIS in double words, and the next three

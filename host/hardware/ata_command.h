@@ -43,6 +43,8 @@ enum ata_error : uint8_t {
   error_aborted = 0x04,
 };
 
+using ata_page = std::array<uint8_t, 512>;  // of a log, or of what a drive tells about itself
+
 struct ata_command {
   uint8_t opcode;
   uint8_t device;
@@ -50,10 +52,13 @@ struct ata_command {
   uint16_t count;
   uint64_t lba;  // 48 bits
   std::array<uint8_t, 16> packet;
+  bool queued;
   bool among_queued;  // not queued itself, it came while queued commands were running
 
-  bool queued() const { return opcode == ata_read_queued || opcode == ata_write_queued; }
   uint8_t lba_byte(unsigned index) const { return static_cast<uint8_t>(lba >> 8 * index); }
+  // Queued commands have it where others have their features.
+  uint16_t length() const { return queued ? features : count; }
+  uint32_t blocks() const { return length() ? length() : 0x10000; }
 };
 
 struct ata_outcome {
@@ -80,6 +85,7 @@ class dma_buffer {
   // As much of `data` as there is room for.
   void put(std::span<const uint8_t> data);
 
+  uint64_t size() const;
   uint32_t moved() const { return moved_; }
   fault problem() const { return problem_; }
   // Whoever moves the data stops after so many bytes: the power goes.

@@ -44,40 +44,87 @@ struct disk_health {
   uint32_t transfer_errors = 0;
 };
 
+struct disk_identity {
+  std::string serial_number;
+  std::string revision;
+  uint64_t world_wide_name;
+  uint64_t blocks;
+  bool write_cache;
+};
+
 class disk final : public sata_drive {
  public:
-  // With a `file`, the disk's blocks are there, and what else survives a power cut is in a text
-  // file beside it. `number` makes the serial number.
+  // With a `file`, the disk's blocks are there, and what else belongs to the disk stands in a text
+  // file beside it. Both may be there already. `number` makes the serial number of a new disk.
   disk(ahci_port& bay, unsigned number, const disk_options& options = {},
        const std::filesystem::path& file = {}, nanoseconds latency = {}, uint64_t seed = 1);
-  ~disk() override;
+  ~disk();
 
-  const disk_options& options() const { return options_; }
   std::string serial_number() const;
   uint64_t blocks() const;
 
-  // Another disk with no data takes this one's place, two seconds later.
+  // Somebody takes the disk away and puts in a new one, which takes two seconds.
   void replace();
   void replace(const disk_options& options);
 
   void make_unreadable(block first, uint64_t count = 1);
   bool readable(block first, uint64_t count = 1) const;
   void heal();
-  // The contents, whatever the disk itself thinks of them.
+  // The contents, whatever the disk itself makes of them.
   std::vector<uint8_t> dump(block first, uint64_t count = 1) const;
   void overwrite(block first, std::span<const uint8_t> data);
 
   void set_health(const disk_health& health);
-  // Pages of a log that disks don't have by themselves.
+  // The pages of a log that disks don't have by themselves.
   void set_log(uint8_t address, std::vector<uint8_t> pages);
   void at_power_loss(unflushed fate);
 
   uint32_t signature() const override;
   bool speaks_sata() const override { return options_.speaks_sata; }
   uint8_t link_speed() const override { return options_.link_speed; }
+  uint32_t block_size() const override { return options_.block_size; }
+  bool takes_queued_commands() const override { return options_.queued_commands; }
   ata_outcome run(const ata_command& command, dma_buffer& data) override;
   void reset_link() override;
   void lose_power() override;
+
+ private:
+  // What went wrong with the queue, until the driver has read it. The disk refuses all else.
+  struct queue_error {
+    uint8_t tag;  // or not_queued
+    ata_outcome outcome;
+  };
+
+  ata_outcome carry_out(const ata_command& command, dma_buffer& data);
+  ata_outcome access_blocks(const ata_command& command, dma_buffer& data);
+  ata_outcome set_features(uint16_t feature);
+  ata_outcome take_microcode(const ata_command& command, dma_buffer& data);
+  bool activate_microcode();
+  ata_outcome smart(const ata_command& command, dma_buffer& data);
+  ata_outcome read_log(const ata_command& command, dma_buffer& data);
+  std::optional<ata_page> log_page(uint8_t address, unsigned number) const;
+  ata_page directory_page() const;
+  ata_page queue_error_page() const;
+  disk_identity identity() const;
+  void begin(const disk_options& options);
+  void load_label();
+  void save_label();
+
+  const std::filesystem::path file_;
+  disk_options options_;
+  uint32_t serial_;
+  std::unique_ptr<disk_medium> medium_;
+  size_t unreadable_on_label_ = 0;
+  bool write_cache_ = true;
+  unflushed fate_ = unflushed::some_survive;
+  std::optional<queue_error> queue_error_;
+  std::vector<uint8_t> microcode_;  // received so far
+  disk_health health_;
+  std::map<uint8_t, std::vector<uint8_t>> logs_;
 };
+
+// An image that the disk takes as its firmware: 8 characters at the most name it, in `blocks`
+// blocks of 512 bytes.
+std::vector<uint8_t> disk_microcode(const std::string& revision, uint32_t blocks = 1);
 
 }  // namespace host

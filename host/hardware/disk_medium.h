@@ -48,17 +48,19 @@ class disk_medium {
   void lose_power(unflushed fate, std::minstd_rand& random);
 
  private:
-  // What a cached write replaced.
+  // What a write replaced.
   struct replaced {
     uint64_t first;
     std::vector<uint8_t> blocks;
-    std::vector<uint64_t> unreadable;
+    std::vector<uint64_t> unreadable = {};
+    bool durable = false;
+    uint64_t kept = 0;  // blocks of the write that are still there after a power cut
   };
 
   void load(uint64_t offset, std::span<uint8_t> out) const;
   void store(uint64_t offset, std::span<const uint8_t> data);
-  void remember(uint64_t first, uint64_t count);
-  void take_back(const replaced& write, uint64_t kept, std::set<uint64_t>& settled);
+  void remember(uint64_t first, uint64_t count, bool cached);
+  void take_back(const replaced& write, std::set<uint64_t>& settled);
 
   const uint32_t block_size_;
   uint64_t size_;
