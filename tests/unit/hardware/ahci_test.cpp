@@ -39,7 +39,7 @@ class AhciTest : public MachineTest {
       : MachineTest(options), controller(ahci) {
     controller.reset();
   }
-  ~AhciTest() override { EXPECT_EQ(controller.complaints(), ""); }
+  ~AhciTest() override { EXPECT_EQ(controller.complaints(), known_complaints); }
 
   template <class Condition>
   static bool comes_true(Condition condition) {
@@ -79,6 +79,7 @@ class AhciTest : public MachineTest {
     driver.write(PxSCTL, 0);
   }
 
+  std::string known_complaints;
   ahci_controller controller;
   host::disk disk{controller.port(0), 0, {}, {}, 100us};
   ahci_driver driver{controller, 0};
@@ -290,7 +291,10 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
   restart();
 
   disk.break_next_transfer(PxIS_IFS);
-  EXPECT_FALSE(run(ata_fis(ata_check_power_mode)) || driver.read(PxCI) == 0);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxIS, PxIS_IFS, PxIS_IFS));
+  EXPECT_EQ(driver.read(PxCI), 1u);
 }
 
 // As drivers see it that poll for so many equal values in a row.
@@ -325,6 +329,111 @@ TEST_F(FaultTest, ASasDiskIsOnlyDetected) {
   sleep_for(1ms);
   const ahci_driver port(controller, 1);
   EXPECT_EQ(port.read(PxSSTS), 1u);
+}
+
+// Whatever a driver does, the controller names the mistake and goes on once it is restarted.
+class HostileDriverTest : public FaultTest {
+ protected:
+  void expect_complaint(const char* text, uint32_t interrupt = 0) {
+    EXPECT_TRUE(becomes(PxIS, interrupt, interrupt)) << text;
+    sleep_for(1ms);
+    const std::string all = controller.complaints();
+    EXPECT_THAT(all.substr(known_complaints.size()), HasSubstr(text));
+    known_complaints = all;
+    restart();
+    EXPECT_TRUE(run(ata_fis(ata_check_power_mode))) << text;
+    driver.write(PxIS, ~0u);
+  }
+  void issue(const ahci_driver::fis& command, void* data, uint32_t length) {
+    driver.prepare(0, command, data, length);
+    driver.issue(1);
+  }
+};
+
+TEST_F(HostileDriverTest, DataNeverGoesBeyondItsDescriptors) {
+  const buffer data(4096);
+  disk.overwrite(block{0}, pattern(4096, 9));
+  issue(ata_fis(ata_read_dma, 0, 8), data.data(), 1024);
+  expect_complaint("the descriptors are too short for the data", PxIS_OFS);
+  std::vector<uint8_t> expected = pattern(4096, 9);
+  std::fill(expected.begin() + 1024, expected.end(), 0);
+  EXPECT_EQ(data.bytes(4096), expected);
+
+  issue(ata_fis(ata_identify_device), nullptr, 0);
+  expect_complaint("the descriptors are too short for the data", PxIS_OFS);
+  issue(ata_fis(ata_read_dma, 0, 1), data.data() + 1, 512);
+  expect_complaint("a descriptor has an odd address or length", PxIS_HBFS);
+  issue(ata_fis(ata_read_dma, 0, 1), data.data() + 4000, 512);
+  expect_complaint("a descriptor lies outside the memory that the host handed out", PxIS_HBFS);
+}
+
+TEST_F(HostileDriverTest, AddressesAreCheckedBeforeTheyAreUsed) {
+  uint8_t elsewhere[2048];
+  const auto somewhere = reinterpret_cast<uintptr_t>(elsewhere);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).table = somewhere - somewhere % 128 + 128;
+  driver.issue(1);
+  expect_complaint("the command table lies outside the memory", PxIS_HBFS);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).table += 64;
+  driver.issue(1);
+  expect_complaint("the command table isn't aligned to 128 bytes", PxIS_HBFS);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).descriptors = 0xFFFF;
+  driver.issue(1);
+  expect_complaint("the command table lies outside the memory", PxIS_HBFS);
+
+  for (const auto& [low, what] : {std::pair{PxCLB, "the command list lies outside the memory"},
+                                  {PxFB, "the area for received FISes lies outside the memory"}}) {
+    driver.stop();
+    driver.write(PxCMD, 0);
+    driver.write(low, 0x1000);
+    driver.write(low + 4, 0);
+    driver.write(PxCMD, PxCMD_FRE);
+    driver.write(PxCMD, PxCMD_FRE | PxCMD_ST);
+    expect_complaint(what, PxIS_HBFS);
+  }
+  driver.write(PxCLB, 512);
+  expect_complaint("the command list isn't aligned to 1024 bytes");
+}
+
+TEST_F(HostileDriverTest, CommandsKeepTheRulesOfTheQueue) {
+  disk.delay(1h);
+  read_queued(2);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  ASSERT_TRUE(becomes(PxCI, 0));
+  disk.delay({});
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxIS, PxIS_TFES, PxIS_TFES));
+  restart();
+  ASSERT_TRUE(run(ata_fis(ata_read_log, 0x10, 1)));
+  EXPECT_EQ(driver.page(0)[0], 0x80) << "no queued command failed";
+  expect_complaint("a command that isn't queued came among queued ones");
+
+  driver.prepare(3, queued_fis(ata_read_queued, 4, 0, 1));
+  driver.issue_queued(8);
+  expect_complaint("a queued command with the tag of another slot");
+  driver.prepare(3, queued_fis(ata_read_queued, 3, 0, 1));
+  driver.issue(8);
+  expect_complaint("a queued command without its bit in PxSACT");
+  disk.delay(1h);
+  read_queued(2);
+  ASSERT_TRUE(becomes(PxCI, 0));
+  read_queued(2);
+  disk.delay({});
+  expect_complaint("slot 1 still has a queued command");
+}
+
+TEST_F(HostileDriverTest, CommandsNeedADrive) {
+  disk.unplug();
+  issue(ata_fis(ata_check_power_mode), nullptr, 0);
+  EXPECT_EQ(controller.complaints(), known_complaints) << "the driver couldn't know it yet";
+  driver.write(PxSERR, ~0u);
+  issue(ata_fis(ata_check_power_mode), nullptr, 0);
+  disk.plug();
+  expect_complaint("a command for a drive that isn't there");
+  register_read8(controller.registers());
+  expect_complaint("a register isn't read as a whole");
 }
 
 }  // namespace
