@@ -103,15 +103,16 @@ std::string ahci_controller::complaints() const {
 }
 
 void ahci_controller::power_cycle() {
-  control_ = GHC_AE;
   for (const auto& port : ports_) port->power_cycle();
-  interrupts_ = 0;
+  reset();
 }
 
 void ahci_controller::reset() {
   control_ = GHC_AE;
   for (const auto& port : ports_) port->reset();
   interrupts_ = 0;
+  interrupt_line_.clear();
+  interrupting_ = false;
 }
 
 }  // namespace host

@@ -13,6 +13,7 @@ namespace host {
 
 struct ahci_options {
   uint32_t board_id = 0;  // its PCI subsystem ID, for the host's adapter table
+  uint8_t bus = 1;        // where its PCI function is
   unsigned ports = 8;
   uint32_t implemented = 0xFF;     // 0: firmware forgot to tell, and the driver has to
   bool staggered_spin_up = false;  // drives wait for the driver
