@@ -259,13 +259,16 @@ void Controller::complete(uint32_t tag) {
     }
   }
   if (tag & tag_error_written) slot->read_error();
-  slot->done(slot->answer);
+  const reply answer = slot->answer;
+  const completion done = std::move(slot->done);
   {
     const std::lock_guard guard(slots_guard_);
     slot->state = slot::state::free;
     free_slots_.push_back(index);
   }
   slot_freed_.notify_all();
+  // Last: whoever waits for the command finds it gone.
+  done(answer);
 }
 
 void* Controller::find_command_buffer(uint64_t tag, uint32_t kind) {
@@ -280,21 +283,23 @@ void* Controller::find_command_buffer(uint64_t tag, uint32_t kind) {
 }
 
 reply Controller::run(const command& command) {
-  struct {
+  struct waiting {
     signal changed;
     std::atomic<bool> finished = false;
     reply answer;
-  } wait;
-  submit(command, [&wait](const reply& answer) {
-    wait.answer = answer;
-    wait.finished = true;
-    wait.changed.notify_all();
+  };
+  // The completing thread may still be in notify_all() when this one goes on.
+  const auto wait = std::make_shared<waiting>();
+  submit(command, [wait](const reply& answer) {
+    wait->answer = answer;
+    wait->finished = true;
+    wait->changed.notify_all();
   });
   while (!wait_until(
-      wait.changed, [&] { return wait.finished.load(); }, 1s)) {
+      wait->changed, [&] { return wait->finished.load(); }, 1s)) {
     if (!server_.kernel().powered()) cut_power();
   }
-  return wait.answer;
+  return wait->answer;
 }
 
 reply Controller::read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5) {

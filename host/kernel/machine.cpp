@@ -55,7 +55,7 @@ scheduler& the_scheduler() { return *the_kernel().clock; }
 kernel::kernel(const machine_options& chosen, machine& machine)
     : owner(machine),
       options(chosen),
-      clock(chosen.clock == clock_kind::simulated ? make_simulated_clock(chosen.seed)
+      clock(chosen.clock == clock_kind::simulated ? make_simulated_clock(chosen)
                                                   : make_wall_clock()),
       date_at_start(since_1970(chosen.clock == clock_kind::simulated ? chosen.date : wall_date())) {
 }

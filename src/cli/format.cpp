@@ -23,10 +23,9 @@ class output {
     memcpy(next_, text, length);
     next_ += length;
   }
+  // In a loop of its own: paddings are short, and most are empty.
   void fill(char c, size_t length) {
-    if (length > left()) length = left();
-    memset(next_, c, length);
-    next_ += length;
+    for (; length > 0 && next_ != end_; --length) *next_++ = c;
   }
 
  private:

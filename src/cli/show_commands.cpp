@@ -2,8 +2,8 @@
 
 #include "hal_ostrel/misc/bootstrap_nvram.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/core_commands.h"
 #include "src/cli/command_line.h"
+#include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
 #include "src/cli/globals.h"

@@ -12,9 +12,9 @@
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/ciss_transport.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 namespace {
