@@ -35,12 +35,8 @@ bool alloc_wait_ring::remove(uint32_t task) {
   return true;
 }
 
-void wait_for_release() {
+void let_rebuild_requests_go() {
+  if (!IoPathVars.rebuild_running || current_task() != task_BKGND) return;
   stack_lock_pause outside;
-  // What the rebuild holds back may be what the caller waits for.
-  if (IoPathVars.rebuild_running && current_task() == task_BKGND &&
-      ris_rebuild_priority() > throttled_priority) {
-    rebuild_suspend_throttle();
-  }
-  suspend_until_complete();
+  if (ris_rebuild_priority() > throttled_priority) rebuild_suspend_throttle();
 }

@@ -25,5 +25,6 @@ struct alloc_wait_ring {
   bool remove(uint32_t task);
 };
 
-// Puts the calling task to sleep, outside the stack lock, until it is woken for whatever reason.
-void wait_for_release();
+// What the rebuild holds back may be what the calling task is about to wait for. This may wait
+// itself, and would use up a wake: the task must not be among the waiters yet.
+void let_rebuild_requests_go();
