@@ -3,17 +3,16 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/bkgnd/pause.h"
 #include "src/cache/cache.h"
 #include "src/cli/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 
 uint32_t threads_stop_requested;
-uint8_t background_pause_requested_by_host;
-uint8_t background_paused_by_host;
 
 void stop_background_ios() {
-  write_interlocked<uint8_t>(background_pause_requested_by_host, 1);
+  bkgnd_set_host_pause(true);
   if (cease_cache_activity(1)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
   } else {
@@ -44,7 +43,7 @@ void ts_resume_after_flush() {
     if (pal_roots[i].EnableAdapter) pal_roots[i].EnableAdapter(i);
   }
   kivo_channel_setup();
-  write_interlocked<uint8_t>(background_pause_requested_by_host, 0);
+  bkgnd_set_host_pause(false);
 }
 
 uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t) {

@@ -79,5 +79,14 @@ void mp_init_counter_layout();
 // Counts in both copies.
 void mp_increment_counter(uint32_t drive, uint32_t counter);
 
-// Writes the counters of every drive to its monitoring log.
+// Writes the counters of every drive to its monitoring log, as soon as no other writer is at it.
 void mp_write_all_drive_logs();
+void mp_read_raid_drive_logs();
+
+struct mp_log_state {
+  uint8_t busy;                  // a log is being written
+  uint8_t drive_error_recorded;  // since then
+};
+extern mp_log_state mp_log_flags;
+
+extern uint8_t drive_attention_flag;  // a drive will fail soon, or is worn out

@@ -18,6 +18,7 @@ struct controller_led_record {
 };
 extern controller_led_record ctlr_led_table[controller_led_count];
 
-// Shows recent I/O on the activity LED.
-void ctlr_led_activity_update(uint32_t zero);
+// Shows recent I/O on the activity LED. Returns the ticks since then; with `idle_time`, since the
+// host was last active.
+uint32_t ctlr_led_activity_update(bool idle_time);
 extern uint32_t ctlr_led_activity_seconds;  // the heartbeat second of the last update
