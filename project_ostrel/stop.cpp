@@ -13,13 +13,13 @@ uint32_t threads_stop_requested;
 
 void stop_background_ios() {
   bkgnd_set_host_pause(true);
-  if (cease_cache_activity(1)) {
+  if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
   } else {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
   }
   for (uint32_t seconds = 0; seconds < 90; seconds++) {
-    if (read_interlocked(background_paused_by_host) && read_interlocked(stack_ready)) break;
+    if (bkgnd_rests_for_host() && read_interlocked(stack_ready)) break;
     stack_lock_pause outside;
     OS_thread_sleep(100);
   }

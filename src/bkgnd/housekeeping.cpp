@@ -123,7 +123,7 @@ void request_monitoring_pass(uint32_t now, uint32_t idle_ticks) {
   if (!global_ris || monitor_pass_due || idle_ticks <= 1 || !minutes) return;
   const uint32_t passed = now - last_monitor_pass_time;
   if (passed > minutes * ticks_per_minute ||
-      (mp_log_flags.drive_error_recorded && passed > 5 * ticks_per_minute)) {
+      (mp_drive_error_recorded && passed > 5 * ticks_per_minute)) {
     monitor_pass_due = 1;
   }
 }

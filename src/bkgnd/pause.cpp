@@ -38,8 +38,9 @@ bool background_cannot_answer() {
 }
 
 // What the background is at may need the PARSE task.
-void await_acknowledgement(const uint8_t& acknowledged) {
-  while (!read_interlocked(acknowledged) && !background_cannot_answer()) {
+template <class Condition>
+void await(Condition at_rest) {
+  while (!at_rest()) {
     if (current_task() == task_PARSE) {
       process_deferred_work();
     } else {
@@ -86,7 +87,7 @@ void bkgnd_pause_for_config() {
     stack_lock_guard lock;
     background_pause_requested_by_kx++;
   }
-  await_acknowledgement(background_paused_by_kx);
+  await([] { return read_interlocked(background_paused_by_kx) || background_cannot_answer(); });
   await_surface_analysis();
 }
 
@@ -100,9 +101,13 @@ void bkgnd_set_host_pause(bool on) {
   background_pause_requested_by_host = on;
 }
 
+bool bkgnd_rests_for_host() {
+  return read_interlocked(background_paused_by_host) || background_cannot_answer();
+}
+
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
-  await_acknowledgement(background_paused_by_host);
+  await(bkgnd_rests_for_host);
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
     disable_hotplug_events = hotplug_held_back;
   }

@@ -13,6 +13,8 @@ void bkgnd_resume_after_config();
 
 // The host's own pause: by command, or before it changes its power state.
 void bkgnd_set_host_pause(bool on);
+// The background has seen it, or waits for the caller itself.
+bool bkgnd_rests_for_host();
 
 // The background task's side, once a cycle: acknowledges what is asked for. True: it has to pause.
 bool bkgnd_acknowledge_pause();

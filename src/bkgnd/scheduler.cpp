@@ -32,7 +32,7 @@ struct host_load {
 };
 
 bool monitoring_may_run(bool force, bool host_is_idle, const host_load& host) {
-  if (mp_log_flags.busy || monitor_insert_countdown) return false;
+  if (mp_log_busy || monitor_insert_countdown) return false;
   return force || (host_is_idle && !host.has_requests());
 }
 

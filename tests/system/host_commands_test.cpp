@@ -174,6 +174,8 @@ command any_command(std::mt19937& random, uint8_t code) {
   } else {
     result.cdb[0] = code;
   }
+  // Who waits for an event may wait for hours.
+  if (code == 0xD0) result.cdb[2] = result.cdb[3] = 1;
   if (random() % 4 == 0) result.lun = unit_lun(random() % 80);
   if (random() % 16 == 0) {
     for (uint8_t& byte : result.lun) byte = uint8_t(random());

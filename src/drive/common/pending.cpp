@@ -35,9 +35,11 @@ bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
 void ctrlr_mode_cli_init() {}
 void phy_cli_init() {}
 void drive_leds_initialize() {}
-void mp_write_all_drive_logs() {}
+void mp_write_drive_log(uint32_t) {}
 void mp_read_raid_drive_logs() {}
-mp_log_state mp_log_flags;
+uint8_t mp_log_busy;
+uint8_t mp_command_busy;
+uint8_t mp_drive_error_recorded;
 uint8_t drive_attention_flag;
 void check_phy_errors() {}
 uint32_t last_phy_error_check_time;
