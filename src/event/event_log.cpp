@@ -219,6 +219,9 @@ void alert_host(const event_code& code) {
 
 void init_event_notifier() {
   event_write_position = event_ring;
+  event_sequence = 0;
+  event_ring_suspended = false;
+  for (event_notifier& notifier : event_notifiers) notifier = {};
   quorm_text_ring_init();
   event_notifier_sync_log_index(event_notifier_count);
   init_event_notifier_done = true;
