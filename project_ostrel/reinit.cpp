@@ -51,7 +51,8 @@ void restart_hardware() {
     mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
     hal_device_init();
   }
-  const uint32_t failed = hal_i2c_start() | I2C_Init();
+  uint32_t failed = hal_i2c_start();
+  failed |= I2C_Init();
   if (failed) {
     debug_printf(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", failed);
   } else {

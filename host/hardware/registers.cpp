@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 
 #include "host/kernel/thread.h"
 #include "project_ostrel/registers.h"
@@ -13,9 +14,10 @@ namespace host {
 namespace {
 
 constexpr size_t page = 4096;
-constexpr size_t space_size = size_t{1} << 30;
+constexpr size_t space_size = size_t{64} << 20;
+constexpr size_t page_count = space_size / page;
 
-// Windows are never given out twice, so a late access to an unmapped one can't hit another device.
+// Addresses go round, so that a late access to an unmapped window hits no other device.
 struct register_space {
   register_space() {
     void* mapped =
@@ -28,14 +30,26 @@ struct register_space {
   }
 
   struct slot {
-    std::atomic<register_window*> window;
-    uintptr_t start;
-    size_t size;
+    std::atomic<register_window*> window = nullptr;
+    uintptr_t start = 0;
+    size_t size = 0;
   };
 
   uintptr_t start;
-  std::atomic<size_t> used_pages = 0;
-  slot pages[space_size / page];
+  slot pages[page_count];
+  std::mutex guard;
+  size_t next = 0;
+
+  // The first of so many free pages in a row.
+  size_t take(size_t count) {
+    for (size_t tried = 0, run = 0; tried < 2 * page_count; ++tried) {
+      if (next == page_count) next = run = 0;
+      run = pages[next++].window ? 0 : run + 1;
+      if (run == count) return next - count;
+    }
+    std::fputs("No addresses are left for device registers.\n", stderr);
+    std::abort();
+  }
 };
 
 register_space& space() {
@@ -65,11 +79,8 @@ place find(const volatile void* address, unsigned bytes) {
 void* map_registers(register_window& window, size_t size) {
   register_space& all = space();
   const size_t count = (size + page - 1) / page;
-  const size_t first = all.used_pages.fetch_add(count + 1);  // with a gap behind it
-  if (first + count > space_size / page) {
-    std::fputs("No addresses are left for device registers.\n", stderr);
-    std::abort();
-  }
+  std::lock_guard hold(all.guard);
+  const size_t first = all.take(count + 1);  // with a gap behind the window
   const uintptr_t start = all.start + first * page;
   for (size_t i = first; i < first + count; ++i) {
     all.pages[i].start = start;
@@ -82,6 +93,7 @@ void* map_registers(register_window& window, size_t size) {
 void unmap_registers(void* address) {
   register_space& all = space();
   const auto start = reinterpret_cast<uintptr_t>(address);
+  std::lock_guard hold(all.guard);
   for (size_t i = (start - all.start) / page; all.pages[i].start == start; ++i)
     all.pages[i].window = nullptr;
 }

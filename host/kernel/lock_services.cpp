@@ -4,7 +4,11 @@
 namespace host {
 namespace {
 
-// Counts, and goes to whoever has waited longest.
+// Counts. A thread that comes by while the lock is free may take it before those that are only
+// waking up: always waiting for them would make each change of hands last as long as a wake-up. But
+// nobody is overtaken for longer than this.
+constexpr nanoseconds longest_overtaking = std::chrono::microseconds(100);
+
 struct lock_record : kernel_object {
   const char* kind = "the stack lock";
   std::string name;
@@ -21,12 +25,14 @@ struct lock_record : kernel_object {
       return true;
     }
     guard.lock();
-    while (owner) {
+    if (owner) self.waits_since = now();
+    for (bool again = false; owner; again = true) {
       if (now() >= end) {
         guard.unlock();
         return false;
       }
-      const bool given = wait_in(waiting, guard, end, {kind, name.c_str(), -1, owner});
+      const wait_reason reason{kind, name.c_str(), -1, owner};
+      const bool given = wait_in(waiting, guard, end, reason, again);
       leave_if_power_is_cut(self);
       if (given) return true;
       guard.lock();
@@ -40,11 +46,18 @@ struct lock_record : kernel_object {
   void leave() {
     if (--depth > 0) return;
     std::lock_guard hold(guard);
-    thread* next = waiting.take();
-    owner = next;
-    if (!next) return;
-    depth = 1;
-    let_go(*next);
+    thread* next = waiting.first();
+    if (!next) {
+      owner = nullptr;
+    } else if (now() - next->waits_since < longest_overtaking) {
+      owner = nullptr;
+      next->disturbed = true;
+      the_scheduler().wake(*next);
+    } else {
+      owner = waiting.take();
+      depth = 1;
+      let_go(*next);
+    }
   }
 };
 

@@ -55,7 +55,7 @@ scheduler& the_scheduler() { return *the_kernel().clock; }
 kernel::kernel(const machine_options& chosen, machine& machine)
     : owner(machine),
       options(chosen),
-      clock(chosen.clock == clock_kind::simulated ? make_simulated_clock(chosen.seed)
+      clock(chosen.clock == clock_kind::simulated ? make_simulated_clock(chosen)
                                                   : make_wall_clock()),
       date_at_start(since_1970(chosen.clock == clock_kind::simulated ? chosen.date : wall_date())) {
 }
@@ -139,6 +139,7 @@ void machine::cut_power() {
       std::chrono::seconds(60));
   if (!empty) fail("The power was cut a minute ago, and there are still threads in the stack.");
 
+  if (on_power_cut) on_power_cut();
   kernel.timers.clear();
   kernel.deferred_calls.clear();
   free_pools();

@@ -18,6 +18,9 @@ struct machine_options {
   uint64_t seed = 1;
   uint32_t first_timestamp = 0;  // where OS_timestamp and OS_time_get start: near the wrap, say
   local_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
+  // On the simulated clock, a thread that is inside the stack for so many seconds of real time
+  // without a service call ends the test.
+  int patience = 10;
 };
 
 class machine {
@@ -56,6 +59,9 @@ class machine {
   // "mutex", "deferred call"), or the next n allocations ("memory").
   void fail_creations(std::string_view kind, uint32_t n);
 
+  // Runs at a power cut, once no thread is left in the stack: its memory is still there for what
+  // devices were doing.
+  std::function<void()> on_power_cut;
   // Receives the text of OS_debug_print and OS_debug_vprint, on the printing thread.
   std::function<void(std::string_view)> on_print;
   // Answers OS_map_command_buffer for live command tags; null means "no live tag".

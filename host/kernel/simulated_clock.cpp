@@ -5,6 +5,7 @@
 #include <csignal>
 #include <vector>
 
+#include "host/kernel/machine.h"
 #include "host/kernel/thread.h"
 
 namespace host {
@@ -29,7 +30,8 @@ class watchdog {
     watching_.join();
   }
 
-  void watch() {
+  void watch(int patience) {
+    patience_ = patience;
     if (watching_.joinable()) return;
     watched_ = pthread_self();
     watching_ = std::thread([this] { run(); });
@@ -39,8 +41,6 @@ class watchdog {
   std::atomic<uint64_t> progress = 0;
 
  private:
-  static constexpr int patience = 10;
-
   void run() {
     std::unique_lock hold(guard_);
     uint64_t seen = 0;
@@ -50,9 +50,9 @@ class watchdog {
       const thread* busy = running.load(std::memory_order_relaxed);
       seconds = busy && busy->way_out && now == seen ? seconds + 1 : 0;
       seen = now;
-      if (seconds < patience) continue;
+      if (seconds < patience_) continue;
       std::fprintf(stderr, "\"%s\" has made no service call for %d seconds of real time.\n",
-                   busy->name.c_str(), patience);
+                   busy->name.c_str(), seconds);
       pthread_kill(watched_, SIGABRT);  // so that a back trace shows where it is
       return;
     }
@@ -61,6 +61,7 @@ class watchdog {
   std::mutex guard_;
   std::condition_variable end_;
   bool ending_ = false;
+  std::atomic<int> patience_;
   std::thread watching_;
   pthread_t watched_{};
 };
@@ -71,14 +72,14 @@ simulated_clock* simulation;
 
 class simulated_clock final : public scheduler {
  public:
-  explicit simulated_clock(uint64_t seed) : random_(seed) {
+  explicit simulated_clock(const machine_options& options) : random_(options.seed) {
     // Some seeds switch at nearly every call, others let a thread run on for long.
     switch_odds_ = uint64_t{1} << (random() % 5);
     simulation = this;
     thread& main = new_thread("main", nullptr);
     run(main);
     runnable_.push_back(&main);
-    dog.watch();
+    dog.watch(options.patience);
   }
   ~simulated_clock() override {
     thread& main = *threads_.front();
@@ -89,7 +90,13 @@ class simulated_clock final : public scheduler {
   }
 
   nanoseconds now() override { return time_; }
-  thread& current() override { return *running_; }
+  thread& current() override {
+    if (pthread_self() != home_) {
+      std::fputs("A thread that the simulated clock doesn't know: use machine::spawn().\n", stderr);
+      std::abort();
+    }
+    return *running_;
+  }
   uint64_t trace_hash() const override { return trace_; }
 
   thread& start(const std::string& name, std::function<void()> body, thread_block* block) override {
@@ -240,6 +247,7 @@ class simulated_clock final : public scheduler {
     return mixed ^ mixed >> 31;
   }
 
+  const pthread_t home_ = pthread_self();
   uint64_t random_;
   uint64_t switch_odds_;
   uint64_t trace_ = 0xCBF29CE484222325u;
@@ -256,8 +264,8 @@ class simulated_clock final : public scheduler {
 
 }  // namespace
 
-std::unique_ptr<scheduler> make_simulated_clock(uint64_t seed) {
-  return std::make_unique<simulated_clock>(seed);
+std::unique_ptr<scheduler> make_simulated_clock(const machine_options& options) {
+  return std::make_unique<simulated_clock>(options);
 }
 
 }  // namespace host

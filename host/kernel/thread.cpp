@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <deque>
 
+#include "host/kernel/kernel.h"
+
 namespace host {
 
 void wait_list::add(thread& waiting) {
@@ -12,6 +14,13 @@ void wait_list::add(thread& waiting) {
   waiting.waiting.store(true, std::memory_order_relaxed);
   (last_ ? last_->next_in_list : first_) = &waiting;
   last_ = &waiting;
+}
+
+void wait_list::add_first(thread& waiting) {
+  waiting.next_in_list = first_;
+  waiting.waiting.store(true, std::memory_order_relaxed);
+  first_ = &waiting;
+  if (!last_) last_ = &waiting;
 }
 
 void wait_list::remove(thread& waiting) {
@@ -89,10 +98,11 @@ std::string describe(const std::vector<thread*>& threads) {
   return text;
 }
 
-bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason) {
+bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason,
+             bool before_others) {
   thread& self = the_scheduler().current();
   self.reason = reason;
-  list.add(self);
+  before_others ? list.add_first(self) : list.add(self);
   guard.unlock();
   bool taken = true;
   while (self.waiting.load(std::memory_order_acquire)) {
@@ -113,6 +123,9 @@ void fail(const char* format, ...) {
   va_start(arguments, format);
   std::vfprintf(stderr, format, arguments);
   va_end(arguments);
+  const machine_options& options = the_kernel().options;
+  if (options.clock == clock_kind::simulated)
+    std::fprintf(stderr, "\nSeed: %llu", static_cast<unsigned long long>(options.seed));
   std::fprintf(stderr, "\nThreads:\n%s", the_scheduler().describe_threads().c_str());
   std::abort();
 }

@@ -22,6 +22,7 @@ namespace host {
 
 constexpr nanoseconds for_ever = nanoseconds::max();
 
+struct machine_options;
 struct thread;
 
 // What a thread waits for, as a report of stuck threads tells it: "event 4 of PARSE".
@@ -47,6 +48,7 @@ struct thread {
   std::atomic<bool> disturbed = false;  // look again at what you wait for
   thread* next_in_list = nullptr;
   wait_reason reason;
+  nanoseconds waits_since{};  // for a lock
 
   std::atomic<uint32_t> woken = 0;  // a wake-up that park() hasn't consumed yet
 
@@ -91,7 +93,7 @@ class scheduler {
   virtual std::string describe_threads() = 0;
 };
 
-std::unique_ptr<scheduler> make_simulated_clock(uint64_t seed);
+std::unique_ptr<scheduler> make_simulated_clock(const machine_options& options);
 std::unique_ptr<scheduler> make_wall_clock();
 
 // The scheduler of the machine that is there now.
@@ -100,7 +102,8 @@ scheduler& the_scheduler();
 // Waits in `list` until another thread takes the caller out of it (true), or until `end`. `guard`
 // guards the list: held on entry, not on return. May return false early: look again at what you
 // wait for. Services call leave_if_power_is_cut() after it, holding no lock.
-bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason);
+bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_reason& reason,
+             bool before_others = false);
 
 // The first act of every service: lets others run, or leaves the stack for good. So whoever calls
 // it holds no lock and owns nothing that needs a destructor.

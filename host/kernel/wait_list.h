@@ -9,7 +9,9 @@ struct thread;
 class wait_list {
  public:
   bool empty() const { return !first_; }
+  thread* first() const { return first_; }
   void add(thread& waiting);
+  void add_first(thread& waiting);
   void remove(thread& waiting);
   // Takes the oldest waiter out, or the oldest whose reason has this number; null when there is
   // none. The caller wakes it, best after leaving the mutex.

@@ -27,6 +27,7 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/spare_activation.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/parse_task.h"
 

@@ -9,8 +9,8 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring.h"
 #include "src/resource/lreq.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 uint32_t background_pause_requested_by_kx;

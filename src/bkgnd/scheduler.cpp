@@ -10,8 +10,8 @@
 #include "src/bkgnd/transformation.h"
 #include "src/drive/common/monitoring.h"
 #include "src/ris/ris.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
 
 uint8_t sa_safe_to_run;
 uint32_t surface_wait_remaining;

@@ -16,9 +16,9 @@
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/logical_completion.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 namespace {

@@ -109,7 +109,8 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   }
 
   service_state& task_management = services[service_task_management];
-  const bool pause_service = task_management.running && task_management.descriptor->flags & 1;
+  const bool pause_service =
+      task_management.descriptor->flags & 1 && read_interlocked(task_management.running);
   if (pause_service) service_stop(task_management);
   kivo_polling_pause();
 

@@ -16,9 +16,9 @@
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/cfg_table.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
-#include "src/tasks/parse_task.h"
 
 cli_numbers cli_scratch;
 

@@ -10,8 +10,8 @@
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/logical_completion.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 namespace {

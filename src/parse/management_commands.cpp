@@ -50,7 +50,8 @@ constinit const std::array<management_command, 256> bmic_command_table = build_t
 handler_result bmic_dispatch(lreq_struct& request) {
   // The host path decodes the CDB only when it addresses the controller; at a unit it would run
   // another command than the host's.
-  const uint8_t asked = management_cdb_of(request)[6];
+  const uint8_t(&cdb)[16] = request.CmdCdb;
+  const uint8_t asked = is_long_management(cdb[0]) ? cdb[1] : cdb[6];
   if (asked != request.command) return bmic_invalid_command(request);
   return bmic_command_table[request.command].handler(request);
 }

@@ -27,21 +27,3 @@ struct alloc_wait_ring {
 
 // Puts the calling task to sleep, outside the stack lock, until it is woken for whatever reason.
 void wait_for_release();
-
-// Runs `take`, which gives null while the pool is short, until it gives something. A task that is
-// woken and finds the pool short again waits behind the others.
-template <class Take>
-auto take_or_wait(spin_lock& lock, alloc_wait_ring& ring, uint32_t& stalls, Take take) {
-  uint32_t task = task_external;
-  while (true) {
-    {
-      spin_guard guard(lock);
-      if (task != task_external) ring.remove(task);
-      if (auto taken = take()) return taken;
-      task = current_task();
-      ring.add({task, 1});
-      stalls++;
-    }
-    wait_for_release();
-  }
-}

@@ -6,10 +6,10 @@
 #include "project_ostrel/locks.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
-#include "src/resource/alloc_waiters.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
+#include "src/resource/request_pool.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
 
@@ -18,10 +18,9 @@ volatile uint32_t lreq_sg_free_count;
 
 namespace {
 
-spin_lock pool_lock;  // guards the free stack, its count and the waiters
 std::span<lreq_struct> records;
+spin_lock pool_lock;
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
-alloc_wait_ring waiters;
 lreq_struct* reserved[task_count];
 
 // The intake reads the count without the lock.
@@ -37,6 +36,8 @@ lreq_struct* pop() {
   write_interlocked(IoPathVars.logical_list_index, count - 1);
   return free_stack[count - 1];
 }
+
+request_pool<lreq_struct, push, pop> pool;
 
 // The next user sets everything else.
 void reset(lreq_struct& request) {
@@ -54,6 +55,7 @@ void reset(lreq_struct& request) {
   request.block = 0;
   request.request_type = 0;
   request.wake_id = wake_nobody;
+  request.single_retries = 0;
   request.transfer.sg = nullptr;
   request.transfer.sg_count = 0;
 }
@@ -68,7 +70,7 @@ int32_t lreq_pool_init() {
   if (!block) return -1;
   memset(block, 0, size);
   records = {block, count};
-  OS_spin_lock_init(&pool_lock);
+  pool.initialise(pool_lock);
   for (size_t i = count; i-- > 0;) {
     reset(records[i]);
     push(&records[i]);
@@ -85,12 +87,8 @@ int32_t lreq_pool_init() {
   return 0;
 }
 
-lreq_struct* lreq_alloc() { return take_or_wait(pool_lock, waiters, alloc_logical_stall_cnt, pop); }
-
-lreq_struct* lreq_alloc_no_wait() {
-  spin_guard guard(pool_lock);
-  return pop();
-}
+lreq_struct* lreq_alloc() { return pool.take_or_wait(alloc_logical_stall_cnt); }
+lreq_struct* lreq_alloc_no_wait() { return pool.take(); }
 
 void lreq_free(lreq_struct* request) {
   if (!request) return;
@@ -102,14 +100,7 @@ void lreq_free(lreq_struct* request) {
   }
   if (request->transfer.sg_count > inline_sg_elements) lreq_free_sg_buffer(*request);
   reset(*request);
-
-  uint32_t waiter;
-  {
-    spin_guard guard(pool_lock);
-    push(request);
-    waiter = waiters.take_oldest();
-  }
-  wake_suspended_task(waiter);
+  pool.give_back(request);
 }
 
 void lreq_free_sg_buffer(lreq_struct& request) {
@@ -148,11 +139,16 @@ lreq_struct* lreq_alloc_for_context() {
 
 std::span<lreq_struct> lreq_pool_records() { return records; }
 
-uint32_t lreq_free_count() { return read_interlocked(IoPathVars.logical_list_index); }
+uint32_t lreq_free_count() {
+  display_guard guard(pool_lock);
+  pool.gather();
+  return IoPathVars.logical_list_index;
+}
 
 void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   memset(position, 0, sizeof position);
   display_guard guard(pool_lock);
+  pool.gather();
   const uint32_t count = IoPathVars.logical_list_index;
   for (uint32_t i = 0; i < count; i++) {
     position[free_stack[i] - records.data()] = static_cast<uint16_t>(count - i);

@@ -4,10 +4,10 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
-#include "src/resource/alloc_waiters.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/resource/request_pool.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
 
@@ -17,7 +17,6 @@ volatile uint32_t preq_sg_free_count;
 namespace {
 
 std::span<preq_struct> records;
-alloc_wait_ring waiters;
 
 // Log lines read its unit and request type like those of any other request.
 lreq_struct marker;
@@ -30,19 +29,27 @@ std::span<preq_struct> allocate(uint32_t count) {
   return {block, count};
 }
 
+// Others read the count without the lock.
+void count_free(uint32_t change) {
+  uint32_t& count = IoPathVars.physicals_for_alloc_remaining;
+  write_interlocked(count, count + change);
+}
+
 void push(preq_struct* request) {
   request->next.free = IoPathVars.physical_pool;
   IoPathVars.physical_pool = request;
-  IoPathVars.physicals_for_alloc_remaining++;
+  count_free(1);
 }
 
 preq_struct* pop() {
   preq_struct* const request = IoPathVars.physical_pool;
   if (!request) return nullptr;
   IoPathVars.physical_pool = request->next.free;
-  IoPathVars.physicals_for_alloc_remaining--;
+  count_free(-1u);
   return request;
 }
+
+request_pool<preq_struct, push, pop> pool;
 
 // A list of more elements than the request has room for lies outside of it. Copies of the request
 // may share it; each has its own for the platform layer.
@@ -73,7 +80,7 @@ void free_long_list(physical_transfer& transfer) {
 int32_t preq_pool_init() {
   records = allocate(in_crash_mode() ? physical_request_count_crash : physical_request_count);
   if (records.empty()) return -1;
-  OS_spin_lock_init(&IoPathVars.physical_req_lock);
+  pool.initialise(IoPathVars.physical_req_lock);
   for (size_t i = records.size(); i-- > 0;) push(&records[i]);
   if (in_crash_mode()) return 0;
 
@@ -90,14 +97,8 @@ int32_t preq_pool_init() {
   return 0;
 }
 
-preq_struct* preq_alloc() {
-  return take_or_wait(IoPathVars.physical_req_lock, waiters, alloc_physical_stall_cnt, pop);
-}
-
-preq_struct* preq_alloc_no_wait() {
-  spin_guard guard(IoPathVars.physical_req_lock);
-  return pop();
-}
+preq_struct* preq_alloc() { return pool.take_or_wait(alloc_physical_stall_cnt); }
+preq_struct* preq_alloc_no_wait() { return pool.take(); }
 
 preq_struct* alloc_physical_startup() {
   preq_struct* const request = preq_alloc_no_wait();
@@ -112,14 +113,7 @@ void preq_free(preq_struct* request) {
   if (request->transfer.sg_count > preq_sg_elements) free_long_list(request->transfer);
   if (request->collected.pre_allocated) return;
   preq_reset(request);
-
-  uint32_t waiter;
-  {
-    spin_guard guard(IoPathVars.physical_req_lock);
-    push(request);
-    waiter = waiters.take_oldest();
-  }
-  wake_suspended_task(waiter);
+  pool.give_back(request);
 }
 
 void preq_reset(preq_struct* request) {
@@ -150,6 +144,7 @@ std::span<preq_struct> preq_bypass_records() {
 void preq_free_positions(uint16_t (&position)[physical_request_count]) {
   memset(position, 0, sizeof position);
   display_guard guard(IoPathVars.physical_req_lock);
+  pool.gather();
   uint16_t place = 0;
   for (const preq_struct* request = IoPathVars.physical_pool; request;
        request = request->next.free) {
@@ -158,8 +153,8 @@ void preq_free_positions(uint16_t (&position)[physical_request_count]) {
 }
 
 uint32_t preq_free_count() {
-  stack_lock_pause outside;
-  spin_guard guard(IoPathVars.physical_req_lock);
+  display_guard guard(IoPathVars.physical_req_lock);
+  pool.gather();
   return IoPathVars.physicals_for_alloc_remaining;
 }
 

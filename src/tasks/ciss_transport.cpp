@@ -160,6 +160,13 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
   hand_back(command->tag);
 }
 
+host_object host_object_of(ciss_cmd& command) {
+  host_object object = {};
+  object.type = transport_ciss;
+  object.transport.data = &command;
+  return object;
+}
+
 void BadReq(ciss_cmd& command) {
   if (command.error.command_status) return;
   if (command.bad_request & (bad_request_invalid | bad_request_invalid_printed)) {

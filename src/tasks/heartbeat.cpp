@@ -121,9 +121,12 @@ void count_down_io_freezes() {
 }  // namespace
 
 void heartbeat_start() {
-  OS_event_flags_create(&heartbeat_events, "HEARTBEAT");
-  OS_timer_create(&heartbeat_timer, "TOTimer", heartbeat_timer_timeout, 0, beat_ticks, beat_ticks,
-                  0);
+  // Without its clock no request would ever time out.
+  if (OS_event_flags_create(&heartbeat_events, "HEARTBEAT") ||
+      OS_timer_create(&heartbeat_timer, "TOTimer", heartbeat_timer_timeout, 0, beat_ticks,
+                      beat_ticks, 0)) {
+    lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, __func__, "heartbeat", __LINE__);
+  }
   host_time_resync();
 }
 

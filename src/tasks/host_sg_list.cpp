@@ -10,7 +10,7 @@
 #include "src/resource/memory.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/ciss_transport.h"
-#include "src/tasks/parse_task.h"
+#include "src/tasks/deferred_work.h"
 
 shared_sg_buffer host_sg_buffer;
 
@@ -108,8 +108,7 @@ bool covers_its_blocks(ciss_cmd& command, const lreq_struct& request) {
 
 bool validate_command_list_sg(ciss_cmd& command, const lreq_struct& request) {
   const uint8_t opcode = request.CmdCdb[0];
-  if (opcode == SCSI_VERIFY_16 || opcode == SCSI_VERIFY_12 || opcode == SCSI_CISS_DATA_IN ||
-      opcode == SCSI_CISS_DATA_OUT) {
+  if (opcode == SCSI_VERIFY_16 || opcode == SCSI_VERIFY_12 || is_long_management(opcode)) {
     return true;
   }
   const scatter_gather_element* list = request.transfer.sg;

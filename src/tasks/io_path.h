@@ -48,7 +48,7 @@ struct io_path_vars {
   uint32_t PendingUA_Actions;
   uint32_t error_types;
   uint32_t more_cfg_flags;
-  uint32_t logical_list_index;  // free logical requests
+  uint32_t logical_list_index;  // free logical requests; lreq_free_count() has them all
   event_group parse_events;
   event_group dqsort_events;
   uint32_t validate_command_list;
@@ -67,7 +67,7 @@ struct io_path_vars {
   spin_lock physical_req_lock;
   uint32_t physicals_outstanding;
   uint32_t physicals_completed;
-  uint32_t physicals_for_alloc_remaining;
+  uint32_t physicals_for_alloc_remaining;  // free ones; preq_free_count() has them all
   event_group cmplt_events;
   event_group dma_events;
   event_group grio_c0v0_events;

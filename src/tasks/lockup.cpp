@@ -15,8 +15,8 @@
 #include "src/cli/debug_print.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/ris/ris.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 volatile uint32_t lockup_in_progress;

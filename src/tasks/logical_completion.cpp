@@ -12,14 +12,15 @@
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/ciss_transport.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 namespace {
 
 constexpr uint32_t chain_head = req_reset_check | req_physical_device;
+constexpr uint8_t told_status = 0x36;  // what the host is told of a failed request's status
 
 bool has_bits(const lreq_struct& request, uint32_t bits) {
   return (request.request_type & bits) == bits;
@@ -88,7 +89,9 @@ bool finish_logical_status(lreq_struct& request) {
     retry_logical_request(request);
     return true;
   }
-  request.status &= 0x36;
+  request.status &= told_status;
+  // Other bits only say what to try, and that has been tried.
+  if (request.status <= last_good_status) request.status = logical_fatal;
   if (request.host_object.type == transport_ciss) {
     request.host_object.transport.data->bad_request |= request.status;
   }

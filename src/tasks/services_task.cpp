@@ -48,9 +48,8 @@ void announce(void (*hook)(service_state&), service_state& state, const char* te
 }
 
 int32_t service_announce_start(service_state& state) {
-  state.delay_pending = 0;
   if (!service_start_allowed(state)) {
-    state.running = 0;
+    write_interlocked<uint8_t>(state.running, 0);
     return -1;
   }
   const service_desc& service = *state.descriptor;
@@ -60,23 +59,30 @@ int32_t service_announce_start(service_state& state) {
     announce(service.restart, state, "  %s is restarted\n");
   }
   state.first_start = 0;
-  OS_event_flags_set(&services_events, event_services, event_set);
   return 0;
 }
 
 // False when the service runs already.
-bool set_running(service_state& state, uint32_t delay_ms) {
+bool set_running(service_state& state, uint32_t delay) {
   spin_guard lock(services_lock);
   if (state.running) return false;
-  state.running = 1;
-  state.delay = delay_ms / 10;
+  state.first_start |= !state.params_valid;
+  state.params_valid = 1;
+  state.delay = delay;
   state.delay_start = OS_time_get();
-  state.delay_pending = state.delay != 0;
+  state.delay_pending = delay != 0;
+  // Last: from here on the SERVICES task reads the rest.
+  write_interlocked<uint8_t>(state.running, 1);
   return true;
 }
 
-int32_t start_now_or_later(service_state& state) {
-  const int32_t result = state.delay_pending ? 0 : service_announce_start(state);
+// Does nothing while the service runs.
+int32_t start_now_or_later(service_state& state, uint32_t delay_ms) {
+  const uint32_t delay = delay_ms / 10;
+  if (!set_running(state, delay)) return 0;
+  const int32_t result = delay ? 0 : service_announce_start(state);
+  // The task may already sleep for longer than the delay.
+  OS_event_flags_set(&services_events, event_services, event_set);
   task_resume(task_SERVICES);
   return result;
 }
@@ -85,15 +91,16 @@ int32_t start_now_or_later(service_state& state) {
 uint32_t serve(service_state& state) {
   constexpr uint32_t nothing_to_do = 1000;
   const service_desc& service = *state.descriptor;
+  if (!read_interlocked(state.running)) return nothing_to_do;
   if (service.ready && !service.ready(state)) return nothing_to_do;
 
   const uint32_t now = OS_time_get();
   if (state.delay_pending) {
     const uint32_t waited = now - state.delay_start;
     if (waited < state.delay) return state.delay - waited;
-    service_announce_start(state);
+    state.delay_pending = 0;
+    if (service_announce_start(state)) return nothing_to_do;
   }
-  if (!state.running) return nothing_to_do;
   const uint32_t elapsed = now - state.last_run_ticks;
   if (elapsed < service.period) return service.period - elapsed;
   service.periodic(service.period, state, elapsed);
@@ -126,21 +133,16 @@ void service_start(uint32_t index, uint32_t delay_ms) {
                  state.descriptor->name);
     return;
   }
-  if (!set_running(state, delay_ms)) return;
-  state.first_start = !state.params_valid;
-  state.params_valid = 1;
-  start_now_or_later(state);
+  start_now_or_later(state, delay_ms);
 }
 
 int32_t service_restart(uint32_t index, uint32_t delay_ms) {
   if (index >= service_count || !service_start_allowed(services[index])) return -1;
-  service_state& state = services[index];
-  return set_running(state, delay_ms) ? start_now_or_later(state) : 0;
+  return start_now_or_later(services[index], delay_ms);
 }
 
 void service_stop(service_state& state) {
   announce(state.descriptor->stop, state, "  %s is stopped\n");
   spin_guard lock(services_lock);
-  state.running = 0;
-  state.delay_pending = 0;
+  write_interlocked<uint8_t>(state.running, 0);
 }

@@ -208,6 +208,15 @@ std::string pools(Controller& controller) {
   return table == std::string::npos ? "no answer" : text.substr(table);
 }
 
+TEST(WallClockHostCommandTest, EveryCommandCompletesOnce) {
+  Server server(server_on_wall_clock());
+  Controller controller(server);
+  ASSERT_TRUE(controller.start());
+  storm(server, controller, 1);
+  EXPECT_EQ(controller.complaints(), "");
+  EXPECT_EQ(controller.commands_in_flight(), 0u);
+}
+
 TEST(HostCommandStormTest, EveryCommandCompletesOnce) {
   for (uint32_t seed = 1; seed <= 100; seed++) {
     SCOPED_TRACE(seed);

@@ -29,10 +29,10 @@ TEST_F(PowerTest, ALifeLeavesNothingBehindWhereverItEnds) {
   for (int life = 0; life < 100; ++life) {
     controller = std::make_unique<Controller>(server);
     server.kernel().cut_power_at_call(1 + random() % 30'000);
-    while (controller->start() && server.kernel().powered()) sleep_for(std::chrono::hours(1));
+    controller->start();
+    while (server.kernel().powered()) sleep_for(std::chrono::minutes(1));
     controller.reset();
-    printf("%d %zu\n", life, allocated_bytes());
-    if (life == 50) allocated = allocated_bytes();
+    if (life == 20) allocated = allocated_bytes();
   }
   EXPECT_LT(allocated_bytes(), allocated + 10'000);
   start();

@@ -1,6 +1,8 @@
 // How the host stops the stack, in steps and for good, and has it go on again.
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "tests/system/controller_fixture.h"
 
 namespace {
@@ -9,6 +11,9 @@ using testing::HasSubstr;
 
 class StopTest : public ControllerTest {
  protected:
+  explicit StopTest(const host::server_options& options = simulated_server())
+      : ControllerTest(options) {}
+
   // FLUSH_CACHE with a system power action; the stack's answer in the log.
   std::string power_action(uint8_t action) {
     controller->new_log();
@@ -58,6 +63,18 @@ TEST_F(StopTest, TheCacheControllerStartsAgain) {
   // The I2C layer works as before.
   controller->cli("services disable 0");
   EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0x80);
+}
+
+class WallClockStopTest : public StopTest {
+ protected:
+  WallClockStopTest() : StopTest(server_on_wall_clock()) {}
+};
+
+TEST_F(WallClockStopTest, TasksStartAndLeaveSideBySide) {
+  start();
+  controller->cli("services start 0");
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // two beats of the heartbeat
+  stop();
 }
 
 }  // namespace

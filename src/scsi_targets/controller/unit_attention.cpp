@@ -67,7 +67,7 @@ uint32_t clear_unit_attention(uint32_t unit) {
 bool report_unit_attention(lreq_struct& request) {
   if (passes_attention(request.CmdCdb)) return false;
   if (request.unit >= unit_count) {
-    refuse(request, {sense_not_ready, 0x04, 0x04});
+    refuse(request, {sense_not_ready, 0x04});
     return true;
   }
   const uint8_t attentions = change_attention(request.unit, 0, 0);

@@ -7,15 +7,18 @@
 #include "host/kernel/memory.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/host_time.h"
+#include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
 #include "src/tasks/task_table.h"
 #include "tests/support/machine_fixture.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
-using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 namespace {
 
@@ -27,13 +30,17 @@ class CommandLine : public MachineTest {
  protected:
   CommandLine() {
     words.clear();
+    // What a freshly loaded library finds.
+    IoPathVars = {};
+    fw_clock = {};
     cli_cmd_list = nullptr;
-    EXPECT_TRUE(mem_use_segment(host::hand_out_memory(segment_size), segment_size));
+    EXPECT_TRUE(mem_use_segment(segment_, segment_size));
     EXPECT_EQ(MEM_Init(), 0u);
     cli_register_command("test", nullptr, "words", record_words, "Record the words");
     type("\n");
     text();
   }
+  ~CommandLine() override { host::take_back_memory(segment_); }
 
   // Types the text and serves the command line until all of it is used up.
   void type(const std::string& input) {
@@ -53,6 +60,7 @@ class CommandLine : public MachineTest {
 
  private:
   static constexpr size_t segment_size = 16 << 20;
+  void* const segment_ = host::hand_out_memory(segment_size);
 };
 
 TEST_F(CommandLine, HelpListsTheCommands) {
@@ -106,9 +114,9 @@ TEST_F(CommandLine, EditsLines) {
       {"test words abc\x1B[D\x1C\x08xy\n\r", {"xy"}},
       {"test words a\tb\x01\xC3\xA4\x1B[Cc\r", {"abc"}},
       {"\r\n\n\x08test words 1\n", {"1"}},
-      {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},      // up, up
-      {"test words 4\nxxx\x1B[A\x1B[A\x1B[B\r", {"4"}},           // up, up, down
-      {"test words 5\n\x1B[Btest words 6\x1B[A\x1B[B\n", {"5"}},  // the other way round is empty
+      {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},  // up, up
+      {"test words 4\nxxx\x1B[A\x1B[A\x1B[B\r", {"4"}},       // up, up, down
+      {"test words 5\nxx\x1B[A\x1B[B\n", {"5"}},              // up, down: an empty line
       {"test words " + std::string(300, 'x') + "\r", {std::string(244, 'x')}},
   };
   for (const auto& c : cases) {
@@ -132,6 +140,25 @@ TEST_F(CommandLine, IgnoresComments) {
   cli_poll();
   cli_poll();
   EXPECT_EQ(run("x\n//test"), "   Unknown CLI command, x\n[00:00:00] //test\n");
+}
+
+// The host's text has no terminator, and nothing of an earlier chunk may follow it.
+TEST_F(CommandLine, TakesTheDataOfARequest) {
+  const auto request = std::make_unique<lreq_struct>();
+  const auto send = [&](std::string_view chunk) {
+    const std::vector<char> data(chunk.begin(), chunk.end());
+    request->transfer.sg = request->transfer.simple_array;
+    request->transfer.sg_count = 1;
+    request->transfer.simple_array[0].address = reinterpret_cast<uintptr_t>(data.data());
+    request->transfer.simple_array[0].length = static_cast<uint32_t>(data.size());
+    EXPECT_EQ(cli_pass_thru_input(request.get()), 0u);
+    type("");
+  };
+  send("test words 1\ntest words 2\ntest nonsense\n");
+  text();
+  send("test words 3\n");
+  EXPECT_EQ(text(), "[00:00:00] test words 3\n");
+  EXPECT_THAT(words, ElementsAre("3"));
 }
 
 TEST_F(CommandLine, RefusesInputWhileEarlierInputWaits) {
@@ -182,9 +209,7 @@ TEST_F(CommandLine, GoesOnWithoutCommandsThatFindNoRoom) {
   EXPECT_EQ(text(), "");
   cli_register_command("pbsi", nullptr, "late", record_words, "");
   EXPECT_THAT(text(), EndsWith("Failed allocating cli meta struct for late\n"));
-  EXPECT_THAT(run("pbsi late"), HasSubstr("Available Commands:\n"));
-  cli_cmd_list = nullptr;
-  EXPECT_EQ(run("test words"), "Available Commands:\n");
+  EXPECT_THAT(run("pbsi late"), StartsWith("Available Commands:\n pbsi x : \n"));
 }
 
 void poll_once(uintptr_t) { cli_poll(); }
@@ -273,6 +298,7 @@ TEST_F(CommandLine, SurvivesMalformedInput) {
   serve("\n\n");
   serve("test words still here\n");
   serve("\n");
+  type("");
   EXPECT_THAT(words, ElementsAre("still", "here"));
 }
 

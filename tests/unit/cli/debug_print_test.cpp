@@ -2,14 +2,13 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "project_ostrel/start.h"
 #include "src/cli/command_line.h"
 #include "src/cli/host_time.h"
 #include "src/cli/severity.h"
 #include "src/cli/show_commands.h"
 #include "src/cli/text_ring.h"
+#include "src/tasks/heartbeat.h"
 #include "tests/support/machine_fixture.h"
 
 using testing::ElementsAre;
@@ -85,6 +84,18 @@ TEST_F(Log, ShowsTheHostsDateOnceItIsSet) {
                                    "[2024-03-01 00:00:03] Host: Time is 2024-03-01 00:00:03"));
 }
 
+TEST_F(Log, DatesItsLinesAcrossMidnight) {
+  machine.set_date({2024, 2, 28, 23, 59, 58});
+  host_time_resync();
+  text();
+  for (int second = 0; second < 3; ++second) {
+    debug_printf(0, "beat\n");
+    heartbeat_tick();
+  }
+  EXPECT_THAT(lines(), ElementsAre("[2024-02-28 23:59:58] beat", "[2024-02-28 23:59:59] beat",
+                                   "[2024-02-29 00:00:00] beat"));
+}
+
 TEST_F(Log, AsksTheHostForTheTimeOnceTheStackStops) {
   host_time_set(20, 20, 1, 1, 0, 0, 0);
   text();
@@ -126,7 +137,7 @@ TEST_F(Log, ReplaysTheFullRingOnce) {
 }
 
 TEST_F(Log, CountsSevereLines) {
-  const auto before = severity_counts.warnings.load();
+  severity_counts.alerts = severity_counts.errors = severity_counts.warnings = 0;
   log_alert("a %u\n", 1);
   log_warning("w\n");
   log_info("i\n");
@@ -136,9 +147,13 @@ TEST_F(Log, CountsSevereLines) {
               ElementsAre("[00:00:00] ALERT: a 1", "[00:00:00] WARNING: w", "[00:00:00] INFO: i",
                           "[00:00:00] PASSED: Memory initialization (rtn=0x0)",
                           "[00:00:00] FAILED: Memory initialization (rtn=0x3)"));
-  EXPECT_EQ(severity_counts.warnings, before + 1);
   for (int i = 0; i < 300; ++i) log_error("e\n");
-  EXPECT_EQ(severity_counts.errors, 255);
+  text();
+  cli_command_running = true;
+  char word[] = "counters";
+  char* words[] = {word};
+  cli_uart(1, words);
+  EXPECT_EQ(text(), "Since reset: 1 alerts, 255 errors, 1 warnings\n");
 }
 
 TEST_F(Log, IsSteeredByTheUartCommand) {

@@ -7,7 +7,7 @@
 #include "src/event/event_notifier.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 

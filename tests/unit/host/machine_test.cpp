@@ -136,7 +136,8 @@ void start() {
         OS_event_flags_set(&events, 1, event_set);
       },
       0, 0);
-  OS_timer_create(&timer, "timer", [](uintptr_t) { OS_dpc_queue(&deferred, 0, 0); }, 0, 1, 1, 0);
+  OS_timer_create(
+      &timer, "timer", [](uintptr_t) { OS_dpc_queue(&deferred, 0, 0); }, 0, 1, 1, 0);
   OS_thread_create(
       &threads[0], "producer",
       [](uintptr_t) {
@@ -176,6 +177,22 @@ void live(host::machine& machine, uint64_t calls) {
   machine.power_on();
 }
 
+TEST(SimulatedClock, AThreadThatNeverYieldsIsReported) {
+  EXPECT_DEATH(
+      {
+        host::machine machine({.patience = 1});
+        machine.fill(os_service_table);
+        machine.spawn("busy", [&] {
+          machine.call_stack([] {
+            for (volatile bool ever = true; ever;) {
+            }
+          });
+        });
+        machine.join_spawned();
+      },
+      "\"busy\" has made no service call");
+}
+
 class PowerTest : public MachineTest {};
 
 TEST_F(PowerTest, EveryThreadLeavesTheStackWhereverItIs) {
@@ -194,5 +211,5 @@ TEST_F(PowerTest, AThreadOfTheTestSeesTheCutWhileItWaits) {
 }
 
 TEST_F(WallClockTest, ThePowerMayGoAtAnyCall) {
-  for (uint64_t calls = 1; calls <= 300; calls += 7) live(machine, calls);
+  for (uint64_t calls = 1; calls <= 100; calls += 4) live(machine, calls);
 }

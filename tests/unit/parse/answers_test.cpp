@@ -97,15 +97,27 @@ TEST_F(CompletionTest, AFailureWithOneRetryIsRepeatedOnce) {
   EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
-TEST_F(CompletionTest, RetriesEnd) {
-  lreq_struct* request = accept(make({0x12}));
+TEST_F(CompletionTest, EveryUseOfARecordHasItsOwnRetry) {
+  for (int use = 0; use < 2; use++) {
+    lreq_struct* request = lreq_alloc();
+    request->retry_count = 3;
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), request);
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), nullptr);
+  }
+}
+
+TEST_F(CompletionTest, RetriesEndInAFailure) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
   for (int retry = 0; retry < 3; retry++) {
     fail(*request, logical_retry);
     ASSERT_EQ(take_retry(), request);
   }
   fail(*request, logical_retry);
   EXPECT_EQ(take_retry(), nullptr);
-  EXPECT_EQ(completed.size(), 1u);
+  EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
 TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {

@@ -32,6 +32,7 @@ TEST(UnitCdbTest, GivesCommandBlockAndCount) {
       {{0x8A, 0x08, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, 0x31, 0x0102030405060708, 0x090A0B0C},
       {{0x8F, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}, 0x90, 0x0102030405060708, 0x090A0B0C},
       {{0x12, 0, 1, 2, 3, 4}, 0x90, 0, 0},
+      {{0xFF, 0, 1, 2, 3, 4}, 0x90, 0, 0},
   };
   IoPathVars.fua_write_through = 1;
   for (const row& expected : rows) {

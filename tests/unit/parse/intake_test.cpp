@@ -1,4 +1,8 @@
 // How host commands are taken in: queue, order, shortage.
+#include "src/tasks/intake.h"
+
+#include "hal_ostrel/misc/local_nvram.h"
+#include "src/tasks/cfg_table.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/parse_task.h"
@@ -90,6 +94,44 @@ TEST_F(IntakeTest, QuietMeansNoOtherCommandIsOutstanding) {
   quiesce_logical_io(own, false);
   EXPECT_EQ(outstanding_logical_io(), 1u);
   machine.join_spawned();
+}
+
+TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
+  submit(test_unit_ready);
+  sent& line = make({0x27, 0, 0, 0, 0, 0, 0x6A}, 16);
+  std::copy_n("//still there", 14, line.data.begin());
+  SubmitCissRequest(line.list, 0, 0, 0);
+  submit(test_unit_ready);
+  text();
+
+  parse_after_lockup();
+  EXPECT_THAT(completed, IsEmpty()) << "the PARSE task gets its chance";
+  parse_after_lockup();
+  parse_after_lockup();
+  EXPECT_THAT(completed, ElementsAre(8));
+  EXPECT_THAT(text(), testing::HasSubstr("//still there\n"));
+
+  parse_host_commands();
+  EXPECT_THAT(completed, ElementsAre(8, 4, 12));
+}
+
+TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
+  const bytes read_10 = {0x28};
+  IoPathVars.diags_options = diags_complete_reads;
+  submit(read_10);
+  submit({0xEE});
+  parse_host_commands();
+  EXPECT_THAT(completed, ElementsAre(4, 8 + 2));
+  IoPathVars.diags_options = diags_complete_everything;
+  submit({0xEE});
+  EXPECT_THAT(completed, ElementsAre(4, 10, 12));
+}
+
+TEST_F(IntakeTest, ASettingAddsATransportToTheConfigurationTable) {
+  local_nvram_image.hal.more_nvram_flags = more_nvram_flag_tseer;
+  ciss_fill_cfg_table();
+  EXPECT_EQ(cfg_table->transports_supported, 0x86000162);
+  local_nvram_image.hal.more_nvram_flags = 0;
 }
 
 }  // namespace

@@ -158,6 +158,12 @@ TEST_F(UnitIoTest, UnitAttentionIsToldOnceToHostsThatHandleIt) {
   EXPECT_EQ(read(0, 1), bytes{});
   finish();
   EXPECT_EQ(IoPathVars.PendingUA_Actions, 0u);
+
+  sent& to_no_unit = make({0x00});
+  to_no_unit.list->lun[0] = 64;
+  to_no_unit.list->lun[3] = 0x40;
+  EXPECT_FALSE(accept(to_no_unit));
+  EXPECT_EQ(to_no_unit.sense_data(), sense(2, 4));
 }
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "project_ostrel/locks.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/lockup.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 
@@ -67,14 +67,13 @@ TEST_F(MemoryTest, AlignedBlocksRememberTheirStart) {
   }
   EXPECT_EQ(text(), "");
   EXPECT_EQ(reinterpret_cast<uintptr_t>(mem_alloc_aligned(LPRAM, false, 100, 24)) % 8, 0u);
-  EXPECT_THAT(text(),
-              HasSubstr("Wrong alignment requested size=0x64, align=0x18, pool=1"));
+  EXPECT_THAT(text(), HasSubstr("Wrong alignment requested size=0x64, align=0x18, pool=1"));
 }
 
 TEST_F(MemoryTest, BadWishesLockUp) {
-  EXPECT_THAT(locked_up_by([] { __mem_alloc(LPRAM, false, 0); }),
-              testing::AllOf(HasSubstr("FAILED: malloc(0) from 0x0\n"),
-                             HasSubstr("=LOCKUP_MEM_BAD_ADDR")));
+  EXPECT_THAT(
+      locked_up_by([] { __mem_alloc(LPRAM, false, 0); }),
+      testing::AllOf(HasSubstr("FAILED: malloc(0) from 0x0\n"), HasSubstr("=LOCKUP_MEM_BAD_ADDR")));
 }
 
 TEST_F(MemoryTest, TheTransferHeapIsOutOfReach) {

@@ -6,7 +6,7 @@
 #include "src/resource/shram.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 
@@ -49,12 +49,11 @@ TEST_F(RequestTest, WaitersAreServedInTheirOrder) {
   OS_thread_sleep(1);
   EXPECT_EQ(served, "1 ");
 
-  // Somebody else is quicker than the task that was woken: it waits behind the others.
-  lreq_free(taken[1]);
-  lreq_struct* const stolen = lreq_alloc_no_wait();
+  // A task that wakes and finds nothing, as when another was quicker, waits behind the others.
+  wake_suspended_task(task_PARSE);
   OS_thread_sleep(1);
   EXPECT_EQ(served, "1 ");
-  lreq_free(stolen);
+  lreq_free(taken[1]);
   OS_thread_sleep(1);
   EXPECT_EQ(served, "1 3 ");
   lreq_free(taken[2]);

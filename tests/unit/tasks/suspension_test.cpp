@@ -1,6 +1,6 @@
 // How a task waits and is woken.
 #include "project_ostrel/locks.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 

@@ -1,4 +1,4 @@
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/start.h"
@@ -17,7 +17,7 @@ decltype(os_services::OS_thread_create) create_thread;
 }  // namespace
 
 std::map<uint32_t, std::function<void()>> PoolTest::bodies_;
-uint32_t PoolTest::running_;
+std::atomic<uint32_t> PoolTest::running_;
 
 PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32_t transfer_sectors)
     : MachineTest(options) {
@@ -65,7 +65,10 @@ void PoolTest::start(task_id task, std::function<void()> body) {
 }
 
 void PoolTest::join() {
-  while (running_) OS_thread_sleep(1);
+  constexpr uint32_t half_an_hour = 180000;
+  const uint32_t start = OS_time_get();
+  while (running_ && OS_time_get() - start < half_an_hour) OS_thread_sleep(1);
+  ASSERT_EQ(running_, 0u) << "tasks that sleep for ever:\n" << machine.threads();
 }
 
 std::string PoolTest::locked_up_by(std::function<void()> code) {

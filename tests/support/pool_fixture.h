@@ -1,8 +1,10 @@
-// Tests of the pools: memory as after start-up, and the stack's tasks with bodies of the test's own.
+// Tests of the pools: memory as after start-up, and the stack's tasks with bodies of the test's
+// own.
 #pragma once
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <functional>
 #include <map>
 
@@ -29,6 +31,6 @@ class PoolTest : public MachineTest {
   static void run_task(uintptr_t task);
 
   static std::map<uint32_t, std::function<void()>> bodies_;
-  static uint32_t running_;
+  static std::atomic<uint32_t> running_;
   void* segment_;
 };
