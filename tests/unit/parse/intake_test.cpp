@@ -5,6 +5,7 @@
 #include "src/tasks/cfg_table.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/logical_completion.h"
 #include "src/tasks/parse_task.h"
 #include "src/tasks/submit.h"
 #include "tests/unit/parse/host_path_fixture.h"
@@ -113,6 +114,20 @@ TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
 
   parse_host_commands();
   EXPECT_THAT(completed, ElementsAre(8, 4, 12));
+}
+
+TEST_F(IntakeTest, ATransportShutsDownOnceItsCommandsAreComplete) {
+  lreq_struct* request = accept(make(test_unit_ready));
+  IoPathVars.cmds = 1;
+  IoPathVars.logical_io_submitted = 1;
+  EXPECT_EQ(host_transport_shutdown(), 1u);
+  logical_request_complete(request);
+  EXPECT_EQ(host_transport_shutdown(), 0u);
+
+  sent& late = make(test_unit_ready);
+  SubmitCissRequest(late.list, 0, 0, 0);
+  parse_host_commands();
+  EXPECT_EQ(late.answer().command_status, command_invalid);
 }
 
 TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
