@@ -14,6 +14,8 @@
 #include "src/tasks/parse_task.h"
 
 uint8_t debug_request_in_progress;
+uint32_t total_logical_retries;
+uint32_t total_flush_lgcl_retries;
 
 namespace {
 
@@ -100,8 +102,10 @@ void retry_logical_request(lreq_struct& request) {
     request.status = SMGR_ERR_ABORTED;
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
+      total_flush_lgcl_retries++;
       was_empty = cache_queue_flush_retry(request);
     } else {
+      total_logical_retries++;
       uncount_host_io(request);
       was_empty = !IoPathVars.retry_qhead;
       (was_empty ? IoPathVars.retry_qhead : IoPathVars.retry_qtail->next_retry) = &request;

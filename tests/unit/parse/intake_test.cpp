@@ -50,6 +50,7 @@ TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   start_intake();
   OS_thread_sleep(10);
   EXPECT_THAT(completed, IsEmpty());
+  EXPECT_GT(alloc_logical_stall_c2, 0u);
   lreq_free(taken.back());
   machine.join_spawned();
   EXPECT_THAT(completed, ElementsAre(4));
