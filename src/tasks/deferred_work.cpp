@@ -30,6 +30,7 @@ lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
 }
 
 void dispatch_again(lreq_struct& request) {
+  stack_lock_pause outside;  // the transfer can't end without the lock
   while (request.Cache_XOR_Status.flags & CACHE_DMA_NO_WAIT &&
          read_interlocked(request.Cache_XOR_Status.sequence_count)) {
     debug_printf(
