@@ -54,17 +54,17 @@ void dispatch_debug_request() {
 
 void dispatch_kivo_command() {
   if (!read_interlocked(periodic_sampling_command_ready_for_parse)) return;
+  // Before anything that may wait, and do deferred work meanwhile.
+  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   ciss_cmd& command = *kivo_cmd_parent;
   if (lreq_struct* request = ciss_accept_command(command)) {
     request->host_object.io_not_counted = 1;
     request->private_ = nullptr;
     request->callback = kivo_command_complete;
-    write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
     dispatch_logical_request(*request);
     return;
   }
   host_object object = host_object_of(command);
-  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   kivo_return_ownership(object);
 }
 
