@@ -193,9 +193,12 @@ uint32_t outstanding_logical_io() {
   return read_interlocked(IoPathVars.logical_io_submitted) - completed;
 }
 
+bool counts_as_outstanding(const lreq_struct& request) {
+  return request.request_type & req_host && !request.host_object.io_not_counted;
+}
+
 void exclude_from_outstanding(lreq_struct& request) {
-  const bool counted = request.request_type & req_host && !request.host_object.io_not_counted;
-  if (!counted) return;
+  if (!counts_as_outstanding(request)) return;
   request.host_object.io_not_counted = 1;
   OS_atomic_decrement(&IoPathVars.logical_io_submitted);
 }

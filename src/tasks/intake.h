@@ -14,5 +14,7 @@ void parse_after_lockup();
 
 // Host commands handed on and not yet completed.
 uint32_t outstanding_logical_io();
+// Requests of the debug command line, say, don't.
+bool counts_as_outstanding(const lreq_struct& request);
 // For a host command that may stay open for long: it counts as outstanding no more.
 void exclude_from_outstanding(lreq_struct& request);

@@ -86,16 +86,20 @@ TEST_F(IntakeTest, ARequestThatMustWaitHoldsBackLaterOnes) {
 
 TEST_F(IntakeTest, QuietMeansNoOtherCommandIsOutstanding) {
   lreq_struct* own = accept(make(test_unit_ready));
-  IoPathVars.logical_io_submitted = 3;
-  machine.spawn("drives", [] {
-    for (int i = 0; i < 2; i++) {
-      OS_thread_sleep(10);
-      OS_atomic_increment(&IoPathVars.logical_io_completed);
-    }
-  });
-  quiesce_logical_io(own, false);
-  EXPECT_EQ(outstanding_logical_io(), 1u);
-  machine.join_spawned();
+  for (const bool counted : {true, false}) {
+    own->host_object.io_not_counted = !counted;
+    IoPathVars.logical_io_submitted = 3;
+    IoPathVars.logical_io_completed = 0;
+    machine.spawn("drives", [] {
+      for (int i = 0; i < 3; i++) {
+        OS_thread_sleep(10);
+        OS_atomic_increment(&IoPathVars.logical_io_completed);
+      }
+    });
+    quiesce_logical_io(own, false);
+    EXPECT_EQ(outstanding_logical_io(), counted ? 1u : 0u);
+    machine.join_spawned();
+  }
 }
 
 TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
