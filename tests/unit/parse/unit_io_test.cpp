@@ -132,6 +132,22 @@ TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
   logical_request_complete(first);
   EXPECT_EQ(of_unit, 0u);
   EXPECT_EQ(IoPathVars.active_host_read_count, 0u);
+
+  // Whoever made a request without a host command takes it off the count once, however often it is
+  // repeated.
+  lreq_struct* internal = lreq_alloc();
+  internal->request_type = req_unit;
+  internal->lreq_flags = lreq_counts_as_host;
+  internal->unit = unit_number;
+  internal->command = 0x20;
+  internal->block_count = 1;
+  internal->retry_count = 1;
+  dispatch_logical_request(*internal);
+  internal->status = logical_retry;
+  finish();
+  dispatch_logical_request(*std::exchange(IoPathVars.retry_qhead, nullptr));
+  EXPECT_EQ(of_unit, 1u);
+  finish();
 }
 
 TEST_F(UnitIoTest, TheManagementProcessorsCommandsDontGoToTheHost) {
