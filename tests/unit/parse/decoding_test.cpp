@@ -141,6 +141,11 @@ class HostListTest : public HostPathTest {
     for (uint32_t i = 0; i < count; i++) list.push_back({0x1000, first + i, 7});
     return list;
   }
+  static void set_lengths(sent& command, const std::vector<uint32_t>& lengths) {
+    std::vector<scatter_gather_element> list;
+    for (uint32_t length : lengths) list.push_back({0x1000, length, 0});
+    set_elements(command, list, static_cast<uint16_t>(list.size()));
+  }
   // An element that points to a copy of the segment.
   scatter_gather_element chain(const std::vector<scatter_gather_element>& segment) {
     const host::buffer& copy = segments_.emplace_back(segment.size() * sizeof segment[0]);
@@ -221,12 +226,25 @@ TEST_F(HostListTest, BrokenListsAreRefused) {
 }
 
 TEST_F(HostListTest, UnitReadsNeedMemoryForTheirBlocks) {
-  const bytes read_2_blocks = {0x28, 0, 0, 0, 0, 0, 0, 0, 2, 0};
-  for (size_t length : {0, 1023, 1024, 4096}) {
-    sent& command = make(read_2_blocks, length);
+  struct row {
+    std::vector<uint32_t> lengths;
+    const char* fault;  // null: valid
+  };
+  const row rows[] = {{{}, "SGL size inconsistent with CDB blocks"},
+                      {{1023}, "SGL size inconsistent with CDB blocks"},
+                      {{1024}, nullptr},
+                      {{4096}, nullptr},
+                      {{0, 512, 512, 0}, nullptr},
+                      {{512, 0, 512}, "Unexpected zero-length SG"}};
+  for (const row& expected : rows) {
+    SCOPED_TRACE(testing::PrintToString(expected.lengths));
+    sent& command = make({0x28, 0, 0, 0, 0, 0, 0, 0, 2, 0});
+    set_lengths(command, expected.lengths);
     command.list->lun[3] = 0x40;
+    text();
     lreq_struct* request = accept(command);
-    EXPECT_EQ(request != nullptr, length >= 1024) << length;
+    EXPECT_EQ(request == nullptr, expected.fault != nullptr);
+    EXPECT_THAT(text(), HasSubstr(request ? "" : expected.fault));
     lreq_free(request);
   }
 }
@@ -252,10 +270,8 @@ TEST_F(HostListTest, StrictValidationIsAnOption) {
     IoPathVars.validate_command_list = strict;
     for (const row& expected : rows) {
       SCOPED_TRACE(testing::PrintToString(expected.cdb));
-      std::vector<scatter_gather_element> list;
-      for (uint32_t length : expected.lengths) list.push_back({0x1000, length, 0});
       sent& command = make(expected.cdb);
-      set_elements(command, list, static_cast<uint16_t>(list.size()));
+      set_lengths(command, expected.lengths);
       if (expected.to_unit) command.list->lun[3] = 0x40;
       text();
       lreq_struct* request = accept(command);
