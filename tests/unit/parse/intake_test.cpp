@@ -2,6 +2,7 @@
 #include "src/tasks/intake.h"
 
 #include "hal_ostrel/misc/local_nvram.h"
+#include "project_ostrel/locks.h"
 #include "src/tasks/cfg_table.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/io_path.h"
@@ -43,6 +44,21 @@ TEST_F(IntakeTest, WithoutARecordTheHostIsTold) {
   EXPECT_EQ(completed.size(), ciss_cmd_count + 2);
 }
 
+TEST_F(IntakeTest, TheNextCommandMayTakeARecordAtOnce) {
+  static CommandList_struct* next;
+  static decltype(os_services::OS_spin_lock_release) release;
+  lreq_struct* request = accept(make(test_unit_ready));
+  next = make(test_unit_ready).list;
+  release = std::exchange(os_service_table.OS_spin_lock_release, [](spin_lock* lock) {
+    release(lock);
+    const bool record_freed = lock == &IoPathVars.cmd_list_spin_lock && next;
+    if (record_freed) SubmitCissRequestNoByPass(std::exchange(next, nullptr));
+  });
+  logical_request_complete(request);
+  os_service_table.OS_spin_lock_release = release;
+  EXPECT_THAT(completed, ElementsAre(4));
+}
+
 TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   std::vector<lreq_struct*> taken;
   while (lreq_free_count() > 6) taken.push_back(lreq_alloc());
@@ -54,6 +70,32 @@ TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   lreq_free(taken.back());
   machine.join_spawned();
   EXPECT_THAT(completed, ElementsAre(4));
+}
+
+TEST_F(IntakeTest, WithALimitItWaitsForAShareOfTheOutstandingCommands) {
+  struct row {
+    uint32_t limit;
+    uint32_t outstanding;
+    uint32_t awaited;  // completions; 0: none
+  };
+  for (const row& expected : {row{39, 60, 0}, row{40, 40, 0}, row{40, 41, 5}, row{400, 500, 20}}) {
+    SCOPED_TRACE(expected.limit);
+    IoPathVars.max_lreqs_to_submit = expected.limit;
+    IoPathVars.logical_io_submitted = expected.outstanding;
+    IoPathVars.logical_io_completed = 0;
+    submit(test_unit_ready);
+    start_intake();
+    uint32_t completions = 0;
+    host_object completed_one = {};
+    while (read_interlocked(IoPathVars.parse_task_triggered)) {
+      OS_thread_relinquish();
+      if (!read_interlocked(IoPathVars.parse_suspend_reqs)) continue;
+      complete_host_request(completed_one);
+      completions++;
+    }
+    machine.join_spawned();
+    EXPECT_EQ(completions, expected.awaited);
+  }
 }
 
 TEST_F(IntakeTest, ARequestThatMustWaitHoldsBackLaterOnes) {

@@ -75,6 +75,14 @@ TEST_F(UnitIoTest, OnlyBlocksOfTheUnitAreServed) {
   }
 }
 
+TEST_F(UnitIoTest, NoUnitHasANumberAbove63) {
+  sent& command = make({0x28, 0, 0, 0, 0, 0, 0, 0, 1}, 512);
+  command.list->lun[0] = 64;
+  command.list->lun[3] = 0x40;
+  dispatch_logical_request(*accept(command));
+  EXPECT_EQ(command.sense_data(), sense(5, 0x21));
+}
+
 TEST_F(UnitIoTest, TheStateOfTheUnitDecides) {
   struct row {
     uint8_t state;
