@@ -2,7 +2,7 @@
 #include "project_ostrel/locks.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/logical_completion.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 
