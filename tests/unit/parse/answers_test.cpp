@@ -1,4 +1,5 @@
 // How commands are answered: the handlers' kit, completion and retries.
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 
@@ -48,6 +49,21 @@ TEST_F(AnswerTest, RepliesFitTheAllocationLength) {
               std::string("abc").substr(0, expected.sent_bytes));
     EXPECT_EQ(command.answer().command_status, expected.status);
     EXPECT_EQ(command.answer().residual, expected.residual);
+  }
+}
+
+TEST_F(AnswerTest, ErrorInformationFitsTheHostsBuffer) {
+  for (uint32_t room : {0, 20, 64}) {
+    SCOPED_TRACE(room);
+    sent& command = make({0x12});
+    command.list->error_length = room;
+    std::memset(command.error, 0xEE, sizeof command.error);
+    lreq_struct* request = accept(command);
+    refuse(*request, sense_no_such_unit);
+    logical_request_complete(request);
+    EXPECT_TRUE(command.list->tag & tag_error_written);
+    const auto* end = std::find(command.error, std::end(command.error), 0xEE);
+    EXPECT_EQ(end - command.error, std::min<ptrdiff_t>(room, sizeof(error_information)));
   }
 }
 

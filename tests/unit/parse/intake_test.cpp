@@ -189,6 +189,18 @@ TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
   EXPECT_THAT(completed, ElementsAre(4, 10, 12));
 }
 
+TEST_F(IntakeTest, TheConfigurationTableFollowsTheHost) {
+  for (const bool supported : {false, true}) {
+    cfg_table->host_request ^= 0x100;
+    ciss_setup_cfg_table();
+    EXPECT_THAT(lines(),
+                ElementsAre(testing::EndsWith(supported ? "support enabled" : "disabled")));
+    EXPECT_EQ(cfg_table->active_transport, supported ? 0x100 : 0);
+    ciss_setup_cfg_table();
+    EXPECT_THAT(lines(), IsEmpty());
+  }
+}
+
 TEST_F(IntakeTest, ASettingAddsATransportToTheConfigurationTable) {
   local_nvram_image.hal.more_nvram_flags = more_nvram_flag_tseer;
   ciss_fill_cfg_table();
