@@ -16,6 +16,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/cfg_table.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
@@ -25,11 +26,6 @@ cli_numbers cli_scratch;
 namespace {
 
 constexpr uint32_t ticks_per_minute = 6000;
-
-// Counters that the list has and nothing in the stack counts.
-uint32_t total_logical_retries;
-uint32_t total_flush_lgcl_retries;
-uint32_t alloc_logical_stall_c2;
 
 struct global_row {
   const char* name;

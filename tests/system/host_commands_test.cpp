@@ -64,6 +64,9 @@ TEST_F(HostCommandTest, ARefusalTellsTheHostAndTheLog) {
   EXPECT_THAT(controller->log(),
               HasSubstr("ALERT: Invalid BMIC command: name=SENSE_TH_STATUS req_type=0x00000003 "
                         "cmd=0xA3 opcode=0x26 BMIC Cmd=0xA3\n"));
+  controller->run({.cdb = {0xEE}});
+  EXPECT_THAT(controller->log(), HasSubstr("ALERT: Invalid SCSI command: name= req_type=0x01000003 "
+                                           "cmd=0x90 opcode=0xEE\n"));
 }
 
 struct refusal {
