@@ -114,11 +114,11 @@ void cli_hal_i2c_discover(uint32_t argc, char** argv) {
 // The port map's paths exist only on a QVD5.
 template <class Scan>
 uint32_t scan_port_map(const Scan& scan) {
+  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
   if (hal_adapter.kind != hal_device_qvd5) {
     debug_printf(0, "Scanning HPM not supported on this platform!\n");
     return 2;
   }
-  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
   scan();
   return 0;
 }

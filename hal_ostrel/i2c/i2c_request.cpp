@@ -165,11 +165,12 @@ void HAL_API_I2C_ResetBus(uint32_t bus, uint32_t ms) {
 }
 
 void HAL_API_I2C_UpdateTopology() {
-  const auto update_topology = hal_adapter.operations.update_topology;
-  if (!update_topology) return;
-  if (!hal_i2c.mutex_nests) return update_topology(hal_adapter);
+  const auto update = [] {
+    if (hal_adapter.operations.update_topology) hal_adapter.operations.update_topology(hal_adapter);
+  };
+  if (!hal_i2c.mutex_nests) return update();
   const mutex_guard hold(hal_i2c.doz_i2c_mutex);
-  update_topology(hal_adapter);
+  update();
 }
 
 uint32_t i2c_submit(i2c_request* request) {
