@@ -287,8 +287,9 @@ void cli_print_long_text(const char* text, uint32_t length) {
   }
 }
 
-const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size) {
-  return name_of(read_number(element, size), names, "Unknown");
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size,
+                           const char* other) {
+  return name_of(read_number(element, size), names, other);
 }
 
 const char* cli_code_name(std::span<const bit_name> names, const void* element, uint32_t size,

@@ -2,7 +2,6 @@
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
 
-controller_led_record ctlr_led_table[controller_led_count];
 uint32_t ctlr_led_activity_seconds;
 void ctlr_led_activity_update(uint32_t) {}
 void encl_init() {}
