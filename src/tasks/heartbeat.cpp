@@ -68,7 +68,7 @@ void show_leds() {
   controller_led_record& heartbeat = ctlr_led_table[led_heartbeat];
   if (heartbeat.present) {
     heartbeat.state = !heartbeat.state;
-    hal_gpio_write(heartbeat.gpio, heartbeat.state);
+    hal_gpio_write(heartbeat.gpio_id, heartbeat.state);
   }
   // The periodic job updates the activity LED too; this stands in while it is held up.
   if (ctlr_led_table[led_activity].present &&

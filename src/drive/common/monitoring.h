@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+
 // All bits of a number set: not available. Counters stop one below.
 struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
   char drive_serial_number[20];
@@ -43,6 +45,18 @@ struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
 static_assert(offsetof(monitoring_record, sectors_read) == 72);
 static_assert(offsetof(monitoring_record, hot_plug_count) == 144);
 static_assert(sizeof(monitoring_record) == 172);
+FIELD_TABLE(monitoring_record, FIELD(drive_serial_number), FIELD(drive_firmware_revision),
+            FIELD(drive_identification), FIELD(service_time), FIELD(sectors_read),
+            FIELD(sectors_written), FIELD(read_errors_hard), FIELD(read_errors_retry),
+            FIELD(read_errors_ecc), FIELD(write_errors_hard), FIELD(write_errors_retry),
+            FIELD(spin_cycles), FIELD(reallocation_sectors), FIELD(reallocated_sectors),
+            FIELD(timeouts), FIELD(rebuilds), FIELD(recovers_read_failed),
+            FIELD(recovers_write_failed), FIELD(format_errors), FIELD(media_failures),
+            FIELD(not_ready_failures), FIELD(bus_faults), FIELD(hot_plug_count),
+            FIELD(track_rewrite_errors), FIELD(remap_write_errors), FIELD(hardware_errors),
+            FIELD(bad_target_count), FIELD(aborted_command_failures), FIELD(spin_up_failures),
+            FIELD(spin_up_time), FIELD(spin_up_retries), FIELD(predictive_failure_errors),
+            FIELD(marked_bad_blocks));
 
 enum monitoring_counter : uint32_t {
   mp_service_time = 3,

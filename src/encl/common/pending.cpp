@@ -2,7 +2,6 @@
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
 
-controller_led_record ctlr_led_table[controller_led_count];
 uint32_t ctlr_led_activity_seconds;
 uint32_t ctlr_led_activity_update(bool) { return 0; }
 void encl_init() {}
