@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 
+#include "project_ostrel/services.h"
 #include "src/cli/field_desc.h"
 
 struct preq_struct;             // src/resource/preq.h
@@ -132,12 +133,14 @@ void HalDmaSoftSgMove(const dma_sg_move_request* request);
 uint32_t HalSwPatternFill(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,
                           uint64_t destination, uint32_t count, dma_xfer_status* status);
 
-// XORs whole words of 8 bytes; up to 7 bytes at the end stay as they are. Unlike a move with
-// dma_xor it takes no lock: nobody else may write to the destination.
+extern spin_lock xor_spin_lock;  // held around every move with dma_xor
+
+// XORs the source into the destination, in whole words of 8 bytes: up to 7 bytes at the end stay as
+// they are. Unlike a move with dma_xor it takes no lock: nobody else may write to the destination.
 void HalDmaSoftXor(void* destination, const void* source, uint64_t count);
-// Makes the destination the XOR of all sources in one pass over memory, so parity of a whole row
-// costs least this way. The destination may be a source, too; else nothing may overlap it.
-void HalDmaSoftXor(void* destination, std::span<const void* const> sources, uint64_t count);
+// The same for any number of sources in one pass over memory: the destination becomes the XOR of
+// all of them. It may be among them; else nothing may overlap it. Reorders the sources.
+void HalDmaSoftParity(void* destination, std::span<const void*> sources, uint64_t count);
 
 // Counts one operation down; the last one runs `callback`.
 void hal_dma_complete(dma_xfer_status* status);
