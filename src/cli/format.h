@@ -45,7 +45,7 @@ int32_t bounded_format(char* destination, size_t room, const char* format,
 // longer than `room`.
 template <class... Arguments>
 int32_t bounded_snprintf(char* destination, size_t room, const char* format,
-                          const Arguments&... arguments) {
+                         const Arguments&... arguments) {
   const format_argument list[sizeof...(arguments) + 1] = {format_argument(arguments)...};
   return bounded_format(destination, room, format, list, sizeof...(arguments));
 }

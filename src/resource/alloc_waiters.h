@@ -25,6 +25,6 @@ struct alloc_wait_ring {
   bool remove(uint32_t task);
 };
 
-// What the rebuild holds back may be what the calling task is about to wait for. This may wait
-// itself, and would use up a wake: the task must not be among the waiters yet.
-void let_rebuild_requests_go();
+// For a task that finds nothing, before it is listed as a waiter: what it wants may be behind
+// requests that the rebuild holds back. Letting them go may wait, too, and would use up the wake.
+void prepare_to_wait();

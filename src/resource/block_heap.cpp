@@ -71,7 +71,7 @@ heap_block* block_heap::take_or_wait(uint32_t size, uint32_t* stalls) {
   stack_lock_pause outside;
   heap_block* taken = take(size);
   while (!taken) {
-    let_rebuild_requests_go();
+    prepare_to_wait();
     {
       spin_guard guard(lock);
       taken = carve(size);

@@ -35,7 +35,7 @@ class request_pool {
   Request* take_or_wait(uint32_t& stalls) {
     Request* request = take();
     while (!request) {
-      let_rebuild_requests_go();
+      prepare_to_wait();
       {
         spin_guard guard(*lock_);
         // Whoever keeps a request at hand from here on sees this; the search finds all others.

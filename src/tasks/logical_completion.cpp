@@ -41,14 +41,16 @@ void run_first_callback(lreq_struct& request) {
   }
 }
 
-// The waiting task frees the request, perhaps before the wake returns.
+// The waiting task frees the request, perhaps before it is even woken.
 void wake_waiter(lreq_struct& request) {
   if (request.request_type & req_transformation) {
     run_first_callback(request);
   } else if (request.status & logical_retry && request.retry_count) {
     return retry_logical_request(request);
   }
-  wake_suspended_task(request.wake_id);
+  const uint16_t task = request.wake_id;
+  write_interlocked(request.wake_id, wake_nobody);
+  wake_suspended_task(task);
 }
 
 // False: the request was the cache's own and is freed.
@@ -171,6 +173,12 @@ void free_unless_moving(lreq_struct* request, uint16_t mark, uint16_t other) {
 
 void logical_request_complete(lreq_struct* request) {
   while (request) request = complete_one(*request);
+}
+
+void wait_for_logical_request(const lreq_struct& request) {
+  do {
+    suspend_until_complete();
+  } while (read_interlocked(request.wake_id) != wake_nobody);
 }
 
 void return_request_to_host(lreq_struct* request) {
