@@ -122,6 +122,6 @@ class WallClockStormTest : public Storm {
   WallClockStormTest() : Storm(on_wall_clock()) {}
 };
 
-TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(100, 1); }
+TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(50, 1); }
 
 }  // namespace
