@@ -122,7 +122,11 @@ void take_back_memory(void* block) {
   const auto [first, size] = *found;
   to.blocks.erase(found);
   to.mark(first, size, false);
-  madvise(block, size, MADV_DONTNEED);  // its next user finds zeros
+  // Its next user finds zeros. Clearing a little is quicker than getting fresh pages.
+  if (size <= 16 * page)
+    std::memset(block, 0, size);
+  else
+    madvise(block, size, MADV_DONTNEED);
   ASAN_POISON_MEMORY_REGION(block, size);
   give_pages(to, first, pages_for(size));
 }

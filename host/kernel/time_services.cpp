@@ -1,4 +1,6 @@
 // Time, timers and deferred calls; the log's way out; processors.
+#include <sched.h>
+
 #include <cstdio>
 
 #include "hal_ostrel/hw/processor_info.h"
@@ -164,7 +166,12 @@ uint64_t passthrough(uint64_t, uint64_t, uint64_t, uint64_t) {
   return 0;
 }
 
-uint32_t current_processor() { return enter_service().number % processors; }
+uint32_t current_processor() {
+  thread& self = enter_service();
+  // Threads that run side by side must not seem to be on one processor.
+  const bool side_by_side = the_kernel().options.clock == clock_kind::wall;
+  return (side_by_side ? static_cast<uint32_t>(sched_getcpu()) : self.number) % processors;
+}
 
 void get_processor_info(processor_info* info) {
   enter_service();

@@ -28,7 +28,7 @@ constexpr uint32_t slow_start = 15 * timestamps_per_second;
 
 // Input comes in on another thread, after a lock-up without any lock.
 enum input_state : uint8_t { input_none, input_arriving, input_pending };
-std::atomic<uint8_t> cli_input_pending;
+std::atomic<input_state> cli_input_pending;
 char cli_input_buffer[line_size];
 const char* next_input;
 
@@ -272,15 +272,13 @@ uint32_t cli_pass_thru_input(lreq_struct* request) {
 }
 
 uint32_t cli_take_input(const char* text) {
-  if (text[0] == '/' && text[1] == '/') {
-    debug_printf(0, "%s\n", text);
-    return 0;
-  }
-  uint8_t state = input_none;
+  input_state state = input_none;
   if (!cli_input_pending.compare_exchange_strong(state, input_arriving)) return 2;
   bounded_snprintf(cli_input_buffer, line_size, "%s", text);
   next_input = cli_input_buffer;
-  cli_input_pending = input_pending;
+  const bool comment = text[0] == '/' && text[1] == '/';
+  if (comment) debug_printf(0, "%s\n", text);
+  cli_input_pending = comment ? input_none : input_pending;
   return 0;
 }
 

@@ -18,8 +18,14 @@ uint32_t debug_printf(uint32_t level, const char* format, const Arguments&... ar
   return debug_print_arguments(level, format, list, sizeof...(arguments));
 }
 
-// Text as it stands, of any length up to that of the rings: no prefix. It may stand in a ring
-// itself only if nobody else prints meanwhile, so pass a copy.
+// The print of code whose debug output is switched off.
+template <class... Arguments>
+uint32_t debug_print_nop(const char*, const Arguments&...) {
+  return 0;
+}
+
+// Text of any length as it stands, without a prefix. Not for text inside a ring: that would change
+// on the way.
 void debug_print_text(const char* text);
 
 // The prefix of a log line: "[YYYY-MM-DD HH:MM:SS] ", or "[HH:MM:SS] " since start while the host

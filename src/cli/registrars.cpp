@@ -6,8 +6,8 @@
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
 void cli_register_all() {
-  cli_hal_register();
   cli_set_register();
   cli_show_register();
+  cli_hal_register();
   cli_test_register();
 }

@@ -60,8 +60,7 @@ handler_result reply_allocated(lreq_struct& request, const void* data, uint32_t 
 management_cdb management_cdb_of(const lreq_struct& request) {
   management_cdb cdb = {};
   memcpy(cdb.byte, request.CmdCdb, sizeof cdb.byte);
-  const bool is_long = cdb[0] == SCSI_CISS_DATA_IN || cdb[0] == SCSI_CISS_DATA_OUT;
-  if (!is_long) return cdb;
+  if (!is_long_management(cdb[0])) return cdb;
   const be32 block = static_cast<uint32_t>(request.block);
   const be16 length = static_cast<uint16_t>(request.block_count);
   cdb = {.byte = {cdb[0], request.unit}};

@@ -1,8 +1,10 @@
 #include "src/parse/management_commands.h"
 
+#include "src/bkgnd/pause.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/severity.h"
+#include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
@@ -17,7 +19,11 @@ struct handled_command {
 // All others are refused.
 constexpr handled_command handlers[] = {
     {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
+    {BMIC_BKGND_DISABLE, host_background_suspend},
+    {BMIC_BKGND_ENABLE, host_background_resume},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
+    {BMIC_NOTIFY_ON_EVENT, bmic_notify_on_event},
+    {BMIC_ASYNC_EVENT_NOTIFY, bmic_async_event_notify},
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
@@ -44,15 +50,17 @@ constinit const std::array<management_command, 256> bmic_command_table = build_t
 handler_result bmic_dispatch(lreq_struct& request) {
   // The host path decodes the CDB only when it addresses the controller; at a unit it would run
   // another command than the host's.
-  const uint8_t asked = management_cdb_of(request)[6];
+  const uint8_t(&cdb)[16] = request.CmdCdb;
+  const uint8_t asked = is_long_management(cdb[0]) ? cdb[1] : cdb[6];
   if (asked != request.command) return bmic_invalid_command(request);
   return bmic_command_table[request.command].handler(request);
 }
 
 handler_result bmic_invalid_command(lreq_struct& request) {
   const char* name = bmic_command_table[request.command].name;
-  log_alert("Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
-            name ? name : "", request.request_type, request.command, request.CmdCdb[0],
-            request.CmdCdb[6]);
+  log_alert(
+      "Invalid BMIC command: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X BMIC Cmd=0x%02X\n",
+      name ? name : "", request.request_type, request.command, request.CmdCdb[0],
+      request.CmdCdb[6]);
   return refuse(request, sense_invalid_opcode);
 }

@@ -41,93 +41,64 @@ constexpr uint64_t largest_chunk = 1 << 20;
 constexpr uint64_t smallest_chunk = 16;
 constexpr uint32_t phys_off_time = 15;  // seconds
 
-// The pools in the order in which they are emptied. LPRAM comes last: it holds the notes on what
-// was taken.
-enum class pool : uint64_t { logicals, physicals, shram, xrram, lpram };
-
-constexpr const char* pool_names[] = {"LREQS", "PREQS", "SHRAM", "XRRAM", "LPRAM"};
-
 constexpr uint64_t sectors(uint64_t size) { return (size + 511) / 512; }
 
-// What releases the item; for XRRAM that is the block's node.
-void* take(pool from, uint64_t size) {
-  switch (from) {
-    case pool::logicals:
-      return lreq_alloc_no_wait();
-    case pool::physicals:
-      return preq_alloc_no_wait();
-    case pool::shram:
-      return SHRAM_Alloc_No_Wait(size);
-    case pool::xrram: {
-      xrram_node* node;
-      return XRRAM_Alloc_No_Wait(sectors(size), &node) ? node : nullptr;
-    }
-    case pool::lpram:
-      return __mem_alloc(LPRAM, false, size);
-  }
-  return nullptr;
-}
+// `take` and `wait` give what `release` gets; only the latter may wait.
+struct tested_pool {
+  const char* name;
+  uint8_t leak_parameters::*selected;
+  void* (*take)(uint64_t size);
+  void* (*wait)(uint64_t size);
+  void (*release)(void* item);
+};
 
-void* take_waiting(pool from, uint64_t size) {
-  switch (from) {
-    case pool::logicals:
-      return lreq_alloc();
-    case pool::physicals:
-      return preq_alloc();
-    case pool::shram:
-      return SHRAM_Alloc(size);
-    case pool::xrram: {
-      xrram_node* node;
-      XRRAM_Alloc(sectors(size), &node, 1);
-      return node;
-    }
-    case pool::lpram:
-      return __mem_alloc(LPRAM, true, size);
-  }
-  return nullptr;
-}
-
-void release(pool from, void* item) {
-  switch (from) {
-    case pool::logicals:
-      return lreq_free(static_cast<lreq_struct*>(item));
-    case pool::physicals:
-      return preq_free(static_cast<preq_struct*>(item));
-    case pool::shram:
-      return SHRAM_Free(item);
-    case pool::xrram:
-      return XRRAM_Free(static_cast<xrram_node*>(item));
-    case pool::lpram:
-      return __mem_free(LPRAM, item);
-  }
-}
+// In the order in which they are emptied. LPRAM comes last: it holds the notes on what was taken.
+constexpr tested_pool tested_pools[] = {
+    {"LREQS", &leak_parameters::logicals, [](uint64_t) -> void* { return lreq_alloc_no_wait(); },
+     [](uint64_t) -> void* { return lreq_alloc(); },
+     [](void* item) { lreq_free(static_cast<lreq_struct*>(item)); }},
+    {"PREQS", &leak_parameters::physicals, [](uint64_t) -> void* { return preq_alloc_no_wait(); },
+     [](uint64_t) -> void* { return preq_alloc(); },
+     [](void* item) { preq_free(static_cast<preq_struct*>(item)); }},
+    {"SHRAM", &leak_parameters::shram, SHRAM_Alloc_No_Wait, SHRAM_Alloc, SHRAM_Free},
+    {"XRRAM", &leak_parameters::xrram,
+     [](uint64_t size) -> void* {
+       xrram_node* node;
+       return XRRAM_Alloc_No_Wait(sectors(size), &node) ? node : nullptr;
+     },
+     [](uint64_t size) -> void* {
+       xrram_node* node;
+       XRRAM_Alloc(sectors(size), &node, 1);
+       return node;
+     },
+     [](void* item) { XRRAM_Free(static_cast<xrram_node*>(item)); }},
+    {"LPRAM", &leak_parameters::lpram,
+     [](uint64_t size) { return __mem_alloc(LPRAM, false, size); },
+     [](uint64_t size) { return __mem_alloc(LPRAM, true, size); },
+     [](void* item) { __mem_free(LPRAM, item); }},
+};
 
 struct grabbed {
   grabbed* next;
   void* item;
-  pool from;
+  const tested_pool* from;
 };
 static_assert(sizeof(grabbed) == 24);
 
-bool grab(grabbed*& list, pool from, uint64_t size) {
-  void* const item = take(from, size);
+bool grab(grabbed*& list, const tested_pool& from, uint64_t size) {
+  void* const item = from.take(size);
   if (!item) return false;
   const auto note = static_cast<grabbed*>(__mem_alloc(LPRAM, false, sizeof(grabbed)));
   if (!note) {
-    release(from, item);
+    from.release(item);
     return false;
   }
-  *note = {list, item, from};
+  *note = {list, item, &from};
   list = note;
   return true;
 }
 
-void drain(grabbed*& list, pool from) {
-  if (from == pool::logicals || from == pool::physicals) {
-    while (grab(list, from, 0)) {
-    }
-    return;
-  }
+void drain(grabbed*& list, const tested_pool& from) {
   for (uint64_t size = largest_chunk;; size /= 4) {
     while (grab(list, from, size)) {
     }
@@ -138,31 +109,8 @@ void drain(grabbed*& list, pool from) {
 void release_all(grabbed* list) {
   while (grabbed* const note = list) {
     list = note->next;
-    release(note->from, note->item);
+    note->from->release(note->item);
     __mem_free(LPRAM, note);
-  }
-}
-
-bool selected(const leak_parameters& parameters, pool from) {
-  switch (from) {
-    case pool::logicals:
-      return parameters.logicals;
-    case pool::physicals:
-      return parameters.physicals;
-    case pool::shram:
-      return parameters.shram;
-    case pool::xrram:
-      return parameters.xrram;
-    case pool::lpram:
-      return parameters.lpram;
-  }
-  return false;
-}
-
-template <class Work>
-void for_each_selected(const leak_parameters& parameters, Work work) {
-  for (const pool from : {pool::logicals, pool::physicals, pool::shram, pool::xrram, pool::lpram}) {
-    if (selected(parameters, from)) work(from);
   }
 }
 
@@ -189,7 +137,9 @@ void keep_drained(const leak_parameters& parameters, grabbed*& list) {
   bool first = true;
   bool phys_off = false;
   while (seconds() < parameters.length) {
-    for_each_selected(parameters, [&](pool from) { drain(list, from); });
+    for (const tested_pool& from : tested_pools) {
+      if (parameters.*from.selected) drain(list, from);
+    }
     if (first) {
       show_pools("%s(%u): Mem info after first allocations:\n", __LINE__);
       phys_off = parameters.toggle_phys;
@@ -216,12 +166,12 @@ void lock_up(const leak_parameters& parameters) {
 
 void wait_for_each(const leak_parameters& parameters) {
   debug_printf(0, "Testing waiting for memory when all memory has been allocated\n");
-  for_each_selected(parameters, [](pool from) {
-    void* const item = take_waiting(from, largest_chunk);
-    debug_printf(0, "Didn't wait forever, pointer=%p, memory segment=%s\n", item,
-                 pool_names[static_cast<uint64_t>(from)]);
-    release(from, item);
-  });
+  for (const tested_pool& from : tested_pools) {
+    if (!(parameters.*from.selected)) continue;
+    void* const item = from.wait(largest_chunk);
+    debug_printf(0, "Didn't wait forever, pointer=%p, memory segment=%s\n", item, from.name);
+    from.release(item);
+  }
 }
 
 }  // namespace

@@ -29,17 +29,23 @@ std::span<preq_struct> allocate(uint32_t count) {
   return {block, count};
 }
 
+// Others read the count without the lock.
+void count_free(uint32_t change) {
+  uint32_t& count = IoPathVars.physicals_for_alloc_remaining;
+  write_interlocked(count, count + change);
+}
+
 void push(preq_struct* request) {
   request->next.free = IoPathVars.physical_pool;
   IoPathVars.physical_pool = request;
-  IoPathVars.physicals_for_alloc_remaining++;
+  count_free(1);
 }
 
 preq_struct* pop() {
   preq_struct* const request = IoPathVars.physical_pool;
   if (!request) return nullptr;
   IoPathVars.physical_pool = request->next.free;
-  IoPathVars.physicals_for_alloc_remaining--;
+  count_free(-1u);
   return request;
 }
 

@@ -59,10 +59,6 @@ bool decode_bmic(ciss_cmd& command, lreq_struct& request) {
   return false;
 }
 
-bool is_long_bmic(uint8_t opcode) {
-  return opcode == SCSI_CISS_DATA_IN || opcode == SCSI_CISS_DATA_OUT;
-}
-
 // C0h and C1h: a management command in a long CDB.
 void decode_long_bmic(lreq_struct& request) {
   const uint8_t(&cdb)[16] = request.CmdCdb;
@@ -77,7 +73,7 @@ bool decode_controller_command(ciss_cmd& command, lreq_struct& request) {
   if (opcode == SCSI_BMIC_DATA_IN || opcode == SCSI_BMIC_DATA_OUT) {
     return decode_bmic(command, request);
   }
-  if (is_long_bmic(opcode)) {
+  if (is_long_management(opcode)) {
     decode_long_bmic(request);
     const bool allowed =
         request.command == BMIC_NOTIFY_ON_EVENT || request.command == BMIC_ASYNC_EVENT_NOTIFY;
@@ -91,7 +87,7 @@ bool decode_controller_command(ciss_cmd& command, lreq_struct& request) {
 
 void decode_unit_command(const CommandList_struct& list, lreq_struct& request) {
   request.unit = list.lun[0];
-  if (is_long_bmic(request.CmdCdb[0])) return decode_long_bmic(request);
+  if (is_long_management(request.CmdCdb[0])) return decode_long_bmic(request);
   const unit_cdb cdb = decode_unit_cdb(request.CmdCdb);
   request.request_type = host_unit_command;
   request.command = cdb.command;
@@ -139,7 +135,6 @@ void take_over(ciss_cmd& command, lreq_struct& request) {
   request.status = SMGR_OK;
   request.retry_count = 3;
   request.lreq_flags = 0;
-  request.single_retries = 0;
   request.block_count = 0;
   request.fatal_phys_drive = 0xFF;
   const uint8_t attribute = list.type >> 3 & 7;

@@ -15,6 +15,9 @@ lreq_struct* ciss_accept_command(ciss_cmd& command);
 void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const char* text);
 void ciss_print_bad_command(const ciss_cmd& command, const char* text);
 
+// For commands without a logical request.
+host_object host_object_of(ciss_cmd& command);
+
 // Gives a command with bad-request flags the command status and sense data that they stand for.
 void BadReq(ciss_cmd& command);
 // Writes error information, if any, and returns the command to the host.

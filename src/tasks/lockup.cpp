@@ -15,8 +15,8 @@
 #include "src/cli/debug_print.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/ris/ris.h"
+#include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
 #include "src/tasks/task_table.h"
 
 volatile uint32_t lockup_in_progress;
@@ -72,7 +72,7 @@ void record(uint32_t code, uint32_t detail) {
   controller_led_record& led = ctlr_led_table[led_lockup];
   if (!led.present) return;
   led.state = 0;
-  hal_gpio_write(led.gpio, 0);
+  hal_gpio_write(led.gpio_id, 0);
 }
 
 void resume_after_dump(bool was_outside);

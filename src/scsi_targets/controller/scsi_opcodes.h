@@ -105,6 +105,11 @@ enum scsi_opcode_value : uint8_t {
 #undef SCSI_OPCODE_VALUE
 };
 
+// The opcodes whose 16-byte CDB has a management command in byte 1.
+constexpr bool is_long_management(uint8_t opcode) {
+  return opcode == SCSI_CISS_DATA_IN || opcode == SCSI_CISS_DATA_OUT;
+}
+
 struct scsi_opcode {
   command_handler handler;
   const char* name;  // may be null

@@ -8,6 +8,7 @@
 #include "src/cli/command_groups.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/host_time.h"
+#include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
@@ -115,7 +116,7 @@ TEST_F(CommandLine, EditsLines) {
       {"\r\n\n\x08test words 1\n", {"1"}},
       {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},  // up, up
       {"test words 4\nxxx\x1B[A\x1B[A\x1B[B\r", {"4"}},       // up, up, down
-      {"test words 5\nxx\x1B[A\x1B[B\n", {"5"}},              // up, down: an empty line
+      {"test words 5\nxx\x1B[A\x1B[Btest words 6\n", {"6"}},  // up, down: an empty line
       {"test words " + std::string(300, 'x') + "\r", {std::string(244, 'x')}},
   };
   for (const auto& c : cases) {
@@ -123,6 +124,12 @@ TEST_F(CommandLine, EditsLines) {
     type(c.keys);
     EXPECT_EQ(words, c.expected) << testing::PrintToString(c.keys);
   }
+}
+
+TEST_F(CommandLine, AnAbortEndsWithItsCommand) {
+  cli_abort_output = 1;
+  run("test words");
+  EXPECT_EQ(cli_abort_output, 0);
 }
 
 TEST_F(CommandLine, EchoesWhatIsTyped) {
@@ -139,6 +146,26 @@ TEST_F(CommandLine, IgnoresComments) {
   cli_poll();
   cli_poll();
   EXPECT_EQ(run("x\n//test"), "   Unknown CLI command, x\n[00:00:00] //test\n");
+  EXPECT_THAT(run("x\n//t"), EndsWith("   Unknown CLI command, //t\n")) << "no comment";
+}
+
+// The host's text has no terminator, and nothing of an earlier chunk may follow it.
+TEST_F(CommandLine, TakesTheDataOfARequest) {
+  const auto request = std::make_unique<lreq_struct>();
+  const auto send = [&](std::string_view chunk) {
+    const std::vector<char> data(chunk.begin(), chunk.end());
+    request->transfer.sg = request->transfer.simple_array;
+    request->transfer.sg_count = 1;
+    request->transfer.simple_array[0].address = reinterpret_cast<uintptr_t>(data.data());
+    request->transfer.simple_array[0].length = static_cast<uint32_t>(data.size());
+    EXPECT_EQ(cli_pass_thru_input(request.get()), 0u);
+    type("");
+  };
+  send("test words 1\ntest words 2\ntest nonsense\n");
+  text();
+  send("test words 3\n");
+  EXPECT_EQ(text(), "[00:00:00] test words 3\n");
+  EXPECT_THAT(words, ElementsAre("3"));
 }
 
 TEST_F(CommandLine, RefusesInputWhileEarlierInputWaits) {
@@ -217,20 +244,22 @@ TEST_F(CommandLine, RunsMarkedLinesInTheHeartbeat) {
 }
 
 TEST_F(CommandLine, WarnsOnceWhenNobodyRunsALine) {
-  EXPECT_EQ(cli_take_input("test words 1\n"), 0u);
-  poll_from_heartbeat();
-  host::sleep_for(std::chrono::seconds(14));
-  text();
-  poll_from_heartbeat();
-  EXPECT_EQ(text(), "");
-  host::sleep_for(std::chrono::seconds(2));
-  poll_from_heartbeat();
-  poll_from_heartbeat();
-  EXPECT_EQ(
-      text(),
-      "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
-  cli_poll();
-  EXPECT_THAT(words, ElementsAre("1"));
+  for (const std::string line : {"1", "2"}) {
+    while (cli_take_input(("test words " + line + "\n").c_str()) != 0) cli_poll();
+    poll_from_heartbeat();
+    host::sleep_for(std::chrono::seconds(14));
+    text();
+    poll_from_heartbeat();
+    EXPECT_EQ(text(), "");
+    host::sleep_for(std::chrono::seconds(2));
+    poll_from_heartbeat();
+    poll_from_heartbeat();
+    EXPECT_EQ(
+        text(),
+        "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
+    cli_poll();
+    EXPECT_THAT(words, ElementsAre(line));
+  }
 }
 
 std::vector<std::string> after_lockup;

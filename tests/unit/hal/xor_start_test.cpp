@@ -5,7 +5,7 @@
 #include "src/cache/data_preservation.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
