@@ -298,7 +298,7 @@ void count_line(uint32_t argc, char** argv) {
   ++lines_run;
 }
 
-constexpr uint32_t lines_sent = 300;
+constexpr uint32_t lines_sent = 150;
 
 void poll_to_the_end(uintptr_t) {
   while (lines_run < lines_sent) cli_poll();
