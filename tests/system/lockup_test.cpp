@@ -49,6 +49,20 @@ TEST_F(LockupTest, EveryContextThatFailsIsReported) {
   }
 }
 
+// The PARSE task takes in the host's text; here it fails itself, during start-up.
+TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
+  controller = std::make_unique<host::Controller>(server);
+  host::machine& machine = server.kernel();
+  machine.on_print = [&machine, print = machine.on_print](std::string_view text) {
+    if (text.find("PAL_CO_Init: tbl_entries") != text.npos) machine.fail_creations("memory", 1);
+    print(text);
+  };
+  EXPECT_FALSE(controller->start(std::chrono::seconds(10)));
+  EXPECT_THAT(controller->log(), HasSubstr(" Cannot allocate enough memory for PALDeviceInfo !!!"));
+  EXPECT_THAT(controller->log(), HasSubstr("  task=2\n"));
+  EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+}
+
 TEST_F(LockupTest, AfterADumpTheStackGoesOn) {
   start();
   const std::string dump = controller->cli("test lockup start 0x1dd0");

@@ -262,5 +262,8 @@ void drive_init();
 // The drive is presented to the host itself instead of being used in arrays.
 bool drive_is_hba_exposed(uint32_t drive);
 
+constexpr uint8_t write_cache_refreshed = 0x04;  // in write_cache_status: set anew now and then
+// Has the drive use its write cache as the configuration asks.
+void drive_set_write_cache(uint32_t drive);
 // Has the drive write its cache to the medium; MaxDrivesOnCtlr: every drive. Above 2: it failed.
 uint32_t drive_synchronize_cache(uint32_t drive);

@@ -93,5 +93,12 @@ void mp_init_counter_layout();
 // Counts in both copies.
 void mp_increment_counter(uint32_t drive, uint32_t counter);
 
-// Writes the counters of every drive to its monitoring log.
-void mp_write_all_drive_logs();
+// Writes the counters to the drive's monitoring log; MAX_BMIC_DRIVES: every drive's.
+void mp_write_drive_log(uint32_t drive);
+void mp_read_raid_drive_logs();
+
+extern uint8_t mp_log_busy;              // a log is being written or merged
+extern uint8_t mp_command_busy;          // a command is at the logs: no new write starts
+extern uint8_t mp_drive_error_recorded;  // since the logs were written last
+
+extern uint8_t drive_attention_flag;  // a drive will fail soon, or is worn out

@@ -30,6 +30,7 @@ FIELD_TABLE(controller_led_record, FIELD(id).suffix(ctlr_led_name),
             FIELD(state).suffix(ctlr_led_action_name));
 extern controller_led_record ctlr_led_table[controller_led_count];
 
-// Shows recent I/O on the activity LED.
-void ctlr_led_activity_update(uint32_t zero);
+// Shows recent I/O on the activity LED. Returns the ticks since then; with `idle_time`, since the
+// host was last active.
+uint32_t ctlr_led_activity_update(bool idle_time);
 extern uint32_t ctlr_led_activity_seconds;  // the heartbeat second of the last update

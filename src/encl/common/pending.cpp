@@ -3,6 +3,7 @@
 #include "src/encl/common/enclosures.h"
 
 uint32_t ctlr_led_activity_seconds;
-void ctlr_led_activity_update(uint32_t) {}
+uint32_t ctlr_led_activity_update(bool) { return 0; }
 void encl_init() {}
+void encl_check_redundant_cabling() {}
 void encl_cli_register() {}

@@ -8,7 +8,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/rom_layout.h"
 #include "src/resource/xrram.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 using testing::Not;

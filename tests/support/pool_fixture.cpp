@@ -1,4 +1,4 @@
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/start.h"
