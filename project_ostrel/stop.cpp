@@ -14,7 +14,7 @@ uint8_t background_paused_by_host;
 
 void stop_background_ios() {
   write_interlocked<uint8_t>(background_pause_requested_by_host, 1);
-  if (cease_cache_activity(1)) {
+  if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
   } else {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
