@@ -49,10 +49,7 @@ void restart_hardware() {
   HOST_get_adapter_table(&hal_host_adapter_table);
   {
     mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
-    {
-    mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
     hal_device_init();
-  }
   }
   uint32_t failed = hal_i2c_start();
   failed |= I2C_Init();

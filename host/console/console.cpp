@@ -72,14 +72,21 @@ void print_bytes(const std::vector<uint8_t>& bytes, size_t first = 0) {
   if (!bytes.empty()) std::printf("\n");
 }
 
+server_options server_with(const options& options) {
+  server_options result{.machine = {.clock = options.clock, .seed = options.seed},
+                        .directory = options.directory};
+  if (options.disks > 14) throw failure{"the server has room for 14 disks"};
+  if (options.disks > 8) {
+    result.ahci = {{.board_id = board_8_6_split_a, .ports = 8},
+                   {.board_id = board_8_6_split_b, .ports = 6, .implemented = 0x3F}};
+  }
+  result.disks.assign(options.disks, {.size = options.disk_mib * MiB});
+  return result;
+}
+
 class console {
  public:
-  explicit console(const options& options)
-      : options_(options),
-        server_({.machine = {.clock = options.clock, .seed = options.seed},
-                 .directory = options.directory}) {
-    std::filesystem::create_directories(options.directory);
-  }
+  explicit console(const options& options) : options_(options), server_(server_with(options)) {}
 
   void run_line(const std::string& line);
   // What happens at the end of the input.
@@ -112,7 +119,8 @@ class console {
   void log(const words&) { std::fputs(controller().new_log().c_str(), stdout); }
   void sleep(const words& arguments);
   void eeprom(const words& arguments);
-  void not_simulated(const words&) { throw failure{"no drives are simulated yet"}; }
+  void disk(const words& arguments);
+  void no_units(const words&) { throw failure{"the controller has no units yet"}; }
 
   options options_;
   Server server_;
@@ -133,15 +141,15 @@ const std::map<std::string, console::entry> console::commands = {
       "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", &console::cmd}},
     {"cli", {"cli TEXT", "a line for the debug command line", &console::cli}},
     {"log", {"log", "the controller's log text since the last `log`", &console::log}},
-    {"read", {"read UNIT LBA COUNT [FILE]", "reads blocks of a unit", &console::not_simulated}},
+    {"read", {"read UNIT LBA COUNT [FILE]", "reads blocks of a unit", &console::no_units}},
     {"write",
-     {"write UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit", &console::not_simulated}},
+     {"write UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit", &console::no_units}},
     {"check",
-     {"check UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", &console::not_simulated}},
+     {"check UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", &console::no_units}},
     {"disk",
      {"disk N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | "
       "dump LBA COUNT | trace",
-      "a drive's knobs, raw contents, and the commands it received", &console::not_simulated}},
+      "a drive's knobs, raw contents, and the commands it received", &console::disk}},
     {"eeprom", {"eeprom A4 | AC OFFSET COUNT", "raw bytes", &console::eeprom}},
     {"sleep", {"sleep SECONDS", "on the controller's clock", &console::sleep}},
 };
@@ -251,6 +259,57 @@ void console::eeprom(const words& arguments) {
   if (!device) throw failure{commands.at("eeprom").usage};
   print_bytes(device->read_back(static_cast<uint32_t>(offset), static_cast<uint32_t>(count)),
               offset);
+}
+
+void console::disk(const words& arguments) {
+  const auto argument = [&](size_t i) {
+    if (i >= arguments.size()) throw failure{commands.at("disk").usage};
+    return arguments[i];
+  };
+  const uint64_t index = number(argument(0));
+  if (index >= options_.disks) throw failure{"no such disk: " + arguments[0]};
+  host::disk& disk = server_.drive(static_cast<unsigned>(index));
+  const auto blocks = [&] {
+    const uint64_t first = number(argument(2));
+    const uint64_t count = number(argument(3));
+    if (first > disk.blocks() || count > disk.blocks() - first)
+      throw failure{"the disk has " + std::to_string(disk.blocks()) + " blocks"};
+    return std::pair(block{first}, count);
+  };
+
+  const std::string& what = argument(1);
+  if (arguments.size() != (what == "bad" || what == "dump" ? 4 : what == "slow" ? 3 : 2)) {
+    throw failure{commands.at("disk").usage};
+  } else if (what == "pull") {
+    disk.unplug();
+  } else if (what == "insert") {
+    if (disk.plugged()) throw failure{"the disk is in its place"};
+    disk.plug();
+  } else if (what == "replace") {
+    disk.replace();
+  } else if (what == "bad") {
+    const auto [first, count] = blocks();
+    disk.make_unreadable(first, count);
+  } else if (what == "good") {
+    disk.heal();
+  } else if (what == "hang") {
+    disk.hang();
+  } else if (what == "wake") {
+    disk.wake();
+  } else if (what == "slow") {
+    disk.delay(std::chrono::milliseconds(number(arguments[2])));
+  } else if (what == "dump") {
+    const auto [first, count] = blocks();
+    print_bytes(disk.dump(first, count), first.number * disk.block_size());
+  } else if (what == "trace") {
+    for (const received_command& command : disk.trace()) {
+      std::printf("%.6f %02X lba=%llu count=%u\n",
+                  std::chrono::duration<double>(command.time).count(), command.opcode,
+                  static_cast<unsigned long long>(command.lba), command.count);
+    }
+  } else {
+    throw failure{commands.at("disk").usage};
+  }
 }
 
 void console::sleep(const words& arguments) {

@@ -102,12 +102,21 @@ Controller::Controller(Server& server) : server_(server) {
           nullptr, 0, 0, 0);
     });
   };
+  for (const auto& ahci : server_.ahci()) {
+    ahci_contexts_.push_back(adapter_context(*ahci));
+    ahci->on_interrupt = [this] {
+      bool wanted = false;
+      call([&](const ts_interface& entries) { wanted = entries.PAL_API_Interrupt(0, 0, 0, 0); });
+      return wanted;
+    };
+  }
   fill_tables();
 }
 
 Controller::~Controller() {
   if (state_ != state::dead) cut_power();
   server_.logic().on_interrupt = nullptr;
+  for (const auto& ahci : server_.ahci()) ahci->on_interrupt = nullptr;
   server_.kernel().on_print = nullptr;
   server_.kernel().find_command_buffer = nullptr;
   current_ = nullptr;
@@ -126,7 +135,7 @@ void Controller::fill_tables() {
           host_services& services = *static_cast<host_services*>(table);
           services = {};
           services.HOST_register_pal_root = [](PAL_ROOT* root, uint32_t) -> uint32_t {
-            (void)root;  // no AHCI controllers to hand over yet
+            current_->hand_over_controllers(root);
             return 0;
           };
           services.HOST_get_adapter_table = [](host_adapter_table* out) -> uint32_t {
@@ -147,6 +156,16 @@ void Controller::fill_tables() {
         },
         0, 0, 0);
   });
+}
+
+// On the stack's own thread. Drives of a controller that came later would never be found.
+void Controller::hand_over_controllers(PAL_ROOT* root) {
+  const ts_interface& entries = library_.entries();
+  for (host_adapter_context& context : ahci_contexts_) {
+    PAL_ROOT* const adapter = entries.VmDriver_AddDevice(root);
+    const uint32_t board_id = static_cast<ahci_controller*>(context.host)->options().board_id;
+    if (adapter) entries.VmDriver_CallInitRoutine(adapter, &context, board_id);
+  }
 }
 
 bool Controller::call(const std::function<void(const ts_interface&)>& code) {
@@ -179,13 +198,13 @@ bool Controller::stop() {
   }
   call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
   reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
+  for (const auto& ahci : server_.ahci()) ahci->reset();
   state_ = state::stopped;
   return true;
 }
 
 void Controller::cut_power() {
   server_.kernel().cut_power();
-  server_.logic().power_cycle();
   state_ = state::dead;
   fail_open_commands();
 }
@@ -378,8 +397,10 @@ uint32_t Controller::commands_in_flight() const {
 }
 
 std::string Controller::complaints() const {
+  std::string all;
+  for (const auto& ahci : server_.ahci()) all += ahci->complaints();
   const std::lock_guard guard(slots_guard_);
-  return complaints_;
+  return all + complaints_;
 }
 
 }  // namespace host

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/driver/ahci_adapter.h"
 #include "host/driver/command.h"
 #include "host/driver/library.h"
 #include "host/driver/server.h"
@@ -63,6 +64,7 @@ class Controller {
   static constexpr uint32_t slot_count = 1024;
 
   void fill_tables();
+  void hand_over_controllers(PAL_ROOT* root);
   void complete(uint32_t tag);
   void* find_command_buffer(uint64_t tag, uint32_t kind);
   void print(std::string_view text);
@@ -72,6 +74,7 @@ class Controller {
   static Controller* current_;  // the services have no context argument
 
   Server& server_;
+  std::vector<host_adapter_context> ahci_contexts_;
   library library_;
   enum class state : uint8_t { loaded, started, stopped, dead } state_ = state::loaded;
 

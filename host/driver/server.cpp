@@ -5,7 +5,6 @@
 
 #include "host/hardware/bootstrap_nvram.h"
 #include "host/kernel/memory.h"
-#include "src/hw/board/board_id.h"
 
 namespace host {
 
@@ -15,7 +14,9 @@ constexpr uint32_t shared_size = 64 << 20;
 constexpr uint32_t read_cache_size = 64 << 20;
 constexpr uint32_t processor_memory_size = 1 << 20;
 
-std::filesystem::path file_in(const std::string& directory, const char* name) {
+constexpr nanoseconds drive_latency = std::chrono::microseconds(100);
+
+std::filesystem::path file_in(const std::string& directory, const std::string& name) {
   if (directory.empty()) return {};
   std::filesystem::create_directories(directory);
   return std::filesystem::path(directory) / name;
@@ -63,8 +64,14 @@ Server::Server(const server_options& options)
               sizeof capabilities);
   table.second_pci = pci;
 
-  table.secondary_count = 1;
-  table.secondary[0] = {.adapter_id = 1, .board_id = board_amd, .flags = secondary_present};
+  for (ahci_options chosen : options.ahci) {
+    chosen.bus = ++table.secondary_count;
+    table.secondary[chosen.bus - 1] = {
+        .adapter_id = chosen.bus, .board_id = chosen.board_id, .flags = secondary_present};
+    ahci_.push_back(std::make_unique<ahci_controller>(chosen));
+  }
+  add_drives(options);
+  machine_.on_power_cut = [this] { power_cycle(); };
 
   host_shared_info_block& info = shared_info();
   info.signature = shared_info_signature;
@@ -79,9 +86,34 @@ Server::Server(const server_options& options)
 Server::~Server() {
   // Nothing of the stack may run while its hardware goes away.
   machine_.cut_power();
+  machine_.on_power_cut = nullptr;
   take_back_memory(shared_memory_);
   take_back_memory(read_cache_);
   take_back_memory(processor_memory_);
+}
+
+void Server::add_drives(const server_options& options) {
+  std::vector<ahci_port*> bays;
+  for (const auto& controller : ahci_)
+    for (unsigned i = 0; i < controller->options().ports; i++)
+      if (controller->options().implemented >> i & 1) bays.push_back(&controller->port(i));
+
+  // On the wall clock, drives are as fast as they can.
+  const bool simulated = options.machine.clock == clock_kind::simulated;
+  const nanoseconds latency = simulated ? drive_latency : nanoseconds{};
+  const uint64_t seed = options.machine.seed;
+  for (unsigned i = 0; i < options.disks.size(); i++)
+    disks_.push_back(std::make_unique<disk>(*bays.at(i), i, options.disks[i],
+                                            file_in(options.directory, "disk-" + std::to_string(i)),
+                                            latency, seed * 100 + i));
+  if (options.optical_drive)
+    optical_drive_ = std::make_unique<optical_drive>(*bays.at(disks_.size()), latency, seed);
+  for (const auto& controller : ahci_) controller->reset();
+}
+
+void Server::power_cycle() {
+  logic_device_.power_cycle();
+  for (const auto& controller : ahci_) controller->power_cycle();
 }
 
 void* Server::add_segment(memory_segment_type type, uint32_t size) {

@@ -1,24 +1,34 @@
-// What survives a restart of the stack: the clock, EEPROMs and memory segments, later the drives.
+// What survives a restart of the stack: the clock, EEPROMs, memory segments and drives.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
+#include <vector>
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/shared_info.h"
+#include "host/hardware/ahci_controller.h"
+#include "host/hardware/disk.h"
 #include "host/hardware/eeprom.h"
 #include "host/hardware/logic_device.h"
+#include "host/hardware/optical_drive.h"
 #include "host/kernel/machine.h"
 #include "project_ostrel/interface.h"
+#include "src/hw/board/board_id.h"
 
 namespace host {
 
 struct server_options {
   machine_options machine;
-  std::string directory;  // EEPROMs live here; empty: in memory
+  std::string directory;  // EEPROMs and disks live here; empty: in memory
   logic_device_kind logic_device = logic_device_kind::qvd5;
   bool line_interrupts = false;  // of the logic device, in place of MSI-X
   uint32_t start_options = 0;    // host_start_option
+
+  std::vector<ahci_options> ahci = {{.board_id = board_amd}};
+  std::vector<disk_options> disks;  // behind the first ports, one each
+  bool optical_drive = false;       // behind the next port
 };
 
 class Server {
@@ -41,8 +51,14 @@ class Server {
   eeprom& local_nvram() { return local_nvram_; }
   eeprom& bootstrap_nvram() { return bootstrap_nvram_; }
 
+  disk& drive(unsigned number) { return *disks_.at(number); }
+  optical_drive& optical() { return *optical_drive_; }
+  std::vector<std::unique_ptr<ahci_controller>>& ahci() { return ahci_; }
+
  private:
   void* add_segment(memory_segment_type type, uint32_t size);
+  void add_drives(const server_options& options);
+  void power_cycle();
 
   const bool line_interrupts_;
   machine machine_;
@@ -53,6 +69,9 @@ class Server {
   logic_device logic_device_;
   eeprom local_nvram_;
   eeprom bootstrap_nvram_;
+  std::vector<std::unique_ptr<ahci_controller>> ahci_;
+  std::vector<std::unique_ptr<disk>> disks_;
+  std::unique_ptr<optical_drive> optical_drive_;
 };
 
 // The server's own description, as its firmware leaves it: structures of type 0 and 1.

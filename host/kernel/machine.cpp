@@ -139,6 +139,7 @@ void machine::cut_power() {
       std::chrono::seconds(60));
   if (!empty) fail("The power was cut a minute ago, and there are still threads in the stack.");
 
+  if (on_power_cut) on_power_cut();
   kernel.timers.clear();
   kernel.deferred_calls.clear();
   free_pools();

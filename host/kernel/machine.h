@@ -59,6 +59,9 @@ class machine {
   // "mutex", "deferred call"), or the next n allocations ("memory").
   void fail_creations(std::string_view kind, uint32_t n);
 
+  // Runs at a power cut, once no thread is left in the stack: its memory is still there for what
+  // devices were doing.
+  std::function<void()> on_power_cut;
   // Receives the text of OS_debug_print and OS_debug_vprint, on the printing thread.
   std::function<void(std::string_view)> on_print;
   // Answers OS_map_command_buffer for live command tags; null means "no live tag".

@@ -37,6 +37,10 @@ uint32_t cache_preinit();
 void cache_module_init();
 extern void (*cache_module_start)();  // null until the module registers it
 void restart_cache(uint32_t one);
+// After a power loss the cache first writes what it had kept; the background waits for that.
+bool cache_power_up_flush();
+extern uint8_t cache_board_latched;  // the board said so at start
+extern uint8_t cache_state_changed;  // for good: the configuration is to be saved
 void evaluate_cache_state();
 // Stops new cache activity and flushes; the result says whether everything was written.
 uint8_t cease_cache_activity(uint32_t flag);

@@ -1,6 +1,8 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/diagnostics/data_retention.h"
+#include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/queue_display.h"
 #include "src/cli/request_log.h"
@@ -19,3 +21,7 @@ void malloc_log_record(bool, uint32_t, uint64_t, const void*) {}
 
 uint32_t queue_watch_interval;
 void queue_watch(uint32_t) {}
+
+void diags_run_queue() {}
+bool diags_queue_ready() { return false; }
+uint32_t diags_retention_test_active;

@@ -55,6 +55,7 @@ void reset(lreq_struct& request) {
   request.block = 0;
   request.request_type = 0;
   request.wake_id = wake_nobody;
+  request.single_retries = 0;
   request.transfer.sg = nullptr;
   request.transfer.sg_count = 0;
 }

@@ -68,7 +68,7 @@ void record(uint32_t code, uint32_t detail) {
   controller_led_record& led = ctlr_led_table[led_lockup];
   if (!led.present) return;
   led.state = 0;
-  hal_gpio_write(led.gpio, 0);
+  hal_gpio_write(led.gpio_id, 0);
 }
 
 void resume_after_dump(bool was_outside);

@@ -116,7 +116,7 @@ TEST_F(CommandLine, EditsLines) {
       {"\r\n\n\x08test words 1\n", {"1"}},
       {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},  // up, up
       {"test words 4\nxxx\x1B[A\x1B[A\x1B[B\r", {"4"}},       // up, up, down
-      {"test words 5\nxx\x1B[A\x1B[B\n", {"5"}},              // up, down: an empty line
+      {"test words 5\nxx\x1B[A\x1B[Btest words 6\n", {"6"}},  // up, down: an empty line
       {"test words " + std::string(300, 'x') + "\r", {std::string(244, 'x')}},
   };
   for (const auto& c : cases) {
@@ -124,6 +124,12 @@ TEST_F(CommandLine, EditsLines) {
     type(c.keys);
     EXPECT_EQ(words, c.expected) << testing::PrintToString(c.keys);
   }
+}
+
+TEST_F(CommandLine, AnAbortEndsWithItsCommand) {
+  cli_abort_output = 1;
+  run("test words");
+  EXPECT_EQ(cli_abort_output, 0);
 }
 
 TEST_F(CommandLine, EchoesWhatIsTyped) {
@@ -140,6 +146,7 @@ TEST_F(CommandLine, IgnoresComments) {
   cli_poll();
   cli_poll();
   EXPECT_EQ(run("x\n//test"), "   Unknown CLI command, x\n[00:00:00] //test\n");
+  EXPECT_THAT(run("x\n//t"), EndsWith("   Unknown CLI command, //t\n")) << "no comment";
 }
 
 // The host's text has no terminator, and nothing of an earlier chunk may follow it.
@@ -237,20 +244,22 @@ TEST_F(CommandLine, RunsMarkedLinesInTheHeartbeat) {
 }
 
 TEST_F(CommandLine, WarnsOnceWhenNobodyRunsALine) {
-  EXPECT_EQ(cli_take_input("test words 1\n"), 0u);
-  poll_from_heartbeat();
-  host::sleep_for(std::chrono::seconds(14));
-  text();
-  poll_from_heartbeat();
-  EXPECT_EQ(text(), "");
-  host::sleep_for(std::chrono::seconds(2));
-  poll_from_heartbeat();
-  poll_from_heartbeat();
-  EXPECT_EQ(
-      text(),
-      "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
-  cli_poll();
-  EXPECT_THAT(words, ElementsAre("1"));
+  for (const std::string line : {"1", "2"}) {
+    while (cli_take_input(("test words " + line + "\n").c_str()) != 0) cli_poll();
+    poll_from_heartbeat();
+    host::sleep_for(std::chrono::seconds(14));
+    text();
+    poll_from_heartbeat();
+    EXPECT_EQ(text(), "");
+    host::sleep_for(std::chrono::seconds(2));
+    poll_from_heartbeat();
+    poll_from_heartbeat();
+    EXPECT_EQ(
+        text(),
+        "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
+    cli_poll();
+    EXPECT_THAT(words, ElementsAre(line));
+  }
 }
 
 std::vector<std::string> after_lockup;

@@ -78,6 +78,14 @@ TEST_F(RequestTest, ABusThatIsDeadAtStartMayReviveLater) {
   EXPECT_EQ(read(local_nvram, 0, 16).size(), 16u);
 }
 
+TEST_F(RequestTest, AScanOfADeadBusEnds) {
+  start();
+  device->lose_events();
+  const auto before = host::now();
+  EXPECT_EQ(hal_i2c_scan(-2), 0u);
+  EXPECT_LT(host::now() - before, std::chrono::minutes(5)) << "settings can't be saved meanwhile";
+}
+
 struct sda_case {
   host::sda_cure cure;
   const char* report;

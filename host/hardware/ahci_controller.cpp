@@ -1,0 +1,118 @@
+#include "host/hardware/ahci_controller.h"
+
+#include <bit>
+
+namespace host {
+
+using namespace ahci;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint32_t capabilities = 0xC4341F00;
+constexpr uint32_t version = 0x00010300;
+constexpr nanoseconds interrupt_latency = 1us;
+constexpr nanoseconds until_repeated = 1ms;  // of an interrupt that nobody wanted
+constexpr size_t complaint_limit = 10'000;
+
+}  // namespace
+
+ahci_controller::ahci_controller(const ahci_options& options)
+    : options_(options),
+      registers_(map_registers(*this, register_size())),
+      control_(GHC_AE),
+      implemented_(options.implemented) {
+  for (unsigned i = 0; i < options.ports; i++)
+    ports_.push_back(std::make_unique<ahci_port>(*this, i));
+}
+
+ahci_controller::~ahci_controller() { unmap_registers(registers_); }
+
+uint32_t ahci_controller::register_size() const { return port_registers(options_.ports); }
+
+uint32_t ahci_controller::read(uint64_t offset, unsigned bytes) {
+  if (bytes != 4 || offset % 4) complain("a register isn't read as a whole");
+  if (offset >= port_registers(0)) {
+    const uint64_t place = offset - port_registers(0);
+    return ports_[place / 0x80]->read(place % 0x80);
+  }
+  switch (offset) {
+    case CAP:
+      return capabilities | (options_.ports - 1) | (options_.staggered_spin_up ? CAP_SSS : 0);
+    case GHC:
+      return control_;
+    case IS:
+      return interrupts_;
+    case PI:
+      return implemented_;
+    case VS:
+      return version;
+  }
+  return 0;
+}
+
+void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
+  if (bytes != 4 || offset % 4) return complain("a register isn't written as a whole");
+  if (offset >= port_registers(0)) {
+    const uint64_t place = offset - port_registers(0);
+    return ports_[place / 0x80]->write(place % 0x80, value);
+  }
+  switch (offset) {
+    case GHC:
+      control_ = value & (GHC_AE | GHC_IE);
+      break;
+    case IS:
+      interrupts_ &= ~value;
+      // A port's bit comes back as long as the port has something to say.
+      for (uint32_t left = value; left; left &= left - 1)
+        if (const unsigned port = std::countr_zero(left); port < ports_.size())
+          ports_[port]->show_interrupts();
+      break;
+    case PI:
+      if (options_.implemented == 0) implemented_ = value;
+      break;
+  }
+  interrupt_if_due(interrupt_latency);
+}
+
+void ahci_controller::raise(unsigned port) {
+  interrupts_ |= bit(port);
+  interrupt_if_due(interrupt_latency);
+}
+
+void ahci_controller::interrupt_if_due(nanoseconds delay) {
+  if (!(control_ & GHC_IE) || !interrupts_ || interrupting_.exchange(true)) return;
+  interrupt_line_.add(now() + delay, [this] { interrupt(); });
+}
+
+void ahci_controller::interrupt() {
+  bool wanted = false;
+  if (control_ & GHC_IE && interrupts_ && on_interrupt) wanted = on_interrupt();
+  interrupting_ = false;
+  interrupt_if_due(wanted ? interrupt_latency : until_repeated);
+}
+
+void ahci_controller::complain(const std::string& what) {
+  const std::lock_guard hold(guard_);
+  if (complaints_.size() < complaint_limit) complaints_ += what + '\n';
+}
+
+std::string ahci_controller::complaints() const {
+  const std::lock_guard hold(guard_);
+  return complaints_;
+}
+
+void ahci_controller::power_cycle() {
+  for (const auto& port : ports_) port->power_cycle();
+  reset();
+}
+
+void ahci_controller::reset() {
+  control_ = GHC_AE;
+  for (const auto& port : ports_) port->reset();
+  interrupts_ = 0;
+  interrupt_line_.clear();
+  interrupting_ = false;
+}
+
+}  // namespace host

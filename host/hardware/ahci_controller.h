@@ -1,0 +1,71 @@
+// An AHCI controller at register level.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "host/hardware/ahci_port.h"
+#include "host/hardware/registers.h"
+
+namespace host {
+
+struct ahci_options {
+  uint32_t board_id = 0;  // its PCI subsystem ID, for the host's adapter table
+  uint8_t bus = 1;        // where its PCI function is
+  unsigned ports = 8;
+  uint32_t implemented = 0xFF;     // 0: firmware forgot to tell, and the driver has to
+  bool staggered_spin_up = false;  // drives wait for the driver
+};
+
+class ahci_controller final : private register_window {
+ public:
+  explicit ahci_controller(const ahci_options& options = {});
+  ~ahci_controller() override;
+  ahci_controller(const ahci_controller&) = delete;
+  ahci_controller& operator=(const ahci_controller&) = delete;
+
+  const ahci_options& options() const { return options_; }
+  void* registers() const { return registers_; }
+  uint32_t register_size() const;
+  ahci_port& port(unsigned number) { return *ports_.at(number); }
+
+  // Called on a thread of the controller's own when it interrupts; its user calls into the stack.
+  // False when nobody wanted the interrupt: it then comes again. Set it before the stack starts.
+  std::function<bool()> on_interrupt;
+
+  // What the driver did wrong, one line each.
+  std::string complaints() const;
+
+  // The controller and its drives lose their power, and have it back at once.
+  void power_cycle();
+  // The host takes the controller away from its driver.
+  void reset();
+
+ private:
+  friend ahci_port;
+
+  uint32_t read(uint64_t offset, unsigned bytes) override;
+  void write(uint64_t offset, unsigned bytes, uint32_t value) override;
+
+  // A port has an interrupt that its driver wants.
+  void raise(unsigned port);
+  void complain(const std::string& what);
+  void interrupt_if_due(nanoseconds delay);
+  void interrupt();
+
+  const ahci_options options_;
+  void* registers_;
+  std::atomic<uint32_t> control_;
+  std::atomic<uint32_t> interrupts_ = 0;  // a bit for each port
+  std::atomic<uint32_t> implemented_;
+  mutable std::mutex guard_;
+  std::string complaints_;
+
+  std::atomic<bool> interrupting_ = false;
+  agenda interrupt_line_{"AHCI interrupt"};
+  std::vector<std::unique_ptr<ahci_port>> ports_;  // last: their threads use the rest
+};
+
+}  // namespace host

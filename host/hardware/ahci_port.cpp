@@ -1,0 +1,627 @@
+#include "host/hardware/ahci_port.h"
+
+#include <algorithm>
+#include <bit>
+#include <thread>
+#include <utility>
+
+#include "host/hardware/ahci_controller.h"
+#include "host/kernel/machine.h"
+#include "host/kernel/memory.h"
+
+namespace host {
+
+using namespace ahci;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr nanoseconds never = nanoseconds::max();
+constexpr nanoseconds link_time = 100us;  // from the end of a reset until the link is up
+constexpr nanoseconds flicker_period = 2ms;
+constexpr nanoseconds patience_of_firmware = 10s;  // with the drives, before the driver starts
+
+constexpr uint32_t no_drive = 0x7F;
+constexpr uint32_t fresh_drive = 0x0150;
+
+constexpr uint32_t kept_in_command_register = PxCMD_ST | PxCMD_SUD | PxCMD_FRE | PxCMD_ALPE;
+constexpr uint32_t link_reset = 1;
+constexpr uint32_t link_control_action = 0xF;
+
+constexpr uint8_t interrupting = 0x40;  // in the flags of a FIS
+
+uint64_t with_low(uint64_t value, uint32_t low) { return (value & ~uint64_t{0xFFFFFFFF}) | low; }
+uint64_t with_high(uint64_t value, uint32_t high) {
+  return (value & 0xFFFFFFFF) | uint64_t{high} << 32;
+}
+
+// The first of these slots from `start` on, in a circle.
+unsigned next_slot(uint32_t slots, unsigned start) {
+  return (std::countr_zero(std::rotr(slots, static_cast<int>(start % 32))) + start) % 32;
+}
+
+answer_fis make_answer(uint8_t type, const ata_outcome& outcome, bool interrupt) {
+  const auto lba = [&](unsigned index) { return static_cast<uint8_t>(outcome.lba >> 8 * index); };
+  return {.type = type,
+          .flags = interrupt ? interrupting : uint8_t{0},
+          .status = outcome.status,
+          .error = outcome.error,
+          .lba_low = {lba(0), lba(1), lba(2)},
+          .device = 0,
+          .lba_high = {lba(3), lba(4), lba(5)},
+          .count = static_cast<uint8_t>(outcome.count),
+          .count_high = static_cast<uint8_t>(outcome.count >> 8)};
+}
+
+ata_command read_command(const command_table& table) {
+  const register_fis& fis = table.fis;
+  uint64_t lba = 0;
+  for (unsigned i = 0; i < 3; i++) {
+    lba |= uint64_t{fis.lba_low[i]} << 8 * i;
+    lba |= uint64_t{fis.lba_high[i]} << 8 * (i + 3);
+  }
+  return {.opcode = fis.command,
+          .device = fis.device,
+          .features = static_cast<uint16_t>(fis.features | fis.features_high << 8),
+          .count = static_cast<uint16_t>(fis.count | fis.count_high << 8),
+          .lba = lba,
+          .packet = std::to_array(table.packet)};
+}
+
+}  // namespace
+
+ahci_port::ahci_port(ahci_controller& controller, unsigned number)
+    : controller_(controller),
+      number_(number),
+      name_("AHCI port " + std::to_string(number)),
+      random_(number + 1),
+      link_due_(never),
+      signature_due_(never),
+      flicker_end_(never),
+      next_look_(never),
+      engine_(name_.c_str()) {
+  reset();
+}
+
+// Registers
+
+uint32_t ahci_port::read(uint32_t offset) {
+  const std::lock_guard hold(guard_);
+  switch (offset) {
+    case PxCLB:
+      return static_cast<uint32_t>(command_list_);
+    case PxCLBU:
+      return command_list_ >> 32;
+    case PxFB:
+      return static_cast<uint32_t>(received_);
+    case PxFBU:
+      return received_ >> 32;
+    case PxIS:
+      return interrupt_status();
+    case PxIE:
+      return enabled_;
+    case PxCMD:
+      return command_register();
+    case PxTFD:
+      return task_file_;
+    case PxSIG:
+      return signature_;
+    case PxSSTS:
+      return link_status();
+    case PxSCTL:
+      return link_control_;
+    case PxSERR:
+      return link_errors_;
+    case PxSACT:
+      return queued_;
+    case PxCI:
+      return issued_;
+  }
+  return 0;
+}
+
+void ahci_port::write(uint32_t offset, uint32_t value) {
+  const std::lock_guard hold(guard_);
+  switch (offset) {
+    case PxCLB:
+      if (value % 1024) complain("the command list isn't aligned to 1024 bytes");
+      command_list_ = with_low(command_list_, value & ~1023u);
+      break;
+    case PxCLBU:
+      command_list_ = with_high(command_list_, value);
+      break;
+    case PxFB:
+      if (value % 256) complain("the area for received FISes isn't aligned to 256 bytes");
+      received_ = with_low(received_, value & ~255u);
+      break;
+    case PxFBU:
+      received_ = with_high(received_, value);
+      break;
+    case PxIS:
+      interrupts_ &= ~value;
+      break;
+    case PxIE:
+      enabled_ = value;
+      break;
+    case PxCMD:
+      write_command_register(value);
+      break;
+    case PxSCTL:
+      write_link_control(value);
+      break;
+    case PxSERR:
+      link_errors_ &= ~value;
+      break;
+    case PxSACT:
+      if (command_ & PxCMD_ST) queued_ |= value;
+      break;
+    case PxCI:
+      if (command_ & PxCMD_ST) issue(value);
+      break;
+  }
+  raise(0);
+}
+
+void ahci_port::show_interrupts() {
+  const std::lock_guard hold(guard_);
+  raise(0);
+}
+
+// Three bits only mirror the link's errors.
+uint32_t ahci_port::interrupt_status() const {
+  return interrupts_ | (link_errors_ & PxSERR_X ? PxIS_PCS : 0) |
+         (link_errors_ & PxSERR_N ? PxIS_PRCS : 0) | (link_errors_ & PxSERR_F ? PxIS_UFS : 0);
+}
+
+uint32_t ahci_port::command_register() {
+  uint32_t value = command_ | current_slot_ << 8 | PxCMD_HPCP;
+  if (command_ & PxCMD_FRE) value |= PxCMD_FR;
+  if (command_ & PxCMD_ST || moving_ || late_reads_ > 0) value |= PxCMD_CR;
+  if (!(command_ & PxCMD_ST) && late_reads_ > 0) late_reads_--;
+  return value;
+}
+
+uint32_t ahci_port::link_status() const {
+  constexpr uint32_t detected = 1;
+  constexpr uint32_t active = 0x103;
+  if (link_ == link::down) return 0;
+  const bool away = flicker_end_ != never && now() / flicker_period % 2;
+  if (link_ == link::unrecognized || away) return detected;
+  return active | drive_->link_speed() << 4;
+}
+
+void ahci_port::write_command_register(uint32_t value) {
+  const uint32_t before = command_;
+  command_ = value & kept_in_command_register;
+  if (!controller_.options().staggered_spin_up) command_ |= PxCMD_SUD;
+  if (command_ & PxCMD_ST && !(command_ & PxCMD_FRE)) {
+    complain("the command engine starts while no FIS can be received");
+    command_ &= ~PxCMD_ST;
+  }
+  const uint32_t begun = command_ & ~before;
+  if (before & ~command_ & PxCMD_ST) stop();
+  if (begun & PxCMD_ST && !device_memory(command_list_, 32 * sizeof(command_header)))
+    refuse("the command list lies outside the memory that the host handed out");
+  if (begun & PxCMD_FRE && !device_memory(received_, sizeof(received_fises)))
+    refuse("the area for received FISes lies outside the memory that the host handed out");
+  if (begun & PxCMD_SUD && drive_) begin_link(now());
+  look_at(next_due());
+}
+
+void ahci_port::write_link_control(uint32_t value) {
+  const bool resets = (value & link_control_action) == link_reset;
+  link_control_ = value;
+  // A drive that isn't quite plugged in yet doesn't notice.
+  if (resets && link_ != link::down) {
+    forget_commands();
+    link_ = link::down;
+    resetting_ = true;
+    task_file_ = status_busy;
+    drive_->reset_link();
+  } else if (!resets && std::exchange(resetting_, false)) {
+    begin_link(now());
+  }
+}
+
+void ahci_port::issue(uint32_t slots) {
+  if (const uint32_t used = slots & running_ & ~issued_) {
+    complain("slot " + std::to_string(std::countr_zero(used)) + " still has a queued command");
+    slots &= ~used;
+  }
+  // As long as the driver doesn't know that the drive went, it can't help it.
+  if (!drive_ && !(link_errors_ & PxSERR_N)) complain("a command for a drive that isn't there");
+  issued_ |= slots;
+  look_at({});
+}
+
+void ahci_port::stop() {
+  const bool was_busy = busy_;
+  forget_commands();
+  issued_ = queued_ = lost_ = 0;
+  current_slot_ = 0;
+  halted_ = false;
+  late_reads_ = std::exchange(reads_of_next_stop_, 0);
+  if (was_busy && !drive_->hangs()) task_file_ = status_ready;
+}
+
+void ahci_port::stop_late(unsigned reads) {
+  const std::lock_guard hold(guard_);
+  reads_of_next_stop_ = reads;
+}
+
+// The link
+
+void ahci_port::attach(sata_drive& drive, nanoseconds later) {
+  const std::lock_guard hold(guard_);
+  drive_ = &drive;
+  if (command_ & PxCMD_SUD) begin_link(now() + later);
+}
+
+void ahci_port::detach() {
+  lock hold(guard_);
+  if (!drive_) return;
+  lose_power_of_drive(hold);
+  lost_ = issued_;
+  drive_ = nullptr;
+  resetting_ = false;
+  link_due_ = signature_due_ = flicker_end_ = never;
+  task_file_ = no_drive;
+  signature_ = ~0u;
+  if (std::exchange(link_, link::down) != link::down) raise_link_error(PxSERR_N);
+}
+
+bool ahci_port::attached() const {
+  const std::lock_guard hold(guard_);
+  return drive_;
+}
+
+void ahci_port::flicker(nanoseconds time) {
+  const std::lock_guard hold(guard_);
+  if (link_ != link::up) return;
+  flicker_end_ = now() + time;
+  raise_link_error(PxSERR_N);
+  look_at(flicker_end_);
+}
+
+void ahci_port::wake() {
+  const std::lock_guard hold(guard_);
+  look_at({});
+}
+
+void ahci_port::begin_link(nanoseconds start) {
+  link_due_ = start + link_time;
+  signature_due_ = std::max(link_due_, start + drive_->signature_delay());
+  look_at(link_due_);
+}
+
+void ahci_port::establish_link() {
+  link_due_ = never;
+  if (drive_->speaks_sata()) {
+    link_ = link::up;
+    task_file_ = status_busy;
+  } else {
+    link_ = link::unrecognized;
+    signature_due_ = never;
+  }
+  raise_link_error(PxSERR_N | PxSERR_X);
+}
+
+void ahci_port::take_signature() {
+  constexpr uint8_t self_test_passed = 1;
+  signature_due_ = never;
+  signature_ = drive_->signature();
+  answer({.error = self_test_passed, .lba = signature_ >> 8, .count = 1}, false);
+}
+
+void ahci_port::raise_link_error(uint32_t errors) {
+  link_errors_ |= errors;
+  raise(0);
+}
+
+// The firmware of the platform has brought the links up long before the driver starts.
+void ahci_port::reset() {
+  lock hold(guard_);
+  reset(hold);
+}
+
+void ahci_port::power_cycle() {
+  lock hold(guard_);
+  lose_power_of_drive(hold);
+  reset(hold);
+}
+
+void ahci_port::reset(lock& hold) {
+  await_transfer(hold);
+  command_list_ = received_ = 0;
+  interrupts_ = enabled_ = link_control_ = link_errors_ = 0;
+  command_ = controller_.options().staggered_spin_up ? 0 : PxCMD_SUD;
+  stop();
+  late_reads_ = 0;
+  flicker_end_ = never;
+  link_ = link::down;
+  link_due_ = signature_due_ = never;
+  if (!drive_ || !(command_ & PxCMD_SUD)) return;
+  begin_link(now() - patience_of_firmware);
+  establish_link();
+  link_errors_ = 0;
+  if (signature_due_ <= now() && !drive_->hangs()) take_signature();
+}
+
+// What the drive was doing ends somewhere, and nobody hears of it.
+void ahci_port::lose_power_of_drive(lock& hold) {
+  uint32_t left = std::exchange(running_, 0);
+  await_transfer(hold);
+  forget_commands();
+  if (!drive_) return;
+  for (bool last = drive_->hangs(); left && !last;) {
+    const unsigned slot = next_slot(left, random_());
+    left &= ~bit(slot);
+    last = random_() % 2;
+    dma_buffer data(commands_[slot].descriptors);
+    const uint32_t block = drive_->block_size();
+    if (last) data.stop_after(random_() % (data.size() / block + 1) * block);
+    drive_->run(commands_[slot].command, data);
+  }
+  drive_->lose_power();
+}
+
+void ahci_port::forget_commands() {
+  life_++;
+  running_ = 0;
+  busy_ = false;
+}
+
+// Never long, and never at all on the simulated clock.
+void ahci_port::await_transfer(lock& hold) {
+  while (moving_) {
+    hold.unlock();
+    std::this_thread::yield();
+    hold.lock();
+  }
+}
+
+// The port's thread
+
+void ahci_port::look_at(nanoseconds time) {
+  if (working_ || time >= next_look_) return;
+  engine_.cancel(look_);
+  next_look_ = time;
+  look_ = engine_.add(time, [this] { work(); });
+}
+
+void ahci_port::work() {
+  lock hold(guard_);
+  next_look_ = never;
+  working_ = true;
+  while (current_machine().powered() && proceed(hold)) {
+  }
+  working_ = false;
+  if (current_machine().powered()) look_at(next_due());
+}
+
+// Does something that is due; false when nothing is.
+bool ahci_port::proceed(lock& hold) {
+  const nanoseconds time = now();
+  if (flicker_end_ <= time) {
+    flicker_end_ = never;
+    raise_link_error(PxSERR_N);
+    return true;
+  }
+  if (link_due_ <= time) {
+    establish_link();
+    return true;
+  }
+  if (link_ != link::up) return false;
+  const bool hangs = drive_->hangs();
+  if (signature_due_ <= time && !hangs) {
+    take_signature();
+    return true;
+  }
+  if (!can_run()) return false;
+  send_commands(hangs);
+  return !hangs && run_due(time, hold);
+}
+
+bool ahci_port::can_run() const {
+  return command_ & PxCMD_ST && !halted_ && link_ == link::up && signature_due_ == never;
+}
+
+nanoseconds ahci_port::next_due() const {
+  nanoseconds due = std::min(flicker_end_, link_due_);
+  if (link_ != link::up || drive_->hangs()) return due;
+  due = std::min(due, signature_due_);
+  if (!can_run()) return due;
+  for (uint32_t left = running_; left; left &= left - 1)
+    due = std::min(due, commands_[std::countr_zero(left)].due);
+  return due;
+}
+
+// Commands
+
+// A command that isn't queued keeps the drive from taking others.
+void ahci_port::send_commands(bool drive_hangs) {
+  while (const uint32_t waiting = issued_ & ~running_ & ~lost_) {
+    if (busy_ || halted_) return;
+    current_slot_ = next_slot(waiting, current_slot_ + 1);
+    if (drive_hangs) {
+      task_file_ |= status_busy;
+      return;
+    }
+    if (fetch(current_slot_)) accept(current_slot_);
+  }
+}
+
+bool ahci_port::fetch(unsigned slot) {
+  const uint64_t header_address = command_list_ + slot * sizeof(command_header);
+  auto* const header =
+      static_cast<command_header*>(device_memory(header_address, sizeof(command_header)));
+  if (!header) return refuse("the command list is no longer in memory");
+  const size_t descriptors = header->descriptors;
+  if (header->table % 128) return refuse("the command table isn't aligned to 128 bytes");
+  const auto* const table = static_cast<const command_table*>(
+      device_memory(header->table, sizeof(command_table) + descriptors * sizeof(descriptor)));
+  if (!table) return refuse("the command table lies outside the memory that the host handed out");
+  constexpr uint32_t length = sizeof(register_fis) / 4;
+  if ((header->flags & header_length) != length || table->fis.type != register_fis{}.type ||
+      !(table->fis.flags & register_fis{}.flags))
+    return refuse("the command table doesn't begin with a command FIS of 5 double words");
+
+  running_command& command = commands_[slot];
+  command.command = read_command(*table);
+  command.header = header;
+  command.descriptors = {reinterpret_cast<const descriptor*>(table + 1), descriptors};
+  if ((command.command.opcode == ata_packet) != !!(header->flags & header_packet))
+    return refuse("the header and the FIS differ on whether this is a packet command");
+  return true;
+}
+
+void ahci_port::accept(unsigned slot) {
+  running_command& running = commands_[slot];
+  ata_command& command = running.command;
+  command.queued = drive_->takes_queued_commands() &&
+                   (command.opcode == ata_read_queued || command.opcode == ata_write_queued);
+  command.among_queued = !command.queued && queued_;
+  const nanoseconds time = drive_->receive(command);
+  const bool at_once = time == nanoseconds{};
+  running.due = at_once || time == never ? time : now() + time;
+  if (!command.queued) {
+    if (command.among_queued) complain("a command that isn't queued came among queued ones");
+    busy_ = true;
+    running_ |= bit(slot);
+    task_file_ |= status_busy;
+    return;
+  }
+  if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
+  if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
+  issued_ &= ~bit(slot);
+  if (time != never) running_ |= bit(slot);
+  answer({}, false);
+}
+
+// Queued commands end in any order, and now and then several at once.
+bool ahci_port::run_due(nanoseconds time, lock& hold) {
+  uint32_t finished = 0;
+  uint32_t due = due_commands(time);
+  if (!due) return false;
+  for (unsigned left = 1 + random_() % 4; left > 0 && due && !halted_; left--) {
+    const unsigned slot = next_slot(due, random_());
+    if (const uint32_t fault = drive_->take_transfer_fault()) {
+      raise(fault);
+      if (fault != PxIS_INFS) halt();
+      break;
+    }
+
+    const uint32_t life = life_;
+    dma_buffer data(commands_[slot].descriptors);
+    const ata_outcome outcome = carry_out(commands_[slot].command, data, hold);
+    if (life != life_) return true;  // the driver stopped the engine, or the drive is gone
+
+    running_ &= ~bit(slot);
+    if (data.problem() == dma_buffer::fault::none && commands_[slot].command.queued &&
+        !outcome.failed()) {
+      finished |= bit(slot);
+    } else {
+      finish_queued(std::exchange(finished, 0), {});
+      finish(slot, outcome, data);
+    }
+    due = due_commands(time);
+  }
+  finish_queued(finished, {});
+  return true;
+}
+
+uint32_t ahci_port::due_commands(nanoseconds time) const {
+  uint32_t due = 0;
+  for (uint32_t left = running_; left; left &= left - 1) {
+    const int slot = std::countr_zero(left);
+    if (commands_[slot].due <= time) due |= bit(slot);
+  }
+  return due;
+}
+
+// Data moves without the guard: drives work side by side with the driver and each other.
+ata_outcome ahci_port::carry_out(const ata_command& command, dma_buffer& data, lock& hold) {
+  sata_drive& drive = *drive_;
+  moving_ = true;
+  hold.unlock();
+  const ata_outcome outcome = drive.run(command, data);
+  hold.lock();
+  moving_ = false;
+  return outcome;
+}
+
+void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data) {
+  switch (data.problem()) {
+    case dma_buffer::fault::none:
+      break;
+    case dma_buffer::fault::too_short:
+      complain("the descriptors are too short for the data");
+      raise(PxIS_OFS);
+      return halt();
+    case dma_buffer::fault::odd:
+      refuse("a descriptor has an odd address or length");
+      return;
+    case dma_buffer::fault::unreachable:
+      refuse("a descriptor lies outside the memory that the host handed out");
+      return;
+  }
+  if (commands_[slot].command.queued) return finish_queued(0, outcome);
+  busy_ = false;
+  if (outcome.failed()) {
+    answer(outcome, true);
+    raise(PxIS_TFES);
+    return halt();
+  }
+  commands_[slot].header->bytes_moved = data.moved();
+  issued_ &= ~bit(slot);
+  if (!outcome.programmed_io) return answer(outcome, true);
+  task_file_ = outcome.status;
+  if (received_fises* const area = received()) {
+    area->pio_setup = make_answer(0x5F, outcome, true);
+    area->pio_setup.end_status = outcome.status;
+    area->pio_setup.length = static_cast<uint16_t>(data.moved());
+  }
+  raise(PxIS_PSS);
+}
+
+void ahci_port::finish_queued(uint32_t slots, const ata_outcome& outcome) {
+  if (!slots && !outcome.failed()) return;
+  queued_ &= ~slots;
+  task_file_ = outcome.status | outcome.error << 8;
+  if (received_fises* const area = received())
+    area->device_bits = {0xA1, interrupting, outcome.status, outcome.error, slots};
+  raise(PxIS_SDBS | (outcome.failed() ? PxIS_TFES : 0));
+  if (outcome.failed()) halt();
+}
+
+void ahci_port::answer(const ata_outcome& outcome, bool interrupt) {
+  task_file_ = outcome.status | outcome.error << 8;
+  if (received_fises* const area = received()) area->answer = make_answer(0x34, outcome, interrupt);
+  if (interrupt) raise(PxIS_DHRS);
+}
+
+received_fises* ahci_port::received() const {
+  if (!(command_ & PxCMD_FRE)) return nullptr;
+  return static_cast<received_fises*>(device_memory(received_, sizeof(received_fises)));
+}
+
+void ahci_port::raise(uint32_t interrupts) {
+  interrupts_ |= interrupts;
+  if (interrupt_status() & enabled_) controller_.raise(number_);
+}
+
+void ahci_port::halt() {
+  forget_commands();
+  halted_ = true;
+}
+
+void ahci_port::complain(const std::string& what) { controller_.complain(name_ + ": " + what); }
+
+bool ahci_port::refuse(const std::string& what) {
+  complain(what);
+  raise(PxIS_HBFS);
+  halt();
+  return false;
+}
+
+}  // namespace host

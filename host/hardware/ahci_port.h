@@ -1,0 +1,135 @@
+// One port of an AHCI controller: its registers, its link, and the engine that carries commands to
+// the drive behind it.
+#pragma once
+
+#include <array>
+#include <mutex>
+#include <random>
+#include <string>
+
+#include "host/hardware/sata_drive.h"
+#include "host/kernel/agenda.h"
+
+namespace host {
+
+class ahci_controller;
+
+class ahci_port {
+ public:
+  ahci_port(ahci_controller& controller, unsigned number);
+  ahci_port(const ahci_port&) = delete;
+  ahci_port& operator=(const ahci_port&) = delete;
+
+  uint32_t read(uint32_t offset);
+  void write(uint32_t offset, uint32_t value);
+  // Tells the controller when there is an interrupt that the driver wants.
+  void show_interrupts();
+
+  // For the drive behind the port.
+  void attach(sata_drive& drive, nanoseconds later);
+  void detach();
+  bool attached() const;
+  void flicker(nanoseconds time);
+  // The drive goes on after it had stopped.
+  void wake();
+
+  // As firmware leaves the port to the driver.
+  void reset();
+  void power_cycle();
+  // When the driver next stops the command engine, PxCMD.CR stays for so many reads.
+  void stop_late(unsigned reads);
+
+ private:
+  using lock = std::unique_lock<std::mutex>;
+  enum class link : uint8_t { down, up, unrecognized };
+
+  // A command that the drive works on.
+  struct running_command {
+    ata_command command;
+    ahci::command_header* header;
+    std::span<const ahci::descriptor> descriptors;
+    nanoseconds due;
+  };
+
+  uint32_t interrupt_status() const;
+  uint32_t command_register();
+  uint32_t link_status() const;
+  void write_command_register(uint32_t value);
+  void write_link_control(uint32_t value);
+  void issue(uint32_t slots);
+  void stop();
+
+  void begin_link(nanoseconds start);
+  void establish_link();
+  void take_signature();
+  void reset(lock& hold);
+  void lose_power_of_drive(lock& hold);
+  void forget_commands();
+  void await_transfer(lock& hold);
+
+  void look_at(nanoseconds time);
+  void work();
+  bool proceed(lock& hold);
+  bool can_run() const;
+  nanoseconds next_due() const;
+
+  void send_commands(bool drive_hangs);
+  bool fetch(unsigned slot);
+  void accept(unsigned slot);
+  bool run_due(nanoseconds time, lock& hold);
+  uint32_t due_commands(nanoseconds time) const;
+  ata_outcome carry_out(const ata_command& command, dma_buffer& data, lock& hold);
+  void finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data);
+  void finish_queued(uint32_t slots, const ata_outcome& outcome);
+  void answer(const ata_outcome& outcome, bool interrupt);
+  ahci::received_fises* received() const;
+
+  void raise(uint32_t interrupts);
+  void raise_link_error(uint32_t errors);
+  void halt();
+  void complain(const std::string& what);
+  bool refuse(const std::string& what);  // false
+
+  ahci_controller& controller_;
+  const unsigned number_;
+  const std::string name_;
+  mutable std::mutex guard_;
+  std::minstd_rand random_;
+
+  uint64_t command_list_ = 0;
+  uint64_t received_ = 0;
+  uint32_t interrupts_ = 0;
+  uint32_t enabled_ = 0;
+  uint32_t command_ = 0;
+  uint32_t task_file_ = 0x7F;
+  uint32_t signature_ = ~0u;
+  uint32_t link_control_ = 0;
+  uint32_t link_errors_ = 0;
+  uint32_t queued_ = 0;  // PxSACT
+  uint32_t issued_ = 0;  // PxCI
+  uint32_t lost_ = 0;    // issued to a drive that went
+  unsigned current_slot_ = 0;
+
+  sata_drive* drive_ = nullptr;
+  link link_ = link::down;
+  bool resetting_ = false;
+  nanoseconds link_due_;
+  nanoseconds signature_due_;
+  nanoseconds flicker_end_;
+
+  std::array<running_command, 32> commands_;
+  uint32_t running_ = 0;  // slots of these
+  bool busy_ = false;     // with a command that isn't queued
+  bool halted_ = false;   // by an error, until the engine is stopped
+  bool moving_ = false;   // data, without the guard
+  uint32_t life_ = 0;     // of the commands: what comes back from an earlier one is dropped
+  unsigned late_reads_ = 0;
+  unsigned reads_of_next_stop_ = 0;
+
+  bool working_ = false;
+  nanoseconds next_look_;
+  event_id look_ = 0;
+  agenda engine_;  // last: its thread uses the rest
+};
+
+}  // namespace host

@@ -1,0 +1,403 @@
+#include "host/hardware/disk.h"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <stdexcept>
+
+#include "host/hardware/ata_pages.h"
+#include "src/core/byte_order.h"
+
+namespace host {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+enum log_address : uint8_t { directory_log = 0x00, statistics_log = 0x04, queue_error_log = 0x10 };
+
+constexpr uint8_t not_queued = 0x80;
+constexpr uint8_t forced_unit_access = 0x80;  // in the device byte of a queued write
+
+struct microcode_header {
+  char mark[8];
+  char revision[8];
+  le32 blocks;
+};
+constexpr std::string_view microcode_mark = "MICROCOD";
+
+std::optional<microcode_header> read_header(const std::vector<uint8_t>& image) {
+  microcode_header header;
+  if (image.size() < sizeof header) return std::nullopt;
+  std::memcpy(&header, image.data(), sizeof header);
+  if (std::string_view(header.mark, sizeof header.mark) != microcode_mark) return std::nullopt;
+  return header;
+}
+
+ata_outcome failed_at(uint64_t lba, uint8_t error) {
+  return {.status = status_failed, .error = error, .lba = lba};
+}
+
+bool asks_for_queue_error(const ata_command& command) {
+  return (command.opcode == ata_read_log || command.opcode == ata_read_log_dma) &&
+         command.lba_byte(0) == queue_error_log;
+}
+
+std::filesystem::path label_of(std::filesystem::path file) { return file += ".label"; }
+
+}  // namespace
+
+std::vector<uint8_t> disk_microcode(const std::string& revision, uint32_t blocks) {
+  microcode_header header{.mark = {}, .revision = {}, .blocks = blocks};
+  microcode_mark.copy(header.mark, sizeof header.mark);
+  revision.copy(header.revision, sizeof header.revision);
+  std::vector<uint8_t> image(blocks * 512);
+  std::memcpy(image.data(), &header, sizeof header);
+  return image;
+}
+
+disk::disk(ahci_port& bay, unsigned number, const disk_options& options,
+           const std::filesystem::path& file, nanoseconds latency, uint64_t seed)
+    : sata_drive(bay, latency, seed), file_(file), serial_(number * 1000 + 1) {
+  begin(options);
+  load_label();
+  if (options.plugged) plug();
+}
+
+disk::~disk() { unplug(); }
+
+void disk::begin(const disk_options& options) {
+  options_ = options;
+  medium_.reset();
+  medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
+  unreadable_on_label_ = 0;
+  health_ = {};
+  logs_.clear();
+}
+
+// The label: a line for each thing that belongs to the disk, with its name and value.
+void disk::load_label() {
+  if (file_.empty()) return;
+  std::ifstream label(label_of(file_));
+  for (std::string name; label >> name;) {
+    if (uint64_t number; name == "serial") {
+      label >> serial_;
+    } else if (name == "revision") {
+      label >> options_.revision;
+    } else if (name == "unreadable" && label >> number) {
+      medium_->make_unreadable(number, 1);
+    } else {
+      throw std::runtime_error(label_of(file_).string() + ": unknown word: " + name);
+    }
+  }
+  unreadable_on_label_ = medium_->unreadable().size();
+  save_label();
+}
+
+void disk::save_label() {
+  unreadable_on_label_ = medium_->unreadable().size();
+  if (file_.empty()) return;
+  std::ofstream label(label_of(file_));
+  label << "serial " << serial_ << "\nrevision " << options_.revision << '\n';
+  for (const uint64_t number : medium_->unreadable()) label << "unreadable " << number << '\n';
+  if (!label.flush()) throw std::runtime_error("can't write " + label_of(file_).string());
+}
+
+std::string disk::serial_number() const {
+  const std::lock_guard hold(guard_);
+  return identity().serial_number;
+}
+
+uint64_t disk::blocks() const {
+  const std::lock_guard hold(guard_);
+  return medium_->blocks();
+}
+
+void disk::replace() { replace(options_); }
+
+void disk::replace(const disk_options& options) {
+  unplug();
+  {
+    const std::lock_guard hold(guard_);
+    serial_++;
+    if (!file_.empty()) std::filesystem::remove(file_);
+    begin(options);
+    save_label();
+  }
+  plug(2s);
+}
+
+// What tests see and do
+
+void disk::make_unreadable(block first, uint64_t count) {
+  const std::lock_guard hold(guard_);
+  medium_->make_unreadable(first.number, count);
+  save_label();
+}
+
+bool disk::readable(block first, uint64_t count) const {
+  const std::lock_guard hold(guard_);
+  return medium_->first_unreadable(first.number, count) == first.number + count;
+}
+
+void disk::heal() {
+  const std::lock_guard hold(guard_);
+  medium_->make_readable(0, medium_->blocks());
+  save_label();
+}
+
+std::vector<uint8_t> disk::dump(block first, uint64_t count) const {
+  const std::lock_guard hold(guard_);
+  return medium_->look_at(first.number, count);
+}
+
+void disk::overwrite(block first, std::span<const uint8_t> data) {
+  const std::lock_guard hold(guard_);
+  medium_->overwrite(first.number, data);
+}
+
+void disk::set_health(const disk_health& health) {
+  const std::lock_guard hold(guard_);
+  health_ = health;
+}
+
+void disk::set_log(uint8_t address, std::vector<uint8_t> pages) {
+  const std::lock_guard hold(guard_);
+  logs_[address] = std::move(pages);
+}
+
+void disk::at_power_loss(unflushed fate) {
+  const std::lock_guard hold(guard_);
+  fate_ = fate;
+}
+
+// The drive
+
+uint32_t disk::signature() const { return options_.zoned ? 0xABCD0101 : 0x00000101; }
+
+void disk::reset_link() {
+  sata_drive::reset_link();
+  const std::lock_guard hold(guard_);
+  queue_error_.reset();
+}
+
+void disk::lose_power() {
+  const std::lock_guard hold(guard_);
+  medium_->lose_power(fate_, random_);
+  queue_error_.reset();
+  write_cache_ = true;
+  activate_microcode();
+  if (medium_->unreadable().size() != unreadable_on_label_) save_label();
+}
+
+ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
+  const std::lock_guard hold(guard_);
+  if (command.among_queued) {
+    queue_error_ = {not_queued, aborted};
+    return aborted;
+  }
+  if (queue_error_ && !asks_for_queue_error(command)) return aborted;
+  const std::optional<ata_outcome> planned = planned_failure(command);
+  const ata_outcome outcome = planned ? *planned : carry_out(command, data);
+  if (outcome.failed() && command.queued)
+    queue_error_ = {static_cast<uint8_t>(command.count >> 3), outcome};
+  if (medium_->unreadable().size() != unreadable_on_label_) save_label();
+  return outcome;
+}
+
+ata_outcome disk::carry_out(const ata_command& command, dma_buffer& data) {
+  switch (command.opcode) {
+    case ata_read_queued:
+    case ata_write_queued:
+      return command.queued ? access_blocks(command, data) : aborted;
+    case ata_read_dma:
+    case ata_write_dma:
+    case ata_read_verify:
+    case ata_write_uncorrectable:
+      return access_blocks(command, data);
+    case ata_flush_cache:
+      medium_->flush();
+      return {};
+    case ata_set_features:
+      return set_features(command.features);
+    case ata_check_power_mode:
+      return {.count = 0xFF};  // awake
+    case ata_identify_device:
+      data.put(identify_page(options_, identity()));
+      return {.programmed_io = true};
+    case ata_read_log:
+    case ata_read_log_dma:
+      return read_log(command, data);
+    case ata_smart:
+      return smart(command, data);
+    case ata_download_microcode:
+      return take_microcode(command, data);
+  }
+  return aborted;
+}
+
+ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
+  const uint64_t first = command.lba;
+  const uint64_t count = command.blocks();
+  if (options_.locked) return aborted;
+  if (first + count > medium_->blocks()) return failed_at(first, error_no_such_block);
+
+  uint64_t bad = first + count;
+  switch (command.opcode) {
+    case ata_read_queued:
+    case ata_read_dma:
+      bad = first + medium_->read(first, count, data);
+      if (bad != medium_->first_unreadable(first, count)) return {};  // the port's problem
+      break;
+    case ata_write_queued:
+    case ata_write_dma: {
+      const bool durable = command.queued && command.device & forced_unit_access;
+      medium_->write(first, count, data, write_cache_ && !durable);
+      break;
+    }
+    case ata_read_verify:
+      bad = medium_->first_unreadable(first, count);
+      break;
+    case ata_write_uncorrectable: {
+      constexpr uint8_t to_be_reported = 0x55, silent = 0xAA;
+      if (command.features != to_be_reported && command.features != silent) return aborted;
+      medium_->make_unreadable(first, count);
+      break;
+    }
+  }
+  return bad == first + count ? ata_outcome{} : failed_at(bad, error_uncorrectable);
+}
+
+ata_outcome disk::set_features(uint16_t feature) {
+  enum : uint8_t { write_cache_on = 0x02, write_cache_off = 0x82 };
+  if (feature != write_cache_on && feature != write_cache_off) return aborted;
+  write_cache_ = feature == write_cache_on;
+  if (!write_cache_) medium_->flush();
+  return {};
+}
+
+disk_identity disk::identity() const {
+  return {.serial_number = "SIM" + std::to_string(100'000'000 + serial_),
+          .revision = options_.revision,
+          .world_wide_name = 0x5020'0000'0000'0000u + serial_,
+          .blocks = medium_->blocks(),
+          .write_cache = write_cache_};
+}
+
+// Firmware
+
+ata_outcome disk::take_microcode(const ata_command& command, dma_buffer& data) {
+  enum : uint8_t { in_parts = 0x03, whole = 0x07, in_parts_for_later = 0x0E, activate = 0x0F };
+  const size_t length = ((command.count & 0xFF) | command.lba_byte(0) << 8) * size_t{512};
+  const size_t offset = (command.lba_byte(1) | command.lba_byte(2) << 8) * size_t{512};
+  const auto mode = static_cast<uint8_t>(command.features);
+  if (mode == activate) return activate_microcode() ? ata_outcome{} : aborted;
+  if (mode != in_parts && mode != whole && mode != in_parts_for_later) return aborted;
+
+  if (mode == whole || offset == 0) microcode_.clear();
+  if (mode != whole && offset != microcode_.size()) return aborted;
+  for (size_t end = microcode_.size() + length; microcode_.size() < end;) {
+    const std::span<uint8_t> piece = data.next(end - microcode_.size());
+    if (piece.empty()) return {};  // the port's problem
+    microcode_.insert(microcode_.end(), piece.begin(), piece.end());
+  }
+  const std::optional<microcode_header> header = read_header(microcode_);
+  if (!header || microcode_.size() > header->blocks * 512 ||
+      (mode == whole && microcode_.size() < header->blocks * 512)) {
+    microcode_.clear();
+    return aborted;
+  }
+  if (mode != in_parts_for_later) activate_microcode();
+  return {};
+}
+
+// False when there is no complete image.
+bool disk::activate_microcode() {
+  const std::optional<microcode_header> header = read_header(microcode_);
+  if (!header || microcode_.size() < header->blocks * 512) return false;
+  options_.revision.assign(header->revision, strnlen(header->revision, sizeof header->revision));
+  microcode_.clear();
+  save_label();
+  return true;
+}
+
+// Logs
+
+ata_outcome disk::smart(const ata_command& command, dma_buffer& data) {
+  enum : uint8_t { read_data = 0xD0, read_thresholds = 0xD1, read_log = 0xD5, status = 0xDA };
+  constexpr uint64_t good = 0xC24F00, failing = 0x2CF400;
+  constexpr uint8_t temperature_log = 0xE0;
+  if ((command.lba & 0xFFFF00) != good) return aborted;
+  switch (command.features) {
+    case status:
+      return {.lba = health_.failing ? failing : good};
+    case read_data:
+      data.put(smart_attributes(health_, options_.solid_state));
+      break;
+    case read_thresholds:
+      data.put(smart_thresholds(options_.solid_state));
+      break;
+    case read_log:
+      if (command.lba_byte(0) != temperature_log) return aborted;
+      data.put(temperature_status(health_));
+      break;
+    default:
+      return aborted;
+  }
+  return {.programmed_io = true};
+}
+
+ata_outcome disk::read_log(const ata_command& command, dma_buffer& data) {
+  const uint8_t address = command.lba_byte(0);
+  const unsigned first = command.lba_byte(1) | command.lba_byte(4) << 8;
+  for (unsigned i = 0; i < command.blocks(); i++) {
+    const std::optional<ata_page> page = log_page(address, first + i);
+    if (!page) return aborted;
+    data.put(*page);
+  }
+  if (address == queue_error_log) queue_error_.reset();
+  return {.programmed_io = command.opcode == ata_read_log};
+}
+
+std::optional<ata_page> disk::log_page(uint8_t address, unsigned number) const {
+  if (const auto found = logs_.find(address); found != logs_.end()) {
+    ata_page page{};
+    if ((number + 1) * page.size() > found->second.size()) return std::nullopt;
+    std::copy_n(&found->second[number * page.size()], page.size(), page.begin());
+    return page;
+  }
+  switch (address) {
+    case directory_log:
+      return number == 0 ? std::optional(directory_page()) : std::nullopt;
+    case statistics_log:
+      return statistics_page(number, health_, options_.solid_state);
+    case queue_error_log:
+      return number == 0 ? std::optional(queue_error_page()) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+ata_page disk::directory_page() const {
+  std::array<le16, 256> pages{};
+  pages[directory_log] = 1;  // its version
+  pages[statistics_log] = 8;
+  pages[queue_error_log] = 1;
+  for (const auto& [address, log] : logs_) pages[address] = static_cast<uint16_t>(log.size() / 512);
+  return std::bit_cast<ata_page>(pages);
+}
+
+ata_page disk::queue_error_page() const {
+  ata_page page{not_queued};
+  if (queue_error_) {
+    const ata_outcome& outcome = queue_error_->outcome;
+    page[0] = queue_error_->tag;
+    page[2] = outcome.status;
+    page[3] = outcome.error;
+    constexpr uint8_t places[] = {4, 5, 6, 8, 9, 10};
+    for (unsigned i = 0; i < 6; i++) page[places[i]] = static_cast<uint8_t>(outcome.lba >> 8 * i);
+  }
+  close_with_sum(page);
+  return page;
+}
+
+}  // namespace host

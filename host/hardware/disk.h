@@ -1,0 +1,130 @@
+// A SATA disk.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+
+#include "host/hardware/disk_medium.h"
+#include "host/hardware/sata_drive.h"
+
+namespace host {
+
+// A block's number, so that it can't be taken for a count or an offset.
+struct block {
+  uint64_t number;
+};
+
+constexpr uint64_t MiB = 1 << 20;
+
+struct disk_options {
+  uint64_t size = 128 * MiB;  // above 2 TiB is fine: only what was written takes room
+  bool plugged = true;
+  std::string model = "SIMULATED DISK";
+  std::string revision = "SIM1";  // of its firmware, 8 characters at the most
+  bool solid_state = false;
+  bool queued_commands = true;
+  bool world_wide_name = true;
+  bool locked = false;        // by a password that nobody knows
+  bool zoned = false;         // host-managed
+  bool speaks_sata = true;    // false: a SAS disk, which a SATA port can only detect
+  uint32_t block_size = 512;  // or 4096
+  uint32_t physical_block_size = 512;
+  uint8_t link_speed = 3;  // 1.5, 3 or 6 Gbit/s
+};
+
+// What the disk tells about itself.
+struct disk_health {
+  bool failing = false;
+  uint8_t temperature = 30;
+  uint8_t highest_temperature = 40;
+  uint8_t temperature_limit = 60;
+  uint8_t percent_used = 0;  // of a solid-state disk's life
+  uint32_t power_on_hours = 100;
+  uint32_t transfer_errors = 0;
+};
+
+struct disk_identity {
+  std::string serial_number;
+  std::string revision;
+  uint64_t world_wide_name;
+  uint64_t blocks;
+  bool write_cache;
+};
+
+class disk final : public sata_drive {
+ public:
+  // With a `file`, the disk's blocks are there, and what else belongs to the disk stands in a text
+  // file beside it. Both may be there already. `number` makes the serial number of a new disk.
+  disk(ahci_port& bay, unsigned number, const disk_options& options = {},
+       const std::filesystem::path& file = {}, nanoseconds latency = {}, uint64_t seed = 1);
+  ~disk();
+
+  std::string serial_number() const;
+  uint64_t blocks() const;
+
+  // Somebody takes the disk away and puts in a new one, which takes two seconds.
+  void replace();
+  void replace(const disk_options& options);
+
+  void make_unreadable(block first, uint64_t count = 1);
+  bool readable(block first, uint64_t count = 1) const;
+  void heal();
+  // The contents, whatever the disk itself makes of them.
+  std::vector<uint8_t> dump(block first, uint64_t count = 1) const;
+  void overwrite(block first, std::span<const uint8_t> data);
+
+  void set_health(const disk_health& health);
+  // The pages of a log that disks don't have by themselves.
+  void set_log(uint8_t address, std::vector<uint8_t> pages);
+  void at_power_loss(unflushed fate);
+
+  uint32_t signature() const override;
+  bool speaks_sata() const override { return options_.speaks_sata; }
+  uint8_t link_speed() const override { return options_.link_speed; }
+  uint32_t block_size() const override { return options_.block_size; }
+  bool takes_queued_commands() const override { return options_.queued_commands; }
+  ata_outcome run(const ata_command& command, dma_buffer& data) override;
+  void reset_link() override;
+  void lose_power() override;
+
+ private:
+  // What went wrong with the queue, until the driver has read it. The disk refuses all else.
+  struct queue_error {
+    uint8_t tag;  // or not_queued
+    ata_outcome outcome;
+  };
+
+  ata_outcome carry_out(const ata_command& command, dma_buffer& data);
+  ata_outcome access_blocks(const ata_command& command, dma_buffer& data);
+  ata_outcome set_features(uint16_t feature);
+  ata_outcome take_microcode(const ata_command& command, dma_buffer& data);
+  bool activate_microcode();
+  ata_outcome smart(const ata_command& command, dma_buffer& data);
+  ata_outcome read_log(const ata_command& command, dma_buffer& data);
+  std::optional<ata_page> log_page(uint8_t address, unsigned number) const;
+  ata_page directory_page() const;
+  ata_page queue_error_page() const;
+  disk_identity identity() const;
+  void begin(const disk_options& options);
+  void load_label();
+  void save_label();
+
+  const std::filesystem::path file_;
+  disk_options options_;
+  uint32_t serial_;
+  std::unique_ptr<disk_medium> medium_;
+  size_t unreadable_on_label_ = 0;
+  bool write_cache_ = true;
+  unflushed fate_ = unflushed::some_survive;
+  std::optional<queue_error> queue_error_;
+  std::vector<uint8_t> microcode_;  // received so far
+  disk_health health_;
+  std::map<uint8_t, std::vector<uint8_t>> logs_;
+};
+
+// An image that the disk takes as its firmware: 8 characters at the most name it, in `blocks`
+// blocks of 512 bytes.
+std::vector<uint8_t> disk_microcode(const std::string& revision, uint32_t blocks = 1);
+
+}  // namespace host

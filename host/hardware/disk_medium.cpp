@@ -1,0 +1,173 @@
+#include "host/hardware/disk_medium.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <stdexcept>
+
+#include "host/kernel/thread.h"
+
+namespace host {
+
+namespace {
+
+constexpr size_t cache_size = 32 << 20;
+
+// In pieces: one call may move less than it was asked to.
+template <class Byte, class Move>
+void move_all(const std::filesystem::path& path, uint64_t offset, std::span<Byte> data, Move move) {
+  while (!data.empty()) {
+    const ssize_t moved = move(data.data(), data.size(), offset);
+    if (moved <= 0) fail("%s: %s", path.c_str(), moved ? std::strerror(errno) : "too short");
+    data = data.subspan(moved);
+    offset += moved;
+  }
+}
+
+}  // namespace
+
+disk_medium::disk_medium(uint64_t size, uint32_t block_size, const std::filesystem::path& file)
+    : block_size_(block_size), size_(size), path_(file) {
+  if (path_.empty()) {
+    void* const mapped = mmap(nullptr, size_, PROT_READ | PROT_WRITE,
+                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    if (mapped == MAP_FAILED) throw std::runtime_error("no addresses are left for a disk");
+    memory_ = static_cast<uint8_t*>(mapped);
+    return;
+  }
+  file_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+  struct stat found;
+  if (file_ < 0 || fstat(file_, &found) || (found.st_size == 0 && ftruncate(file_, size_)))
+    throw std::runtime_error(path_.string() + ": " + std::strerror(errno));
+  if (found.st_size > 0) size_ = found.st_size;
+}
+
+disk_medium::~disk_medium() {
+  if (memory_)
+    munmap(memory_, size_);
+  else
+    close(file_);
+}
+
+void disk_medium::load(uint64_t offset, std::span<uint8_t> out) const {
+  if (memory_) {
+    std::memcpy(out.data(), memory_ + offset, out.size());
+  } else {
+    move_all(path_, offset, out, [this](uint8_t* data, size_t length, uint64_t at) {
+      return pread(file_, data, length, at);
+    });
+  }
+}
+
+void disk_medium::store(uint64_t offset, std::span<const uint8_t> data) {
+  if (memory_) {
+    std::memcpy(memory_ + offset, data.data(), data.size());
+  } else {
+    move_all(path_, offset, data, [this](const uint8_t* bytes, size_t length, uint64_t at) {
+      return pwrite(file_, bytes, length, at);
+    });
+  }
+}
+
+uint64_t disk_medium::read(uint64_t first, uint64_t count, dma_buffer& to) const {
+  const uint64_t start = first * block_size_;
+  const uint64_t end = first_unreadable(first, count) * block_size_;
+  uint64_t at = start;
+  for (std::span<uint8_t> piece; at < end; at += piece.size()) {
+    piece = to.next(end - at);
+    if (piece.empty()) break;
+    load(at, piece);
+  }
+  return (at - start) / block_size_;
+}
+
+uint64_t disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool cached) {
+  remember(first, count, cached);
+  const uint64_t start = first * block_size_;
+  const uint64_t end = start + count * block_size_;
+  uint64_t at = start;
+  for (std::span<uint8_t> piece; at < end; at += piece.size()) {
+    piece = from.next(end - at);
+    if (piece.empty()) break;
+    store(at, piece);
+  }
+  const uint64_t written = (at - start) / block_size_;
+  make_readable(first, written);
+  return written;
+}
+
+std::vector<uint8_t> disk_medium::look_at(uint64_t first, uint64_t count) const {
+  std::vector<uint8_t> data(count * block_size_);
+  load(first * block_size_, data);
+  return data;
+}
+
+void disk_medium::overwrite(uint64_t first, std::span<const uint8_t> data) {
+  remember(first, data.size() / block_size_, false);
+  store(first * block_size_, data);
+}
+
+void disk_medium::make_unreadable(uint64_t first, uint64_t count) {
+  for (uint64_t i = 0; i < count; i++) unreadable_.insert(first + i);
+}
+
+void disk_medium::make_readable(uint64_t first, uint64_t count) {
+  if (unreadable_.empty()) return;
+  unreadable_.erase(unreadable_.lower_bound(first), unreadable_.lower_bound(first + count));
+}
+
+uint64_t disk_medium::first_unreadable(uint64_t first, uint64_t count) const {
+  if (unreadable_.empty()) return first + count;
+  const auto found = unreadable_.lower_bound(first);
+  return found == unreadable_.end() ? first + count : std::min(*found, first + count);
+}
+
+// A durable write counts, too, while it may lie on top of one that isn't.
+void disk_medium::remember(uint64_t first, uint64_t count, bool cached) {
+  if (!cached && cached_.empty()) return;
+  replaced& write = cached_.emplace_back(replaced{.first = first, .blocks = look_at(first, count)});
+  write.unreadable.assign(unreadable_.lower_bound(first), unreadable_.lower_bound(first + count));
+  write.durable = !cached;
+  cached_bytes_ += write.blocks.size();
+  // A full cache makes room.
+  for (; cached_bytes_ > cache_size; cached_.pop_front())
+    cached_bytes_ -= cached_.front().blocks.size();
+}
+
+void disk_medium::lose_power(unflushed fate, std::minstd_rand& random) {
+  if (fate == unflushed::survive) return flush();
+  std::vector<replaced*> open;  // in the order in which the disk was going to write them
+  for (replaced& write : cached_) {
+    write.kept = write.durable ? write.blocks.size() / block_size_ : 0;
+    if (!write.durable) open.push_back(&write);
+  }
+  if (fate == unflushed::some_survive && !open.empty()) {
+    std::shuffle(open.begin(), open.end(), random);
+    open.resize(1 + random() % open.size());
+    for (replaced* write : open) write->kept = write->blocks.size() / block_size_;
+    open.back()->kept = random() % (open.back()->kept + 1);
+  }
+  std::set<uint64_t> settled;  // what a later write left there
+  for (; !cached_.empty(); cached_.pop_back()) take_back(cached_.back(), settled);
+  cached_bytes_ = 0;
+}
+
+void disk_medium::take_back(const replaced& write, std::set<uint64_t>& settled) {
+  const std::span<const uint8_t> blocks = write.blocks;
+  for (uint64_t i = 0; i * block_size_ < blocks.size(); i++) {
+    if (i < write.kept) {
+      settled.insert(write.first + i);
+    } else if (!settled.contains(write.first + i)) {
+      store((write.first + i) * block_size_, blocks.subspan(i * block_size_, block_size_));
+      if (std::binary_search(write.unreadable.begin(), write.unreadable.end(), write.first + i))
+        unreadable_.insert(write.first + i);
+    }
+  }
+}
+
+}  // namespace host

@@ -1,0 +1,75 @@
+// What is on a disk: its blocks, in a sparse file that other processes can read or in memory; which
+// of them are unreadable; and what a power cut would still take away.
+#pragma once
+
+#include <deque>
+#include <filesystem>
+#include <random>
+#include <set>
+#include <vector>
+
+#include "host/hardware/ata_command.h"
+
+namespace host {
+
+// What becomes of writes that the disk had only in its cache when the power went.
+enum class unflushed : uint8_t {
+  some_survive,  // any of them, in the order that the disk had chosen; the last may be cut short
+  lost,
+  survive,
+};
+
+class disk_medium {
+ public:
+  // An empty path keeps the blocks in memory. A file that is there keeps its size.
+  disk_medium(uint64_t size, uint32_t block_size, const std::filesystem::path& file);
+  ~disk_medium();
+  disk_medium(const disk_medium&) = delete;
+  disk_medium& operator=(const disk_medium&) = delete;
+
+  uint64_t blocks() const { return size_ / block_size_; }
+  uint32_t block_size() const { return block_size_; }
+
+  // Both end early where the buffer does, and reading also before an unreadable block. They return
+  // the number of whole blocks moved.
+  uint64_t read(uint64_t first, uint64_t count, dma_buffer& to) const;
+  uint64_t write(uint64_t first, uint64_t count, dma_buffer& from, bool cached);
+  // From behind the disk's back: nothing here is cached, and unreadable blocks stay so.
+  std::vector<uint8_t> look_at(uint64_t first, uint64_t count) const;
+  void overwrite(uint64_t first, std::span<const uint8_t> data);
+
+  void make_unreadable(uint64_t first, uint64_t count);
+  void make_readable(uint64_t first, uint64_t count);
+  // The first unreadable block in the range, or its end.
+  uint64_t first_unreadable(uint64_t first, uint64_t count) const;
+  const std::set<uint64_t>& unreadable() const { return unreadable_; }
+
+  void flush() { cached_.clear(), cached_bytes_ = 0; }
+  void lose_power(unflushed fate, std::minstd_rand& random);
+
+ private:
+  // What a write replaced.
+  struct replaced {
+    uint64_t first;
+    std::vector<uint8_t> blocks;
+    std::vector<uint64_t> unreadable = {};
+    bool durable = false;
+    uint64_t kept = 0;  // blocks of the write that are still there after a power cut
+  };
+
+  void load(uint64_t offset, std::span<uint8_t> out) const;
+  void store(uint64_t offset, std::span<const uint8_t> data);
+  void remember(uint64_t first, uint64_t count, bool cached);
+  void take_back(const replaced& write, std::set<uint64_t>& settled);
+
+  const uint32_t block_size_;
+  uint64_t size_;
+  uint8_t* memory_ = nullptr;
+  int file_ = -1;
+  std::filesystem::path path_;
+  std::set<uint64_t> unreadable_;
+  std::deque<replaced> cached_;  // oldest first
+  size_t cached_bytes_ = 0;
+};
+
+}  // namespace host

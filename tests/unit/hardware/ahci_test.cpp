@@ -1,0 +1,439 @@
+// AHCI controllers and what is behind them, seen from their registers.
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <numeric>
+
+#include "host/driver/command.h"
+#include "host/hardware/disk.h"
+#include "tests/support/ahci_driver.h"
+#include "tests/support/machine_fixture.h"
+
+namespace {
+
+using namespace host;
+using namespace host::ahci;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+constexpr uint32_t ready = 0x50;
+
+std::vector<uint8_t> pattern(size_t size, uint8_t seed) {
+  std::vector<uint8_t> data(size);
+  for (size_t i = 0; i < size; i++) data[i] = static_cast<uint8_t>(seed + i / 512 * 7 + i);
+  return data;
+}
+
+std::string text_of(const uint8_t* identify, unsigned word, unsigned count) {
+  std::string text;
+  for (unsigned i = word; i < word + count; i++) {
+    text += static_cast<char>(identify[2 * i + 1]);
+    text += static_cast<char>(identify[2 * i]);
+  }
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+class AhciTest : public MachineTest {
+ protected:
+  explicit AhciTest(const machine_options& options = simulated(), const ahci_options& ahci = {})
+      : MachineTest(options), controller(ahci) {
+    controller.reset();
+  }
+  ~AhciTest() override { EXPECT_EQ(controller.complaints(), known_complaints); }
+
+  template <class Condition>
+  static bool comes_true(Condition condition) {
+    for (const nanoseconds end = now() + 10s; !condition(); sleep_for(10us))
+      if (now() > end) return false;
+    return true;
+  }
+  // True when the register gets this value, in the bits of the mask.
+  bool becomes(uint32_t port_register, uint32_t value, uint32_t mask = ~0u) {
+    return comes_true([&] { return (driver.read(port_register) & mask) == value; });
+  }
+  // Runs a command in slot 0; true when it ended well.
+  bool run(const ahci_driver::fis& command, void* data, uint32_t length) {
+    driver.prepare(0, command, data, length);
+    driver.issue(1);
+    return comes_true([&] { return !driver.read(PxCI) || driver.read(PxIS) & PxIS_TFES; }) &&
+           !driver.read(PxCI);
+  }
+  bool run(const ahci_driver::fis& command) { return run(command, driver.page(0), 512); }
+
+  // Starts to read one block with each of these slots: the one with the slot's number.
+  void read_queued(uint32_t slots) {
+    for (uint32_t left = slots; left; left &= left - 1) {
+      const unsigned slot = std::countr_zero(left);
+      driver.prepare(slot, queued_fis(ata_read_queued, slot, slot, 1));
+    }
+    driver.issue_queued(slots);
+  }
+  void restart() {
+    driver.stop();
+    EXPECT_TRUE(becomes(PxCMD, 0, PxCMD_CR));
+    driver.start();
+  }
+  void reset_link() {
+    driver.write(PxSCTL, 1);
+    sleep_for(1ms);
+    driver.write(PxSCTL, 0);
+  }
+
+  std::string known_complaints;
+  ahci_controller controller;
+  host::disk disk{controller.port(0), 0, {}, {}, 100us};
+  ahci_driver driver{controller, 0};
+};
+
+// What a driver does all day, on either clock.
+class BothClocksTest : public AhciTest, public testing::WithParamInterface<clock_kind> {
+ protected:
+  BothClocksTest() : AhciTest(GetParam() == clock_kind::wall ? on_wall_clock() : simulated()) {
+    driver.start();
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Simulated, BothClocksTest, testing::Values(clock_kind::simulated));
+INSTANTIATE_TEST_SUITE_P(WallClock, BothClocksTest, testing::Values(clock_kind::wall));
+
+TEST_P(BothClocksTest, ADiskIdentifiesItself) {
+  EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+  EXPECT_EQ(driver.read(PxSIG), 0x101u);
+  EXPECT_EQ(driver.read(PxTFD), 0x150u);
+  ASSERT_TRUE(run(ata_fis(ata_identify_device)));
+  EXPECT_EQ(text_of(driver.page(0), 10, 10), disk.serial_number());
+  EXPECT_EQ(text_of(driver.page(0), 27, 20), "SIMULATED DISK");
+  EXPECT_EQ(std::accumulate(driver.page(0), driver.page(0) + 512, 0) % 256, 0);
+  EXPECT_EQ(driver.header(0).bytes_moved, 512u);
+  EXPECT_EQ(driver.read(PxIS), PxIS_PSS) << "a transfer by PIO ends without another FIS";
+  EXPECT_EQ(driver.received().pio_setup.end_status, status_ready);
+}
+
+TEST_P(BothClocksTest, QueuedCommandsReadWhatOthersWrote) {
+  const std::vector<uint8_t> data = pattern(64 * 512, 1);
+  const buffer out(data);
+  ASSERT_TRUE(run(ata_fis(ata_write_dma, 0, 64), out.data(), 64 * 512));
+  EXPECT_EQ(driver.read(PxIS), PxIS_DHRS);
+  EXPECT_EQ(disk.dump(block{0}, 64), data);
+
+  driver.write(PxIS, ~0u);
+  read_queued(~0u);
+  uint32_t out_of_order = 0;
+  while (const uint32_t left = driver.read(PxSACT)) {
+    out_of_order |= ~left & ~(bit(std::countr_zero(left)) - 1);
+    OS_stall_us(1);
+  }
+  if (GetParam() == clock_kind::simulated) {
+    EXPECT_NE(out_of_order, 0u);
+  }
+  EXPECT_EQ(driver.read(PxIS), PxIS_SDBS);
+  for (unsigned slot = 0; slot < 32; slot++)
+    EXPECT_TRUE(std::equal(&data[slot * 512], &data[slot * 512 + 512], driver.page(slot))) << slot;
+}
+
+TEST_P(BothClocksTest, AnErrorAmongQueuedCommandsStopsThemUntilItsLogIsRead) {
+  disk.make_unreadable(block{5});
+  read_queued(0xFF);
+  ASSERT_TRUE(becomes(PxIS, PxIS_TFES, PxIS_TFES));
+  EXPECT_EQ(driver.read(PxTFD) & status_error, status_error);
+  EXPECT_EQ(driver.read(PxSACT) & bit(5), bit(5));
+  const uint32_t unfinished = driver.read(PxSACT);
+  sleep_for(1ms);
+  EXPECT_EQ(driver.read(PxSACT), unfinished) << "the port went on";
+
+  restart();
+  EXPECT_EQ(driver.read(PxSACT), 0u);
+  EXPECT_FALSE(run(ata_fis(ata_identify_device)));
+  EXPECT_EQ(driver.read(PxTFD), error_aborted << 8 | status_failed);
+
+  restart();
+  ASSERT_TRUE(run(ata_fis(ata_read_log, 0x10, 1)));
+  const uint8_t* log = driver.page(0);
+  EXPECT_EQ(log[0], 5) << "the tag";
+  EXPECT_EQ(log[2], status_failed);
+  EXPECT_EQ(log[3], error_uncorrectable);
+  EXPECT_EQ(log[4], 5) << "the block";
+
+  read_queued(unfinished & ~bit(5));
+  EXPECT_TRUE(becomes(PxSACT, 0));
+}
+
+TEST_P(BothClocksTest, ALinkComesBackFromAReset) {
+  reset_link();
+  EXPECT_TRUE(becomes(PxTFD, 0x150));
+  EXPECT_EQ(driver.read(PxSERR), PxSERR_N | PxSERR_X);
+  EXPECT_EQ(driver.read(PxIS), PxIS_PRCS | PxIS_PCS);
+  driver.write(PxSERR, ~0u);
+  EXPECT_EQ(driver.read(PxIS), 0u);
+  EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
+}
+
+TEST_P(BothClocksTest, ADriveGoesAndComesBackWithItsData) {
+  const buffer out(pattern(512, 3));
+  ASSERT_TRUE(run(ata_fis(ata_write_dma, 7, 1), out.data(), 512));
+  ASSERT_TRUE(run(ata_fis(ata_flush_cache)));
+  disk.delay(1h);
+  read_queued(3);
+  disk.unplug();
+  EXPECT_EQ(driver.read(PxSSTS), 0u);
+  EXPECT_EQ(driver.read(PxTFD), 0x7Fu);
+  EXPECT_EQ(driver.read(PxSERR), PxSERR_N);
+  EXPECT_EQ(driver.read(PxSACT), 3u) << "commands of a missing drive never end";
+
+  disk.delay({});
+  disk.plug();
+  ASSERT_TRUE(becomes(PxTFD, 0x150));
+  EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+  restart();
+  ASSERT_TRUE(run(ata_fis(ata_read_dma, 7, 1)));
+  EXPECT_EQ(std::vector(driver.page(0), driver.page(0) + 512), pattern(512, 3));
+}
+
+// The driver's view of the interrupt: it comes on another thread than the register access.
+class InterruptTest : public AhciTest {
+ protected:
+  InterruptTest() {
+    controller.on_interrupt = [this] {
+      count++;
+      if (wanted) hba(GHC, GHC_AE);
+      return wanted;
+    };
+    driver.start();
+  }
+  void hba(uint32_t offset, uint32_t value) {
+    register_write32(static_cast<char*>(controller.registers()) + offset, value);
+  }
+
+  unsigned count = 0;
+  bool wanted = true;
+};
+
+TEST_F(InterruptTest, ComesAsSoonAsTheDriverAllowsIt) {
+  ASSERT_TRUE(run(ata_fis(ata_check_power_mode)));
+  sleep_for(1ms);
+  EXPECT_EQ(count, 0u);
+  hba(GHC, GHC_AE | GHC_IE);
+  sleep_for(10us);
+  EXPECT_EQ(count, 1u);
+  // Its bit comes back until the port has been cleared, too.
+  hba(IS, 1);
+  hba(GHC, GHC_AE | GHC_IE);
+  sleep_for(10us);
+  EXPECT_EQ(count, 2u);
+  driver.write(PxIS, ~0u);
+  hba(IS, 1);
+  hba(GHC, GHC_AE | GHC_IE);
+  sleep_for(1ms);
+  EXPECT_EQ(count, 2u);
+}
+
+TEST_F(InterruptTest, ComesAgainWhenNobodyWantedIt) {
+  wanted = false;
+  ASSERT_TRUE(run(ata_fis(ata_check_power_mode)));
+  hba(GHC, GHC_AE | GHC_IE);
+  sleep_for(10ms);
+  EXPECT_GT(count, 5u);
+  EXPECT_LT(count, 20u);
+}
+
+class FaultTest : public AhciTest {
+ protected:
+  FaultTest() { driver.start(); }
+};
+
+TEST_F(FaultTest, ADriveThatHangsIsBusyUntilItsLinkIsReset) {
+  disk.hang(sata_drive::cure::link_reset);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxTFD, status_busy, status_busy));
+  sleep_for(100s);
+  restart();
+  EXPECT_EQ(driver.read(PxTFD) & status_busy, status_busy);
+  reset_link();
+  EXPECT_TRUE(becomes(PxTFD, 0x150));
+  EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
+
+  disk.hang();
+  reset_link();
+  sleep_for(100s);
+  EXPECT_EQ(driver.read(PxTFD), status_busy);
+  disk.wake();
+  EXPECT_TRUE(becomes(PxTFD, 0x150));
+}
+
+TEST_F(FaultTest, TheSignatureComesWhenTheDriveIsReady) {
+  for (const nanoseconds delay : std::vector<nanoseconds>{900us, 300ms, 2s}) {
+    disk.delay_signature(delay);
+    reset_link();
+    sleep_for(delay - 100us);
+    EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+    EXPECT_EQ(driver.read(PxTFD), status_busy);
+    sleep_for(200us);
+    EXPECT_EQ(driver.read(PxTFD), 0x150u);
+  }
+}
+
+TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
+  disk.fail_next(2, status_failed | status_fault, error_transfer);
+  for (int i = 0; i < 2; i++) {
+    EXPECT_FALSE(run(ata_fis(ata_check_power_mode)));
+    EXPECT_EQ(driver.read(PxTFD), 0x8071u);
+    EXPECT_EQ(driver.read(PxIS), PxIS_DHRS | PxIS_TFES);
+    restart();
+  }
+  EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
+
+  disk.swallow_next(1);
+  read_queued(1);
+  read_queued(2);
+  EXPECT_TRUE(becomes(PxSACT, 1));
+  sleep_for(100s);
+  EXPECT_EQ(driver.read(PxSACT), 1u);
+  restart();
+
+  disk.break_next_transfer(PxIS_IFS);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxIS, PxIS_IFS, PxIS_IFS));
+  EXPECT_EQ(driver.read(PxCI), 1u);
+}
+
+// As drivers see it that poll for so many equal values in a row.
+TEST_F(FaultTest, AFlickeringLinkSettles) {
+  disk.flicker(50ms);
+  EXPECT_EQ(driver.read(PxIS), PxIS_PRCS);
+  unsigned changes = 0;
+  const nanoseconds start = now();
+  for (uint32_t equal = 0, last = 0; equal < 10'000; equal++) {
+    OS_stall_us(1);
+    const uint32_t status = driver.read(PxSSTS);
+    EXPECT_TRUE(status == 0x133 || status == 1);
+    if (status != std::exchange(last, status)) {
+      changes++;
+      equal = 0;
+    }
+  }
+  EXPECT_GT(changes, 10u);
+  EXPECT_LT(now() - start, 100ms);
+  EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+}
+
+TEST_F(FaultTest, TheEngineMayStopLate) {
+  controller.port(0).stop_late(5);
+  driver.stop();
+  for (int i = 0; i < 5; i++) EXPECT_TRUE(driver.read(PxCMD) & PxCMD_CR);
+  EXPECT_FALSE(driver.read(PxCMD) & PxCMD_CR);
+}
+
+TEST_F(FaultTest, ASasDiskIsOnlyDetected) {
+  host::disk other(controller.port(1), 1, {.speaks_sata = false});
+  sleep_for(1ms);
+  const ahci_driver port(controller, 1);
+  EXPECT_EQ(port.read(PxSSTS), 1u);
+}
+
+// Whatever a driver does, the controller names the mistake and goes on once it is restarted.
+class HostileDriverTest : public FaultTest {
+ protected:
+  void expect_complaint(const char* text, uint32_t interrupt = 0) {
+    EXPECT_TRUE(becomes(PxIS, interrupt, interrupt)) << text;
+    sleep_for(1ms);
+    const std::string all = controller.complaints();
+    EXPECT_THAT(all.substr(known_complaints.size()), HasSubstr(text));
+    known_complaints = all;
+    restart();
+    EXPECT_TRUE(run(ata_fis(ata_check_power_mode))) << text;
+    driver.write(PxIS, ~0u);
+  }
+  void issue(const ahci_driver::fis& command, void* data, uint32_t length) {
+    driver.prepare(0, command, data, length);
+    driver.issue(1);
+  }
+};
+
+TEST_F(HostileDriverTest, DataNeverGoesBeyondItsDescriptors) {
+  const buffer data(4096);
+  disk.overwrite(block{0}, pattern(4096, 9));
+  issue(ata_fis(ata_read_dma, 0, 8), data.data(), 1024);
+  expect_complaint("the descriptors are too short for the data", PxIS_OFS);
+  std::vector<uint8_t> expected = pattern(4096, 9);
+  std::fill(expected.begin() + 1024, expected.end(), 0);
+  EXPECT_EQ(data.bytes(4096), expected);
+
+  issue(ata_fis(ata_identify_device), nullptr, 0);
+  expect_complaint("the descriptors are too short for the data", PxIS_OFS);
+  issue(ata_fis(ata_read_dma, 0, 1), data.data() + 1, 512);
+  expect_complaint("a descriptor has an odd address or length", PxIS_HBFS);
+  issue(ata_fis(ata_read_dma, 0, 1), data.data() + 4000, 512);
+  expect_complaint("a descriptor lies outside the memory that the host handed out", PxIS_HBFS);
+}
+
+TEST_F(HostileDriverTest, AddressesAreCheckedBeforeTheyAreUsed) {
+  uint8_t elsewhere[2048];
+  const auto somewhere = reinterpret_cast<uintptr_t>(elsewhere);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).table = somewhere - somewhere % 128 + 128;
+  driver.issue(1);
+  expect_complaint("the command table lies outside the memory", PxIS_HBFS);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).table += 64;
+  driver.issue(1);
+  expect_complaint("the command table isn't aligned to 128 bytes", PxIS_HBFS);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.header(0).descriptors = 0xFFFF;
+  driver.issue(1);
+  expect_complaint("the command table lies outside the memory", PxIS_HBFS);
+
+  for (const auto& [low, what] : {std::pair{PxCLB, "the command list lies outside the memory"},
+                                  {PxFB, "the area for received FISes lies outside the memory"}}) {
+    driver.stop();
+    driver.write(PxCMD, 0);
+    driver.write(low, 0x1000);
+    driver.write(low + 4, 0);
+    driver.write(PxCMD, PxCMD_FRE);
+    driver.write(PxCMD, PxCMD_FRE | PxCMD_ST);
+    expect_complaint(what, PxIS_HBFS);
+  }
+  driver.write(PxCLB, 512);
+  expect_complaint("the command list isn't aligned to 1024 bytes");
+}
+
+TEST_F(HostileDriverTest, CommandsKeepTheRulesOfTheQueue) {
+  disk.delay(1h);
+  read_queued(2);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  ASSERT_TRUE(becomes(PxCI, 0));
+  disk.delay({});
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxIS, PxIS_TFES, PxIS_TFES));
+  restart();
+  ASSERT_TRUE(run(ata_fis(ata_read_log, 0x10, 1)));
+  EXPECT_EQ(driver.page(0)[0], 0x80) << "no queued command failed";
+  expect_complaint("a command that isn't queued came among queued ones");
+
+  driver.prepare(3, queued_fis(ata_read_queued, 4, 0, 1));
+  driver.issue_queued(8);
+  expect_complaint("a queued command with the tag of another slot");
+  driver.prepare(3, queued_fis(ata_read_queued, 3, 0, 1));
+  driver.issue(8);
+  expect_complaint("a queued command without its bit in PxSACT");
+  disk.delay(1h);
+  read_queued(2);
+  ASSERT_TRUE(becomes(PxCI, 0));
+  read_queued(2);
+  disk.delay({});
+  expect_complaint("slot 1 still has a queued command");
+}
+
+TEST_F(HostileDriverTest, CommandsNeedADrive) {
+  disk.unplug();
+  issue(ata_fis(ata_check_power_mode), nullptr, 0);
+  EXPECT_EQ(controller.complaints(), known_complaints) << "the driver couldn't know it yet";
+  driver.write(PxSERR, ~0u);
+  issue(ata_fis(ata_check_power_mode), nullptr, 0);
+  disk.plug();
+  expect_complaint("a command for a drive that isn't there");
+  register_read8(controller.registers());
+  expect_complaint("a register isn't read as a whole");
+}
+
+}  // namespace
