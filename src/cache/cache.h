@@ -26,10 +26,6 @@ struct cache_control {
 extern cache_control cache;
 extern spin_lock cache_lock;
 
-// The cache's memory as the hardware layer found it: its bus address, and 0 bytes without any.
-extern uint64_t wcxc_start;
-extern uint32_t wcxc_size;
-
 constexpr uint32_t cache_startup_disabled = 0x1E80;  // by a diagnostics string in its memory
 
 // Maps the cache's memory, after XOR_Init. 0, cache_startup_disabled, or another failure.

@@ -7,8 +7,6 @@
 
 cache_control cache;
 spin_lock cache_lock;
-uint64_t wcxc_start;
-uint32_t wcxc_size;
 
 uint32_t cache_preinit() { return 0; }
 void cache_module_init() {}

@@ -1,5 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
+#include "src/cli/data_retention.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/diagnostics/test_queue.h"
@@ -13,6 +14,8 @@ void cli_not_built(uint32_t, char**) { debug_printf(0, "   This command isn't bu
 void cli_show_lreq(uint32_t argc, char** argv) { cli_not_built(argc, argv); }
 
 void cli_bump_stats() {}
+void diags_data_retention_boot_check() {}
+
 void start_boot_logging() {}
 void log_lreq(const lreq_struct&) {}
 
