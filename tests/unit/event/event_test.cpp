@@ -178,7 +178,7 @@ TEST_F(KeptEventTest, TheImageIsSavedOnceAnHour) {
   in_parse_task([] {
     log_many(1);
     EXPECT_EQ(ris_save_pending, 0);
-    OS_thread_sleep(360002);
+    ris_last_save_time = OS_time_get() - 360001;
     log_many(1);
     EXPECT_EQ(ris_save_pending, 1);
   });
