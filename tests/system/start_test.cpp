@@ -78,6 +78,7 @@ TEST_F(StartTest, CrashModeTakesLittleMemoryAndIsReadyAtOnce) {
   });
   EXPECT_TRUE(ready);
   EXPECT_TRUE(controller->wait_for_log("Ready for commands"));
+  expect_log({"Turning SW Bypass from on to off\n"});
   expect_log(
       {"Physical Requests supported  =      196\n", "Logical Requests supported   =       64\n"});
 }

@@ -4,6 +4,7 @@
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/i2c_scan.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/registers.h"
 #include "src/bmic/controller_features.h"
 #include "tests/unit/i2c/i2c_fixture.h"
 
@@ -57,6 +58,15 @@ TEST_P(PlatformTest, StartsAndMovesData) {
     }
   }
   EXPECT_THAT(text(), testing::IsEmpty());
+}
+
+TEST_P(PlatformTest, HoldsABusInResetForTheWantedTime) {
+  build(GetParam());
+  start();
+  const auto before = host::now();
+  HAL_API_I2C_ResetBus(5, 500);
+  EXPECT_GE(host::now() - before, std::chrono::milliseconds(500));
+  EXPECT_EQ(register_read32(hal_adapter.select_reg), 0u);
 }
 
 class RequestTest : public I2cTest {};
