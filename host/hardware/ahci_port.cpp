@@ -86,6 +86,8 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
 // Registers
 
 uint32_t ahci_port::read(uint32_t offset) {
+  if (offset == PxSACT) return queued_;
+  if (offset == PxCI) return issued_;
   const std::lock_guard hold(guard_);
   switch (offset) {
     case PxCLB:
@@ -112,10 +114,6 @@ uint32_t ahci_port::read(uint32_t offset) {
       return link_control_;
     case PxSERR:
       return link_errors_;
-    case PxSACT:
-      return queued_;
-    case PxCI:
-      return issued_;
   }
   return 0;
 }
@@ -316,6 +314,7 @@ void ahci_port::take_signature() {
 void ahci_port::raise_link_error(uint32_t errors) {
   link_errors_ |= errors;
   raise(0);
+  controller_.interrupt_soon({});
 }
 
 // The firmware of the platform has brought the links up long before the driver starts.
@@ -394,6 +393,10 @@ void ahci_port::work() {
   next_look_ = never;
   working_ = true;
   while (current_machine().powered() && proceed(hold)) {
+    if (!controller_.interrupt_due()) continue;
+    hold.unlock();
+    controller_.interrupt_now();
+    hold.lock();
   }
   working_ = false;
   if (current_machine().powered()) look_at(next_due());

@@ -3,11 +3,12 @@
 #pragma once
 
 #include <array>
-#include <mutex>
+#include <atomic>
 #include <random>
 #include <string>
 
 #include "host/hardware/sata_drive.h"
+#include "host/hardware/short_mutex.h"
 #include "host/kernel/agenda.h"
 
 namespace host {
@@ -40,7 +41,7 @@ class ahci_port {
   void stop_late(unsigned reads);
 
  private:
-  using lock = std::unique_lock<std::mutex>;
+  using lock = std::unique_lock<short_mutex>;
   enum class link : uint8_t { down, up, unrecognized };
 
   // A command that the drive works on.
@@ -93,7 +94,7 @@ class ahci_port {
   ahci_controller& controller_;
   const unsigned number_;
   const std::string name_;
-  mutable std::mutex guard_;
+  mutable short_mutex guard_;
   std::minstd_rand random_;
 
   uint64_t command_list_ = 0;
@@ -105,8 +106,9 @@ class ahci_port {
   uint32_t signature_ = ~0u;
   uint32_t link_control_ = 0;
   uint32_t link_errors_ = 0;
-  uint32_t queued_ = 0;  // PxSACT
-  uint32_t issued_ = 0;  // PxCI
+  // Read without the guard: drivers wait for them to change.
+  std::atomic<uint32_t> queued_ = 0;  // PxSACT
+  std::atomic<uint32_t> issued_ = 0;  // PxCI
   uint32_t lost_ = 0;    // issued to a drive that went
   unsigned current_slot_ = 0;
 
