@@ -74,7 +74,7 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
     : controller_(controller),
       number_(number),
       name_("AHCI port " + std::to_string(number)),
-      random_(number + 1),
+      random_(seed()),
       link_due_(never),
       signature_due_(never),
       flicker_end_(never),
@@ -266,6 +266,10 @@ void ahci_port::detach() {
   task_file_ = no_drive;
   signature_ = ~0u;
   if (std::exchange(link_, link::down) != link::down) raise_link_error(PxSERR_N);
+}
+
+uint32_t ahci_port::seed() const {
+  return static_cast<uint32_t>((current_machine().options().seed * 100 + number_) * 0x9E3779B9);
 }
 
 bool ahci_port::attached() const {

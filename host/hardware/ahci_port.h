@@ -27,6 +27,7 @@ class ahci_port {
   void show_interrupts();
 
   // For the drive behind the port.
+  uint32_t seed() const;
   void attach(sata_drive& drive, nanoseconds later);
   void detach();
   bool attached() const;
@@ -109,7 +110,7 @@ class ahci_port {
   // Read without the guard: drivers wait for them to change.
   std::atomic<uint32_t> queued_ = 0;  // PxSACT
   std::atomic<uint32_t> issued_ = 0;  // PxCI
-  uint32_t lost_ = 0;    // issued to a drive that went
+  uint32_t lost_ = 0;                 // issued to a drive that went
   unsigned current_slot_ = 0;
 
   sata_drive* drive_ = nullptr;

@@ -57,8 +57,8 @@ std::vector<uint8_t> disk_microcode(const std::string& revision, uint32_t blocks
 }
 
 disk::disk(ahci_port& bay, unsigned number, const disk_options& options,
-           const std::filesystem::path& file, nanoseconds latency, uint64_t seed)
-    : sata_drive(bay, latency, seed), file_(file), serial_(number * 1000 + 1) {
+           const std::filesystem::path& file)
+    : sata_drive(bay), file_(file), serial_(number * 1000 + 1) {
   begin(options);
   load_label();
   if (options.plugged) plug();

@@ -57,7 +57,7 @@ class disk final : public sata_drive {
   // With a `file`, the disk's blocks are there, and what else belongs to the disk stands in a text
   // file beside it. Both may be there already. `number` makes the serial number of a new disk.
   disk(ahci_port& bay, unsigned number, const disk_options& options = {},
-       const std::filesystem::path& file = {}, nanoseconds latency = {}, uint64_t seed = 1);
+       const std::filesystem::path& file = {});
   ~disk();
 
   std::string serial_number() const;

@@ -81,7 +81,7 @@ class AhciTest : public MachineTest {
 
   std::string known_complaints;
   ahci_controller controller;
-  host::disk disk{controller.port(0), 0, {}, {}, 100us};
+  host::disk disk{controller.port(0), 0};
   ahci_driver driver{controller, 0};
 };
 
@@ -284,6 +284,7 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
 
   disk.swallow_next(1);
   read_queued(1);
+  EXPECT_TRUE(becomes(PxCI, 0));
   read_queued(2);
   EXPECT_TRUE(becomes(PxSACT, 1));
   sleep_for(100s);

@@ -51,8 +51,9 @@ TEST_F(DriveTest, APowerCutTakesOnlyWhatWasNotFlushed) {
   constexpr unsigned blocks = 32;
   std::minstd_rand random(1);
   unsigned lost = 0, kept = 0, cut = 0;
+  disk disk(controller.port(0), 0);
   for (unsigned round = 0; round < 300; round++) {
-    disk disk(controller.port(0), 0, {}, {}, {}, round + 1);
+    disk.overwrite(block{0}, version(0, blocks));
     std::vector<std::vector<uint8_t>> possible(blocks, {0});
     uint64_t first = 0;
     unsigned count = 0;
