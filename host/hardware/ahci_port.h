@@ -75,6 +75,7 @@ class ahci_port {
   bool can_run() const;
   nanoseconds next_due() const;
 
+  uint32_t unsent() const { return issued_ & ~running_ & ~lost_; }
   void send_commands(bool drive_hangs);
   bool fetch(unsigned slot);
   void accept(unsigned slot);
@@ -89,7 +90,7 @@ class ahci_port {
   void raise(uint32_t interrupts);
   void raise_link_error(uint32_t errors);
   void halt();
-  void complain(const std::string& what);
+  void complain(const std::string& what) const;
   bool refuse(const std::string& what);  // false
 
   ahci_controller& controller_;
@@ -112,6 +113,7 @@ class ahci_port {
   std::atomic<uint32_t> issued_ = 0;  // PxCI
   uint32_t lost_ = 0;                 // issued to a drive that went
   unsigned current_slot_ = 0;
+  unsigned next_slot_ = 1;  // where the search for the next command begins
 
   sata_drive* drive_ = nullptr;
   link link_ = link::down;
@@ -122,9 +124,11 @@ class ahci_port {
 
   std::array<running_command, 32> commands_;
   uint32_t running_ = 0;  // slots of these
+  uint32_t taken_ = 0;    // slots of queued commands, with those that will never end
   bool busy_ = false;     // with a command that isn't queued
   bool halted_ = false;   // by an error, until the engine is stopped
   bool moving_ = false;   // data, without the guard
+  bool pausing_ = false;  // until that has ended
   uint32_t life_ = 0;     // of the commands: what comes back from an earlier one is dropped
   unsigned late_reads_ = 0;
   unsigned reads_of_next_stop_ = 0;
