@@ -114,7 +114,7 @@ class disk final : public sata_drive {
   disk_options options_;
   uint32_t serial_;
   std::unique_ptr<disk_medium> medium_;
-  size_t unreadable_on_label_ = 0;
+  block_ranges labelled_unreadable_;
   bool write_cache_ = true;
   unflushed fate_ = unflushed::some_survive;
   std::optional<queue_error> queue_error_;
