@@ -23,7 +23,7 @@ foreach(room ${rooms})
   if(sources)
     get_filename_component(name ${room} NAME)
     add_test_program(unit_${name} ${sources} tests/support/machine_fixture.cpp
-                     $<TARGET_OBJECTS:stack>)
+                     tests/support/pool_fixture.cpp $<TARGET_OBJECTS:stack>)
   endif()
 endforeach()
 

@@ -6,8 +6,6 @@
 extern uint8_t startup_complete;  // the first half of the second start stage is done
 extern uint8_t stack_ready;       // the controller is ready for commands
 extern uint32_t threads_stop_requested;
-extern uint8_t background_pause_requested_by_host;
-extern uint8_t background_paused_by_host;
 
 void ts_start();
 // The first half of the second start stage, on the PARSE task.

@@ -6,6 +6,7 @@
 #include "project_ostrel/start.h"
 #include "project_ostrel/start_steps.h"
 #include "src/cache/cache.h"
+#include "src/cache/cache_regions.h"
 #include "src/cli/debug_print.h"
 #include "src/drive/common/monitoring.h"
 #include "src/event/event_notifier.h"

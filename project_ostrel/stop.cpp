@@ -3,24 +3,23 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/bkgnd/pause.h"
 #include "src/cache/cache.h"
 #include "src/cli/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 
 uint32_t threads_stop_requested;
-uint8_t background_pause_requested_by_host;
-uint8_t background_paused_by_host;
 
 void stop_background_ios() {
-  write_interlocked<uint8_t>(background_pause_requested_by_host, 1);
-  if (cease_cache_activity(1)) {
+  bkgnd_set_host_pause(true);
+  if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
   } else {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
   }
   for (uint32_t seconds = 0; seconds < 90; seconds++) {
-    if (read_interlocked(background_paused_by_host) && read_interlocked(stack_ready)) break;
+    if (bkgnd_rests_for_host() && read_interlocked(stack_ready)) break;
     stack_lock_pause outside;
     OS_thread_sleep(100);
   }
@@ -44,7 +43,7 @@ void ts_resume_after_flush() {
     if (pal_roots[i].EnableAdapter) pal_roots[i].EnableAdapter(i);
   }
   kivo_channel_setup();
-  write_interlocked<uint8_t>(background_pause_requested_by_host, 0);
+  bkgnd_set_host_pause(false);
 }
 
 uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t) {

@@ -26,10 +26,12 @@ hal_device_kind logic_device_kind(uint32_t board_value) {
 }  // namespace
 
 uint32_t hal_device_init() {
+  hal_detach_interrupts();
   hal_adapter = {};
   const host_adapter_table& host = hal_host_adapter_table;
   const hal_device_kind kind = logic_device_kind(host.board_value);
-  if (kind == hal_device_none) {
+  // The host may have failed to map the registers.
+  if (kind == hal_device_none || host.logic_device_registers == 0) {
     debug_printf(0, "Error! Unknown or missing HAL device! board=0x%x\n", host.board_value);
     return 1;
   }
@@ -42,7 +44,16 @@ uint32_t hal_device_init() {
   return 0;
 }
 
-// The operation may vanish between two looks: the adapter is cleared when it is stopped.
+// Masking the device isn't enough: on a shared line the routine runs for others' interrupts, too.
+void hal_detach_interrupts() {
+  hal_i2c_operations& device = hal_adapter.operations;
+  if (!device.line_interrupt) return;
+  device.msix_interrupt = nullptr;
+  device.line_interrupt = nullptr;
+  OS_thread_sleep(1);
+}
+
+// The operation may vanish between two looks.
 uint32_t hal_msix_interrupt(void*, uint64_t a, uint64_t b, uint64_t c) {
   if (const auto serve = hal_adapter.operations.msix_interrupt) return serve(hal_adapter, a, b, c);
   debug_printf(0, "%s:  Unknown adapter for MSI-X! \n", driver_name);

@@ -90,3 +90,6 @@ extern hal_i2c_sync hal_i2c;
 
 // Clears the adapter and sets it up for the host's logic device. 0, or 1 when there is none.
 uint32_t hal_device_init();
+
+// From its return on no interrupt routine of the device is at work.
+void hal_detach_interrupts();

@@ -84,7 +84,6 @@ bool add_port(uint8_t& count, char (&ids)[board_port_limit][2],
   return true;
 }
 
-// The signal group of a SATA record, or `i2c_no_bus` when its phys belong to none.
 uint32_t signal_group(const port_map_record& record, uint32_t running) {
   const uint32_t group = first_phy(record) / 4;
   if (board_architecture == architecture_amd) return running;
@@ -303,8 +302,9 @@ bool hpm_convert(const host_port_map& map, uint8_t& next_nvme_bus, port_map_reco
                  phy_to_connector_map& connectors) {
   records = {};
   connectors = internal_connectors(0, {});
-  if (map.record_count == 0 || map.record_count > port_map_record_limit) return false;
-  records.count = map.record_count;
+  const uint32_t count = map.record_count;
+  if (count == 0 || count > port_map_record_limit) return false;
+  records.count = count;
   port_map_parse parse = {.records = records,
                           .connectors = connectors,
                           .next_nvme_bus = next_nvme_bus,

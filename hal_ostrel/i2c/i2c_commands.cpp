@@ -114,11 +114,11 @@ void cli_hal_i2c_discover(uint32_t argc, char** argv) {
 // The port map's paths exist only on a QVD5.
 template <class Scan>
 uint32_t scan_port_map(const Scan& scan) {
+  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
   if (hal_adapter.kind != hal_device_qvd5) {
     debug_printf(0, "Scanning HPM not supported on this platform!\n");
     return 2;
   }
-  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
   scan();
   return 0;
 }
@@ -242,7 +242,8 @@ nvram_device_descriptor typed_device(char** argv, uint32_t offset_width, uint32_
   nvram_device_descriptor device = {};
   device.kind = nvram_device_managed_cable;
   device.bus = static_cast<uint8_t>(number(argv[0]));
-  device.address = static_cast<uint8_t>(number(argv[1]));
+  // With bit 0 set it would still reach the device, but not look like it.
+  device.address = number(argv[1]) & 0xFE;
   device.offset_width = static_cast<uint8_t>(offset_width);
   device.reserved_7 = 1;
   device.timeout = number(argv[2]);

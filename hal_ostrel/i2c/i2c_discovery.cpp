@@ -134,7 +134,7 @@ void hal_i2c_discover() {
   uint32_t found;
   {
     const mutex_guard hold(hal_i2c.doz_i2c_mutex);
-    if (!hold) return;
+    if (!hold || !hal_adapter.engine_regs) return;
     debug_printf(0, "\nBegin discovering i2c devices...\n");
     call_operation("hal_i2c_revert_bus_selection", revert_bus_selection, nullptr);
     found = discover_known_devices();

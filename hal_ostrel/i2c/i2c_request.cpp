@@ -1,6 +1,7 @@
 #include "hal_ostrel/i2c/i2c_request.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/i2c/device_operations.h"
@@ -82,10 +83,10 @@ void report_outcome(const i2c_request& request, uint32_t moved) {
   if (moved < request.length) {
     i2c_print_request("i2c_err: Incomplete txfer.", &request);
     debug_printf(0, "  --> Return cnt=%d.\n", moved);
-    ctlr_feature_flags &= ~feature_i2c_working;
+    i2c_report_working(false);
   } else if (!(ctlr_feature_flags & feature_i2c_working)) {
     debug_printf(0, "Re-enabling i2c_working feature\n");
-    ctlr_feature_flags |= feature_i2c_working;
+    i2c_report_working(true);
   }
 }
 
@@ -99,7 +100,7 @@ uint32_t i2c_err(const i2c_request& request) {
   }
   // The device may have been stopped while this request waited for the mutex.
   if (!hal_adapter.engine_regs || !hal_adapter.i2c_initialized) {
-    ctlr_feature_flags &= ~feature_i2c_working;
+    i2c_report_working(false);
     i2c_print_request("i2c_err: i2c not up yet.", &request);
     return 0;
   }
@@ -165,11 +166,20 @@ void HAL_API_I2C_ResetBus(uint32_t bus, uint32_t ms) {
 }
 
 void HAL_API_I2C_UpdateTopology() {
-  const auto update_topology = hal_adapter.operations.update_topology;
-  if (!update_topology) return;
-  if (!hal_i2c.mutex_nests) return update_topology(hal_adapter);
+  const auto update = [] {
+    if (hal_adapter.operations.update_topology) hal_adapter.operations.update_topology(hal_adapter);
+  };
+  if (!hal_i2c.mutex_nests) return update();
   const mutex_guard hold(hal_i2c.doz_i2c_mutex);
-  update_topology(hal_adapter);
+  update();
+}
+
+void i2c_report_working(bool working) {
+  const std::atomic_ref flags(ctlr_feature_flags);
+  if (working)
+    flags |= feature_i2c_working;
+  else
+    flags &= ~feature_i2c_working;
 }
 
 uint32_t i2c_submit(i2c_request* request) {

@@ -5,6 +5,7 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "hal_ostrel/i2c/i2c_discovery.h"
 #include "hal_ostrel/i2c/i2c_engine.h"
+#include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/qvd.h"
 #include "project_ostrel/locks.h"
@@ -40,7 +41,8 @@ bool probe(i2c_device_entry& entry, const char* indentation) {
 
 uint32_t scan_channel(uint8_t bus, const address_list& skipped) {
   uint32_t found = 0;
-  for (uint32_t address = first_address; address <= last_address; address += 2) {
+  for (uint32_t address = first_address; address <= last_address && i2c_engine_responds();
+       address += 2) {
     if (skipped.has(address)) continue;
     i2c_device_entry entry = hal_i2c_scan_entry(bus, address);
     if (probe(entry, "    ")) found++;
@@ -63,9 +65,7 @@ uint32_t hal_i2c_scan_mux(uint8_t mux_address, uint8_t bus, const address_list& 
   return total;
 }
 
-uint32_t scan_every_selection() {
-  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
-  if (!hold) return 0;
+void scan_every_selection() {
   debug_printf(0, "\nScanning Bus with default GPO\n");
   uint32_t found = hal_i2c_scan_bus(i2c_no_bus, 0, 0);
   for (uint32_t selection = 0; selection <= 7; selection++) {
@@ -75,7 +75,6 @@ uint32_t scan_every_selection() {
   }
   qvd_select(hal_adapter, 0);
   debug_printf(0, "**%u total i2c devices were discovered on all GPO busses**\n\n", found);
-  return 0;
 }
 
 }  // namespace
@@ -92,7 +91,8 @@ uint32_t hal_i2c_scan_bus(uint8_t bus, uint8_t skip1, uint8_t skip2) {
   const uint32_t skipped_at_first = skipped.count;
   uint8_t mux_address = 0;
   uint32_t found = 0;
-  for (uint32_t address = first_address; address <= last_address; address += 2) {
+  for (uint32_t address = first_address; address <= last_address && i2c_engine_responds();
+       address += 2) {
     if (address == skip1 || address == skip2) continue;
     i2c_device_entry entry = hal_i2c_scan_entry(bus, address);
     if (!probe(entry, "  ")) continue;
@@ -119,13 +119,16 @@ uint32_t hal_i2c_scan_mux_for(uint8_t mux_address, i2c_device_entry& entry) {
 }
 
 uint32_t hal_i2c_scan(int8_t bus) {
+  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
+  if (!hold) return bus != every_selection;
   if (!hal_adapter.engine_regs) {
     debug_printf(0, "HAL I2C bus not detected. \n");
     return 1;
   }
-  if (bus == every_selection) return scan_every_selection();
-  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
-  if (!hold) return 1;
+  if (bus == every_selection) {
+    scan_every_selection();
+    return 0;
+  }
   const uint8_t number = bus;
   const i2c_device_entry entry = {.bus_type = i2c_bus_type_of(number), .bus = number};
   i2c_select_path(entry);

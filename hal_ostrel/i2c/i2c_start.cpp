@@ -7,7 +7,6 @@
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "project_ostrel/locks.h"
-#include "src/bmic/controller_features.h"
 #include "src/cli/debug_print.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/hw/board/board_id.h"
@@ -82,10 +81,10 @@ uint32_t hal_i2c_start() {
   }
   if (start_engine() != 0) {
     debug_printf(0, "!!! I2C initialization Failed\n");
-    ctlr_feature_flags &= ~feature_i2c_working;
+    i2c_report_working(false);
     return 1;
   }
-  ctlr_feature_flags |= feature_i2c_working;
+  i2c_report_working(true);
   hal_adapter.i2c_initialized = 1;
   {
     const mutex_guard hold(hal_i2c.doz_i2c_mutex);

@@ -80,7 +80,7 @@ void qvd_stop(HAL_ADAPTER& adapter) {
     register_write32(adapter.int_enable_reg, 0);
     adapter.i2c_initialized = 0;
   }
-  OS_thread_sleep(1);  // a deferred procedure may be queued
+  hal_detach_interrupts();  // takes long enough for a queued deferred procedure to end, too
   for (hal_dpc*& dpc : adapter.dpcs) {
     if (dpc) *dpc = {};
     dpc = nullptr;

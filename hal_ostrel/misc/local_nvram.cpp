@@ -264,6 +264,7 @@ uint32_t save_local_nvram(local_nvram& image) {
 }
 
 void local_nvram_factory_defaults(bool keep_identity) {
+  stack_lock_guard lock;
   local_nvram& image = local_nvram_image;
   const local_nvram old = image;
   memset(bytes_of(image) + first_written_byte, 0, sizeof image - first_written_byte);
@@ -297,9 +298,12 @@ uint32_t I2C_Init() {
   } else {
     debug_printf(0, "I2C_Init: Local NVRAM not accessible!!!\n");
   }
-  clear_old_flags(local_nvram_image);
-  look_for_missing_spares = true;
-  set_spares_flag();
+  {
+    stack_lock_guard lock;
+    clear_old_flags(local_nvram_image);
+    look_for_missing_spares = true;
+    set_spares_flag();
+  }
   map_option_rom_data(local_nvram_image);
   return 0;
 }

@@ -86,7 +86,7 @@ uint64_t disk_medium::read(uint64_t first, uint64_t count, dma_buffer& to) const
   return (at - start) / block_size_;
 }
 
-uint64_t disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool cached) {
+void disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool cached) {
   remember(first, count, cached);
   const uint64_t start = first * block_size_;
   const uint64_t end = start + count * block_size_;
@@ -96,9 +96,7 @@ uint64_t disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bo
     if (piece.empty()) break;
     store(at, piece);
   }
-  const uint64_t written = (at - start) / block_size_;
-  unreadable_.remove(first, written);
-  return written;
+  unreadable_.remove(first, (at - start) / block_size_);
 }
 
 std::vector<uint8_t> disk_medium::look_at(uint64_t first, uint64_t count) const {

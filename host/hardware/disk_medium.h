@@ -30,10 +30,10 @@ class disk_medium {
   uint64_t blocks() const { return size_ / block_size_; }
   uint32_t block_size() const { return block_size_; }
 
-  // Both end early where the buffer does, and reading also before an unreadable block. They return
-  // the number of whole blocks moved.
+  // Both end early where the buffer does. Reading also ends before an unreadable block; it returns
+  // the number of whole blocks read.
   uint64_t read(uint64_t first, uint64_t count, dma_buffer& to) const;
-  uint64_t write(uint64_t first, uint64_t count, dma_buffer& from, bool cached);
+  void write(uint64_t first, uint64_t count, dma_buffer& from, bool cached);
   // From behind the disk's back: nothing here is cached, and unreadable blocks stay so.
   std::vector<uint8_t> look_at(uint64_t first, uint64_t count) const;
   void overwrite(uint64_t first, std::span<const uint8_t> data);

@@ -1,4 +1,4 @@
-// The IDLE task: raises the memory-error event when it is flagged.
+// The IDLE task. It has nothing to do in this system.
 #pragma once
 
 #include <cstdint>

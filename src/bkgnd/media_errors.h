@@ -2,3 +2,5 @@
 #pragma once
 
 void media_error_list_init();
+// Tries to repair one of them.
+void media_error_repair();

@@ -1,47 +1,36 @@
 // Answers for what isn't built yet.
-#include "project_ostrel/locks.h"
-#include "project_ostrel/start.h"
-#include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/drive_monitor.h"
-#include "src/bkgnd/idle_task.h"
+#include "src/bkgnd/drivefw.h"
 #include "src/bkgnd/media_errors.h"
+#include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
-#include "src/cli/command_line.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
-#include "src/tasks/task_table.h"
 
-event_group idle_events;
-
-void bkgnd_task(uintptr_t) {
-  while (!task_should_exit()) {
-    write_interlocked(background_paused_by_host,
-                      read_interlocked(background_pause_requested_by_host));
-    cli_poll();
-    OS_thread_sleep(10);
-  }
-}
-
-void idle_task(uintptr_t) {
-  uint32_t seen;
-  while (!task_should_exit()) {
-    OS_event_flags_get(&idle_events, event_idle, event_wait_main, &seen, 500);
-  }
-}
-
-uint32_t bkgnd_periodic_job_seconds;
-mem_pool* bkgnd_task_pool;
-void media_error_list_init() {}
-void bkgnd_queue_work(bkgnd_routine) {}
 void bkgnd_periodic_job() {}
+uint32_t bkgnd_periodic_job_seconds;
+uint8_t drive_temperatures_polled;
 
-uint8_t drive_monitor_holdoff;
-uint8_t drive_monitor_requested;
+rebuild_record rebuild_state;
+logical_cfg* rebuild_cfg;
+uint8_t rebuild_needed;
+uint32_t rebuild_units_to_check;
+uint8_t manual_rebuild_forced;
+void rebuild_resume() {}
+void rebuild() {}
+void rebuild_show_progress() {}
+void rebuild_suspend_throttle() {}
+void rebuild_apply_priority() {}
 
-void surface_reset_unit(uint32_t) {}
+expand_record xp;
+uint8_t expand_disable_code;
+uint8_t expand_suspend_code;
+uint8_t expand_step_forced;
+lreq_struct* expand_lreq;
+void expand_step() {}
 bool expand_unit_is_queued(uint32_t) { return false; }
 logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
   return &ris_unit(request.unit);
@@ -49,7 +38,24 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
 void expand_resume() {}
 void expand_request_done(lreq_struct&) {}
 
-uint8_t background_paused;
-void rebuild_suspend_throttle() {}
+surface_state sa;
+uint32_t surface_operations_outstanding;
+void surface_init() {}
+void surface_step(uint32_t) {}
+void surface_reset_unit(uint32_t) {}
 void surface_set_scan_period(uint32_t) {}
-lreq_struct* expand_lreq;
+void surface_info_show() {}
+
+void media_error_list_init() {}
+void media_error_repair() {}
+
+uint8_t monitor_insert_countdown;
+uint8_t monitor_pass_after_hotplug;
+uint8_t monitor_pass_due;
+uint8_t monitor_pass_in_progress;
+uint32_t last_monitor_pass_time;
+void drive_monitor_pass() {}
+uint8_t seek_test_active;
+void drive_seek_test() {}
+
+void ddff_scan_drives() {}

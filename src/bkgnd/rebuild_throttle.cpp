@@ -1,7 +1,9 @@
 #include "src/bkgnd/rebuild_throttle.h"
 
 #include "project_ostrel/services.h"
+#include "src/bkgnd/pause.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 rebuild_throttle_record rebuild_throttle;
 
@@ -50,6 +52,13 @@ void check_rate(const priority_row& row) {
 }
 
 }  // namespace
+
+void rebuild_make_way() {
+  constexpr uint8_t last_modest_priority = 64;
+  if (IoPathVars.rebuild_running && ris_rebuild_priority() > last_modest_priority) {
+    rebuild_suspend_throttle();
+  }
+}
 
 void rebuild_throttle_tick() {
   rebuild_throttle_record& throttle = rebuild_throttle;

@@ -25,11 +25,13 @@ struct rebuild_throttle_record {
 };
 extern rebuild_throttle_record rebuild_throttle;
 
-extern uint8_t background_paused;
-
 // The heartbeat's part, once a second while a rebuild runs.
 void rebuild_throttle_tick();
 
-// Lets the queued requests of the rebuilding drives go. For the BKGND task before it waits for a
-// request or for memory.
+// Lets the queued requests of the rebuilding drives go.
 void rebuild_suspend_throttle();
+// The same if a rebuild runs that holds others back. For the background task before it waits: what
+// it waits for may be behind these.
+void rebuild_make_way();
+// Shares the drives' queues between the rebuild and the host, as the rebuild priority says.
+void rebuild_apply_priority();

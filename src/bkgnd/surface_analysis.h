@@ -1,9 +1,71 @@
-// Surface analysis of units.
+// Surface analysis: the background reads every block of the units, and makes their redundancy
+// consistent.
 #pragma once
 
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+#include "src/pal/device_info.h"
+#include "src/tasks/io_path.h"
+
+struct surface_unit_record {
+  uint8_t running;
+  uint8_t direction_up;
+  uint8_t scanned_since_reset;
+  uint8_t new_dirt_just_cleared;
+  uint32_t current_blocks_per_row;
+  uint64_t current_stripe;
+  uint64_t blocks_left_to_save_ris;
+  uint64_t block_counter;
+  uint32_t iteration_block_count;
+  uint32_t time;  // in ticks, as all times here
+  uint32_t last_pass_start_time;
+  uint32_t last_pass_completion_time;
+  uint32_t media_errors_when_started;
+  uint8_t starting_surface_status;
+  uint8_t consistency_check_failed;
+  uint32_t consistency_counter;
+  uint32_t inconsistency_event_count;
+  uint64_t inconsistent_sector;
+  uint8_t error_encountered;
+  uint8_t non_blocking_outstanding;
+  uint8_t check_operation_size;
+  uint32_t next_operation_size;
+  uint32_t outstanding_sub_operations;
+};
+FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scanned_since_reset),
+            FIELD(new_dirt_just_cleared), FIELD(current_blocks_per_row), FIELD(current_stripe),
+            FIELD(blocks_left_to_save_ris), FIELD(block_counter), FIELD(iteration_block_count),
+            FIELD(time), FIELD(last_pass_start_time), FIELD(last_pass_completion_time),
+            FIELD(media_errors_when_started), FIELD(starting_surface_status),
+            FIELD(consistency_check_failed), FIELD(consistency_counter),
+            FIELD(inconsistency_event_count), FIELD(inconsistent_sector), FIELD(error_encountered),
+            FIELD(non_blocking_outstanding), FIELD(check_operation_size),
+            FIELD(next_operation_size), FIELD(outstanding_sub_operations));
+
+struct surface_state {
+  uint8_t last_unit_started;
+  uint8_t current_pass;
+  uint8_t initialization_pass;  // gives a new unit its first parity
+  uint32_t drive_inconsistencies_repaired[MAX_BMIC_DRIVES];
+  uint64_t current_block[MAX_BMIC_DRIVES];
+  uint32_t last_scan_completion_time;
+  uint32_t current_max_mem_usage;
+  uint32_t current_mem_deficit;
+  surface_unit_record vol[unit_count];
+};
+FIELD_TABLE(surface_state, FIELD(last_unit_started), FIELD(current_pass),
+            FIELD(initialization_pass), FIELD(drive_inconsistencies_repaired), FIELD(current_block),
+            FIELD(last_scan_completion_time), FIELD(current_max_mem_usage),
+            FIELD(current_mem_deficit), FIELD(vol));
+extern surface_state sa;
+
+extern uint32_t surface_operations_outstanding;
+
+void surface_init();
+void surface_step(uint32_t now);
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
 // Seconds of an hour that the next scan may take.
 void surface_set_scan_period(uint32_t seconds);
+void surface_info_show();

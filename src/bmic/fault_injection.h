@@ -12,3 +12,6 @@ struct fault_injection_timer {
 extern fault_injection_timer fault_timer;
 
 void inject_fault();
+
+extern uint8_t corrupt_background_media;
+void inject_background_media_corruption();

@@ -6,12 +6,14 @@
 #include "src/cache/cache.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/field_printer.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
+#include "src/ris/ris.h"
 #include "src/tasks/services_task.h"
 
 namespace {
@@ -28,14 +30,30 @@ constexpr bool spins_down(const flush_parameters& parameters) {
   return parameters.system_power_action == 4 || parameters.system_power_action == 6;
 }
 
+void save_drive_logs() {
+  write_interlocked(mp_command_busy, uint8_t{1});
+  while (read_interlocked(mp_log_busy)) {
+    stack_lock_pause outside;
+    OS_thread_sleep(1);
+  }
+  mp_write_drive_log(MAX_BMIC_DRIVES);
+  write_interlocked(mp_command_busy, uint8_t{0});
+}
+
+// What is in the cache's memory isn't the cache's.
+bool cache_is_not_ours() {
+  return diags_retention_test_active || (!global_ris && cache_board_latched);
+}
+
 // False when data stays in the cache.
 bool flush_cache(const flush_parameters& parameters) {
+  if (cache_is_not_ours()) return true;
   {
     stack_lock_guard lock;
     cache.flush_disable = parameters.disable_flag;
   }
   evaluate_cache_state();
-  if (saves_logs(parameters)) mp_write_all_drive_logs();
+  if (saves_logs(parameters)) save_drive_logs();
   if (!cease_cache_activity(0)) return false;
   check_power_up_flush_complete();
   return true;
@@ -82,6 +100,8 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (!fetch_available(request, &parameters, sizeof parameters, fetched, sense_data_lost)) {
     return handler_result::done;
   }
+  constexpr uint32_t needed = offsetof(flush_parameters, reserved);
+  if (fetched < needed) return refuse(request, sense_data_lost);
   debug_printf(0, "bmic_flush_dirty_cache_buffers\n");
   cli_print_record(parameters);
   if (parameters.disable_flag > 1) {

@@ -26,10 +26,6 @@ struct cache_control {
 extern cache_control cache;
 extern spin_lock cache_lock;
 
-// The cache's memory as the hardware layer found it: its bus address, and 0 bytes without any.
-extern uint64_t wcxc_start;
-extern uint32_t wcxc_size;
-
 constexpr uint32_t cache_startup_disabled = 0x1E80;  // by a diagnostics string in its memory
 
 // Maps the cache's memory, after XOR_Init. 0, cache_startup_disabled, or another failure.
@@ -37,6 +33,10 @@ uint32_t cache_preinit();
 void cache_module_init();
 extern void (*cache_module_start)();  // null until the module registers it
 void restart_cache(uint32_t one);
+// After a power loss the cache first writes what it had kept; the background waits for that.
+bool cache_power_up_flush();
+extern uint8_t cache_board_latched;  // the board said so at start
+extern uint8_t cache_state_changed;  // for good: the configuration is to be saved
 void evaluate_cache_state();
 // Stops new cache activity and flushes; the result says whether everything was written.
 uint8_t cease_cache_activity(uint32_t flag);

@@ -7,13 +7,14 @@
 
 cache_control cache;
 spin_lock cache_lock;
-uint64_t wcxc_start;
-uint32_t wcxc_size;
 
 uint32_t cache_preinit() { return 0; }
 void cache_module_init() {}
 void restart_cache(uint32_t) {}
 void evaluate_cache_state() {}
+bool cache_power_up_flush() { return false; }
+uint8_t cache_board_latched;
+uint8_t cache_state_changed;
 uint8_t cease_cache_activity(uint32_t) { return 1; }
 void update_cache_unit_shares() {}
 

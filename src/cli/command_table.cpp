@@ -3,6 +3,7 @@
 #include <cstring>
 #include <iterator>
 
+#include "src/bmic/cli_bmic.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
@@ -34,10 +35,10 @@ constexpr command_row cli_command_table[] = {
     {"set", GROUP("set"), unlisted},
     {"test", GROUP("test"), unlisted},
     {"hal", GROUP("hal"), unlisted},
-    {"bmic", cli_not_built, whole_line | unlisted},
-    {"bmic_hex", cli_not_built, whole_line | unlisted},
-    {"ciss", cli_not_built, whole_line | unlisted},
-    {"ciss_hex", cli_not_built, whole_line | unlisted},
+    {"bmic", cli_bmic, whole_line | unlisted},
+    {"bmic_hex", cli_bmic, whole_line | unlisted},
+    {"ciss", cli_bmic, whole_line | unlisted},
+    {"ciss_hex", cli_bmic, whole_line | unlisted},
     {"mem_dump", cli_mem_dump, whole_line | unlisted},
     {"mem_dump_dw", cli_mem_dump, whole_line | unlisted},
     {"log", GROUP("log"), 0},

@@ -92,10 +92,12 @@ uint32_t debug_print_timestamp(char* destination, uint32_t room) {
   if (clock.date != 0) {
     char time[20];
     host_time_format(time, sizeof time);
-    return bounded_snprintf(destination, room, "[%s] ", time);
+    bounded_snprintf(destination, room, "[%s] ", time);
+  } else {
+    bounded_snprintf(destination, room, "[%02u:%02u:%02u] ", clock.uptime / 3600,
+                     clock.uptime / 60 % 60, clock.uptime % 60);
   }
-  return bounded_snprintf(destination, room, "[%02u:%02u:%02u] ", clock.uptime / 3600,
-                          clock.uptime / 60 % 60, clock.uptime % 60);
+  return static_cast<uint32_t>(strlen(destination));
 }
 
 void debug_print_mute(bool mute) {

@@ -70,6 +70,12 @@ void for_each_element(const void* record, uint32_t length, const Row* row, Print
   }
 }
 
+const char* name_of(uint64_t value, std::span<const bit_name> names, const char* other) {
+  for (const bit_name& row : names)
+    if (row.value == value) return row.name;
+  return other;
+}
+
 char printable(uint8_t byte) {
   return byte >= 0x20 && byte <= 0x7E ? static_cast<char>(byte) : '.';
 }
@@ -281,11 +287,19 @@ void cli_print_long_text(const char* text, uint32_t length) {
   }
 }
 
-const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size) {
-  const uint64_t value = read_number(element, size);
-  for (const bit_name& row : names)
-    if (row.value == value) return row.name;
-  return "Unknown";
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size,
+                           const char* other) {
+  return name_of(read_number(element, size), names, other);
+}
+
+const char* cli_code_name(std::span<const bit_name> names, const void* element, uint32_t size,
+                          const char* other) {
+  return name_of(static_cast<uint8_t>(read_number(element, size)), names, other);
+}
+
+void cli_print_part(const char* name, uint8_t value, uint32_t depth, const char* suffix) {
+  cli_print_field_label(0, name, 1, depth);
+  cli_print_number(&value, sizeof value, false, false, suffix, false);
 }
 
 const char* cli_fmt_milliwatts(const void*, uint32_t, uint32_t) { return "mW"; }

@@ -47,8 +47,15 @@ void cli_hex_dump(const void* memory, uint32_t length, uint64_t flags);
 // Replays text that may be longer than a print and may stand in the log itself.
 void cli_print_long_text(const char* text, uint32_t length);
 
-// For the formatters of coded fields: the name of the value, or "Unknown".
-const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size);
+// For the formatters of coded fields: the name of the value, or `other`.
+const char* cli_value_name(std::span<const bit_name> names, const void* element, uint32_t size,
+                           const char* other = "Unknown");
+// The same for a code that is the first byte of its field, however wide; 0xFF for a size that no
+// number has.
+const char* cli_code_name(std::span<const bit_name> names, const void* element, uint32_t size,
+                          const char* other = "Unknown");
+// A part of a bit field, on a line of its own.
+void cli_print_part(const char* name, uint8_t value, uint32_t depth, const char* suffix = nullptr);
 
 const char* cli_fmt_milliwatts(const void* element, uint32_t size, uint32_t depth);
 const char* cli_fmt_connector_type(const void* element, uint32_t size, uint32_t depth);

@@ -8,24 +8,30 @@ constexpr char capital_digits[] = "0123456789ABCDEF";
 constexpr char small_digits[] = "0123456789abcdef";
 constexpr uint32_t longest_number = 20;  // 2^64 in decimal
 
-// The room that is left; what doesn't fit is dropped.
+// The room that is left; what doesn't fit is only counted.
 class output {
  public:
   output(char* start, size_t room) : next_(start), end_(start + room) {}
 
-  bool full() const { return next_ == end_; }
   char* position() const { return next_; }
+  size_t dropped() const { return dropped_; }
   void add(char c) {
-    if (next_ != end_) *next_++ = c;
+    if (next_ != end_) {
+      *next_++ = c;
+    } else {
+      ++dropped_;
+    }
   }
   void add(const char* text, size_t length) {
-    if (length > left()) length = left();
-    memcpy(next_, text, length);
-    next_ += length;
+    const size_t fitting = length < left() ? length : left();
+    memcpy(next_, text, fitting);
+    next_ += fitting;
+    dropped_ += length - fitting;
   }
   // In a loop of its own: paddings are short, and most are empty.
   void fill(char c, size_t length) {
     for (; length > 0 && next_ != end_; --length) *next_++ = c;
+    dropped_ += length;
   }
 
  private:
@@ -33,6 +39,7 @@ class output {
 
   char* next_;
   char* const end_;
+  size_t dropped_ = 0;
 };
 
 class argument_list {
@@ -158,15 +165,8 @@ void add_hex(output& out, const specification& how, uint64_t value, const char* 
   add_number(out, how, false, first, static_cast<uint32_t>(digits + longest_number - first));
 }
 
-}  // namespace
-
-uint32_t format_text(char* destination, size_t room, const char* format,
-                     const format_argument* arguments, uint32_t count) {
-  if (room == 0) return 0;
-  output out(destination, room - 1);
-  argument_list list(arguments, count);
-
-  while (*format != 0 && !out.full()) {
+void add_formatted(output& out, const char* format, argument_list list) {
+  while (*format != 0) {
     if (*format != '%') {
       out.add(*format++);
       continue;
@@ -217,6 +217,25 @@ uint32_t format_text(char* destination, size_t room, const char* format,
     }
     ++format;
   }
+}
+
+}  // namespace
+
+uint32_t format_text(char* destination, size_t room, const char* format,
+                     const format_argument* arguments, uint32_t count) {
+  if (room == 0) return 0;
+  output out(destination, room - 1);
+  add_formatted(out, format, {arguments, count});
   *out.position() = 0;
   return static_cast<uint32_t>(out.position() - destination);
+}
+
+int32_t bounded_format(char* destination, size_t room, const char* format,
+                       const format_argument* arguments, uint32_t count) {
+  if (room == 0) return -1;
+  output out(destination, room - 1);
+  add_formatted(out, format, {arguments, count});
+  *out.position() = 0;
+  const size_t length = static_cast<size_t>(out.position() - destination) + out.dropped();
+  return length <= room ? static_cast<int32_t>(length) : -1;
 }

@@ -38,9 +38,14 @@ struct format_argument {
 uint32_t format_text(char* destination, size_t room, const char* format,
                      const format_argument* arguments, uint32_t count);
 
+int32_t bounded_format(char* destination, size_t room, const char* format,
+                       const format_argument* arguments, uint32_t count);
+
+// What is stored is always terminated. Returns the length of the whole text, or -1 when that is
+// longer than `room`.
 template <class... Arguments>
-uint32_t bounded_snprintf(char* destination, size_t room, const char* format,
-                          const Arguments&... arguments) {
+int32_t bounded_snprintf(char* destination, size_t room, const char* format,
+                         const Arguments&... arguments) {
   const format_argument list[sizeof...(arguments) + 1] = {format_argument(arguments)...};
-  return format_text(destination, room, format, list, sizeof...(arguments));
+  return bounded_format(destination, room, format, list, sizeof...(arguments));
 }

@@ -16,6 +16,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/cfg_table.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/intake.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
@@ -25,11 +26,6 @@ cli_numbers cli_scratch;
 namespace {
 
 constexpr uint32_t ticks_per_minute = 6000;
-
-// Counters that the list has and nothing in the stack counts.
-uint32_t total_logical_retries;
-uint32_t total_flush_lgcl_retries;
-uint32_t alloc_logical_stall_c2;
 
 struct global_row {
   const char* name;
@@ -45,8 +41,8 @@ constexpr global_row cli_globals_table[] = {
     {"performant_mode", performant_mode},
     {"lockup_code", lockup_code},
     {"lockup_detail", lockup_detail},
-    {"event_notify_request0", event_notify_request0},
-    {"event_notify_request1", event_notify_request1},
+    {"event_notify_request0", event_notifiers[0].request},
+    {"event_notify_request1", event_notifiers[1].request},
     {"locked_stripes", locked_stripes},
     {"locked_stripe_waiting", locked_stripe_waiting},
     {"stripe_lock_fairness_c1", stripe_lock_fairness_c1},
@@ -84,6 +80,9 @@ void cli_show_globals(uint32_t, char**) {
   debug_printf(0, "  interrupts                = %s\n", outside ? "Enabled" : "Disabled");
   debug_printf(0, "  logical_io_count          = %u\n", outstanding_logical_io());
   for (const global_row& row : cli_globals_table) print_variable(row.name, row.address, row.width);
+  // These bring the counts in IoPathVars up to date.
+  lreq_free_count();
+  preq_free_count();
   cli_print_record(IoPathVars);
 }
 

@@ -190,6 +190,11 @@ int32_t cli_parse_params(uint32_t argc, char** argv, lreq_struct* request, void*
   return 0;
 }
 
+void cli_show_request_options() {
+  debug_printf(0, "Logical Request Options:\n");
+  cli_print_field_paths(common_request_fields::rows, "  ");
+}
+
 bool cli_is_help_word(const char* text) {
   return strcmp(text, "params") == 0 || strcmp(text, "options") == 0;
 }

@@ -38,6 +38,9 @@ int32_t cli_parse_params(uint32_t argc, char** argv, Record& record) {
   return cli_parse_params(argc, argv, nullptr, &record, field_table<Record>::rows, false);
 }
 
+// The names that address a request.
+void cli_show_request_options();
+
 // "params" and "options".
 bool cli_is_help_word(const char* text);
 

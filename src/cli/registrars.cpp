@@ -1,4 +1,4 @@
-#include "hal_ostrel/i2c/i2c_commands.h"
+#include "hal_ostrel/misc/hal_commands.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
@@ -8,6 +8,6 @@
 void cli_register_all() {
   cli_set_register();
   cli_show_register();
-  cli_hal_i2c_register();
+  cli_hal_register();
   cli_test_register();
 }

@@ -1,6 +1,7 @@
 #include "src/cli/show_commands.h"
 
 #include "hal_ostrel/misc/bootstrap_nvram.h"
+#include "src/bkgnd/bkgnd_task.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/core_commands.h"
@@ -23,6 +24,7 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "sob_replay", cli_show_sob_replay,
      "Replay the contents of the serial output buffer"},
     {"show", nullptr, "globals", cli_show_globals, "Show global variables"},
+    {"show", nullptr, "bkgnd", bkgnd_info_show, "Show info on bkgnd task"},
     {"show", nullptr, "ciss_cfg_space", cli_show_ciss_cfg_space, "Show ciss cfg space"},
     {"show", nullptr, "mem_info", cli_show_mem_info, "Show memory info"},
     {"show", nullptr, "lreq_pool", cli_show_lreq_pool, "Show logical request pool"},

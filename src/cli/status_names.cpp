@@ -1,7 +1,5 @@
 #include "src/cli/status_names.h"
 
-#include <span>
-
 #include "src/cli/field_printer.h"
 #include "src/resource/request_status.h"
 
@@ -49,18 +47,12 @@ constexpr bit_name request_status_names[] = {
     {"SMGR_ERR_SMGR", SMGR_ERR_SMGR},
 };
 
-// The code is the first byte, however wide the field.
-const char* name_of(std::span<const bit_name> names, const void* field, uint32_t width) {
-  const bool readable = width == 1 || width == 2 || width == 4 || width == 8;
-  return cli_value_name(names, field, readable ? 1 : 0);
-}
-
 }  // namespace
 
 const char* scsi_status_name(const void* field, uint32_t width, uint32_t) {
-  return name_of(scsi_status_names, field, width);
+  return cli_code_name(scsi_status_names, field, width);
 }
 
 const char* request_status_name(const void* field, uint32_t width, uint32_t) {
-  return name_of(request_status_names, field, width);
+  return cli_code_name(request_status_names, field, width);
 }

@@ -1,6 +1,7 @@
 #include "src/cli/test_commands.h"
 
 #include "src/cli/command_groups.h"
+#include "src/halapi/dma_sequence_test.h"
 #include "src/resource/leak_test.h"
 #include "src/tasks/lockup_command.h"
 
@@ -10,6 +11,7 @@ constexpr cli_cmd_entry test_commands[] = {
     {"test", nullptr, "lockup", cli_test_lockup, "Test lockup"},
     {"test", nullptr, "leak_memory", cli_test_leak_memory,
      "Allocate as much memory as possible from a pool then free it"},
+    {"test", nullptr, "dma_xor", cli_test_dma_xor, "Performs a sequence DMA Test"},
 };
 
 }  // namespace

@@ -6,7 +6,7 @@
 #include "hal_ostrel/misc/dma.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/performance_statistics.h"
-#include "src/cache/cache.h"
+#include "src/cache/cache_regions.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/io_path.h"

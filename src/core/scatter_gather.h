@@ -20,5 +20,7 @@ enum sg_copy_option : uint32_t {
 uint32_t copy_sg_data(lreq_struct& request, void* buffer, uint32_t length, uint32_t offset,
                       uint32_t options, dma_xfer_status* record = nullptr);
 
+extern uint8_t host_bit_bucket_write_seen;  // a host write had pieces without memory
+
 // The bytes that the request's list holds.
 uint64_t sg_data_length(const lreq_struct& request);

@@ -1,9 +1,11 @@
 // Answers for what isn't built yet.
-#include "src/event/event_log.h"
-#include "src/event/event_notifier.h"
+#include <cstring>
 
-void _log_event(uint16_t, uint16_t, uint16_t, uint64_t, uint64_t, uint32_t, uint32_t, uint32_t) {}
+#include "src/event/event_text.h"
 
-lreq_struct* event_notify_request0;
-lreq_struct* event_notify_request1;
-void init_event_notifier() {}
+// Nearly all begin their detail with the first number, by which repeated events are known.
+void event_build_device_text(event_record& record, const event_data& data, event_mode) {
+  const le16 number = static_cast<uint16_t>(data.data1);
+  memcpy(record.class_detail, &number, sizeof number);
+}
+void event_inject_random() {}

@@ -28,6 +28,10 @@ enum device_type : uint8_t {
   device_NOT_ATTACHED = 255,
 };
 
+// Names of a device_type and of a phy's routing attribute; also formatters of field tables.
+const char* pal_device_type_name(const void* type, uint32_t size, uint32_t depth = 0);
+const char* pal_route_attr_name(const void* attribute, uint32_t size, uint32_t depth = 0);
+
 // Bits of `DevState`.
 namespace DevState {
 enum bits : uint32_t {

@@ -5,6 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+#include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
 #include "src/pal/pal_root.h"
 
@@ -45,6 +47,14 @@ struct PAL_DEVICE_PATH {
   uint32_t PAL_Shim_resv1;
   uint32_t PAL_Shim_resv2;
 };
+FIELD_TABLE(PAL_DEVICE_PATH, FIELD(PALRootPtr), FIELD(Handle), FIELD(NumHops), FIELD(RootIndex),
+            FIELD(connector_number), FIELD(WWN), FIELD(ErrorPrintedMap), FIELD(InvalidDwordCount),
+            FIELD(DisparityErrorCount), FIELD(LossOfDwordSync), FIELD(PhyResetProblem),
+            FIELD(LastErrorCheckTime), FIELD(ErrorLimit), FIELD(LODS_ErrorLimit),
+            FIELD(PRP_ErrorLimit), FIELD(DevPhyMap), FIELD(ParentPhyMap), FIELD(CtlrPhyMap),
+            FIELD(ParentHandle), FIELD(EvtPtr), FIELD(ParentDevIndex), FIELD(ParentPath),
+            FIELD(ParentPhyRouteAttr).suffix(pal_route_attr_name), FIELD(Flags), FIELD(ConnID),
+            FIELD(PAL_Shim_resv1), FIELD(PAL_Shim_resv2));
 
 struct PAL_DEVICE_INFO {
   uint32_t DevPresStatus;  // 1: present
@@ -76,6 +86,32 @@ struct PAL_DEVICE_INFO {
   uint32_t UpdateCntr;
 };
 static_assert(sizeof(PAL_DEVICE_INFO) == 1424);
+
+inline constexpr bit_name device_flag_names[] = {
+    {"Device with bi-directional SG interface, applicable only for expanders", 0x1},
+    {"Direct attached SAS or SATA drive on Ctlr PHY", device_on_controller_phy},
+    {"Direct attached SAS or SATA drive on on-board expander PHY", device_on_board_expander_phy},
+    {"Devices that can take SCSI commands: SAS or SATA drive or SEP", device_takes_scsi},
+    {"Device is in a pre-assigned position in device table", 0x10},
+    {"Indicates 48bit capability for SATA device", 0x20},
+    {"Applicable for expanders on board", 0x40},
+    {"A path to this device is hot-removed", 0x100},
+    {"Temporary index assigned to this device as prev hot-removal still pending", 0x200},
+    {"SATA drive supports NCQ", 0x400},
+    {"SEP does not support buffer index 1", 0x1000},
+    {"Supports SMP long response", 0x2000},
+    {"A type of expander that is in a box, but has no routable phys", 0x20000000},
+    {"Expander Only: Unsupported phy connection upstream, e.g. this expander's", 0x80000000},
+};
+FIELD_TABLE(PAL_DEVICE_INFO, FIELD(DevPresStatus), FIELD(DeviceType).suffix(pal_device_type_name),
+            FIELD(ResetRetryCnt), FIELD(NumPhys), FIELD(PathsPresent), FIELD(PathPresentMap),
+            FIELD(PathFailureMap), FIELD(ActivePath), FIELD(Flags).bits(device_flag_names),
+            FIELD(Path), FIELD(SATA_Signature).as_block(), FIELD(NegLinkRate).suffix(phy_rate_name),
+            FIELD(PhytoIndex).except(0xFFFF), FIELD(PersistentIndex), FIELD(PersistPosBusy),
+            FIELD(External), FIELD(LF_LastErrTime), FIELD(LF_LastCmdTmOTime), FIELD(LF_ErrCtr),
+            FIELD(LF_ErrPersistCtr), FIELD(TempIndex), FIELD(Time), FIELD(DevResetTime),
+            FIELD(DevState), FIELD(ioFreezeCountdown), FIELD(stored_path_for_action),
+            FIELD(UpdateCntr));
 
 constexpr uint32_t addnl_flag_device_reset = 1;  // a device reset is in progress
 
@@ -118,6 +154,28 @@ struct pal_manager {
   uint8_t MgmtDevRatioDen;
   uint8_t disable_hot_plug_flag;
 };
+inline constexpr bit_name manager_flag_names[] = {
+    {"Persistent Drive Map for drives behind expander ready", 0x01},
+    {"Device Table OverFlow Detected", 0x02},
+    {"Device Path Array OverFlow Detected", 0x04},
+    {"Storage boxes with and without I/O module redundancy cabled together", 0x08},
+    {"Redundant paths to devices exist due to controller port direct loopback", 0x10},
+    {"At least one expander reported ZONING ENABLED", 0x20},
+    {"Unsupported cabling configuration check triggered", 0x40},
+    {"Drive redundant path check triggered", 0x80},
+};
+FIELD_TABLE(decltype(pal_manager::OECfg), FIELD(DevIndex), FIELD(ExtPhyMap), FIELD(IntPhyMap));
+FIELD_TABLE(pal_manager, FIELD(PALRootPtr), FIELD(PALDeviceInfo), FIELD(ExpInfo),
+            FIELD(CtlrExtPhyMap), FIELD(CtlrPhyActiveMap),
+            FIELD(PhyMaxAllowedLinkRate).suffix(phy_rate_name),
+            FIELD(PhyNegLinkRate).suffix(phy_rate_name), FIELD(SplEventFilter), FIELD(HostSWType),
+            FIELD(PALRootCount), FIELD(MaxDirectAttachDevices), FIELD(MaxDrivesOnCtlr),
+            FIELD(MaxDriveIndex), FIELD(NumDevDropped), FIELD(DevCount), FIELD(MgmtDevEndIndex),
+            FIELD(ExpInfoStartIndex), FIELD(OE_RsvdIntIndexMap), FIELD(AddnlFlags),
+            FIELD(IoFreezeOutstanding), FIELD(PersistentEntries), FIELD(POSTCompletedDevIndices),
+            FIELD(InitCount), FIELD(NumExpStructs), FIELD(OECfg),
+            FIELD(Flags).bits(manager_flag_names), FIELD(NextBoxIndex), FIELD(DevPathSelMethod),
+            FIELD(MgmtDevRatioNum), FIELD(MgmtDevRatioDen), FIELD(disable_hot_plug_flag));
 extern pal_manager PALMGR;
 
 struct pal_manager_configuration {

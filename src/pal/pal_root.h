@@ -5,6 +5,9 @@
 
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+#include "src/drive/common/phy_settings.h"
+
 struct PALPhyReq;  // src/resource/preq.h
 struct pal_manager;
 struct VM_TASK;
@@ -131,6 +134,17 @@ struct PAL_ROOT {
   uint8_t ready;
   VM_TASK* vm_task;
 };
+FIELD_TABLE(PAL_ROOT, FIELD(RootIndex), FIELD(AdapterState), FIELD(ChipRev), FIELD(NumMsixVectors),
+            FIELD(MemBaseAddr), FIELD(WWN), FIELD(ProtocolRootPtr), FIELD(PLRev),
+            FIELD(PLOptionRomRev), FIELD(PhyEnable), FIELD(PALMGR),
+            FIELD(MinSupportedLinkRate).suffix(phy_rate_name),
+            FIELD(MaxSupportedLinkRate).suffix(phy_rate_name), FIELD(DevIndex),
+            FIELD(DiscoveryMissedDevices), FIELD(Flags), FIELD(Protocol), FIELD(PALDataBuffer),
+            FIELD(InvalidDwordCount), FIELD(InvalidDwordTime), FIELD(RunningDisparityErrorCount),
+            FIELD(LastErrorCheckTime), FIELD(ErrorLimit), FIELD(PhyStsChgdMap),
+            FIELD(PhySettingPendingMap), FIELD(ErrorEventGeneratedMap), FIELD(vBoardID),
+            FIELD(pParentRoot), FIELD(pPsaContext), FIELD(pNext), FIELD(vcallout), FIELD(vCallIn),
+            FIELD(bVirtualRootFlag));
 
 constexpr uint32_t pal_root_limit = 1;
 extern PAL_ROOT pal_roots[pal_root_limit];

@@ -1,8 +1,10 @@
 #include "src/parse/management_commands.h"
 
+#include "src/bkgnd/pause.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/severity.h"
+#include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
@@ -16,10 +18,18 @@ struct handled_command {
 
 // All others are refused.
 constexpr handled_command handlers[] = {
-    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},   {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
-    {BMIC_READ, dispatch_read_write},           {BMIC_WRITE, dispatch_read_write},
-    {BMIC_WRITE_TO_MEDIA, dispatch_read_write}, {BMIC_NO_OP, scsi_no_op},
-    {BMIC_FLASH_VPP_ENABLE, scsi_no_op},        {BMIC_INIT_PERF_MODE, scsi_no_op},
+    {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
+    {BMIC_BKGND_DISABLE, host_background_suspend},
+    {BMIC_BKGND_ENABLE, host_background_resume},
+    {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
+    {BMIC_NOTIFY_ON_EVENT, bmic_notify_on_event},
+    {BMIC_ASYNC_EVENT_NOTIFY, bmic_async_event_notify},
+    {BMIC_READ, dispatch_read_write},
+    {BMIC_WRITE, dispatch_read_write},
+    {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
+    {BMIC_NO_OP, scsi_no_op},
+    {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
+    {BMIC_INIT_PERF_MODE, scsi_no_op},
 };
 
 constexpr std::array<management_command, 256> build_table() {

@@ -78,6 +78,14 @@ bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
   return false;
 }
 
+// Comes before the cache, which would take writes and serve reads. False: the request is refused.
+bool unit_allows(lreq_struct& request, const logical_cfg& unit) {
+  const bool reads = request.command == BMIC_READ;
+  if (!(unit.unit_flags & (reads ? unit_read_protected : unit_write_protected))) return true;
+  refuse_request(request, reads ? sense_read_protected : sense_write_protected);
+  return false;
+}
+
 void count_statistics(const lreq_struct& request, const logical_cfg& unit) {
   if (!IoPathVars.pms_running || !request.host_object.pms_running) return;
   if (request.request_type & (req_repeated | req_cache_retry)) return;
@@ -135,37 +143,26 @@ void note_new_read(logical_cfg& unit, uint16_t zones) {
   if (IoPathVars.first_write_occurred) ris_save_pending = 1;
 }
 
-// False: the request is refused.
-bool track_write(lreq_struct& request, logical_cfg& unit) {
-  if (unit.unit_flags & unit_write_protected) {
-    refuse_request(request, sense_write_protected);
-    return false;
-  }
+void track_write(lreq_struct& request, logical_cfg& unit) {
   const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
   if (unit.no_write_yet_zones & zones || !IoPathVars.first_write_occurred ||
       unit.surface.waiting_for_first_write) {
     note_new_write(unit, zones);
   }
   if (counts_as_host(request)) count_host_write(request);
-  return true;
 }
 
-bool track_read(lreq_struct& request, logical_cfg& unit) {
-  if (unit.unit_flags & unit_read_protected) {
-    refuse_request(request, sense_read_protected);
-    return false;
-  }
+void track_read(lreq_struct& request, logical_cfg& unit) {
   const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
   if (unit.no_access_yet_zones & zones && !(request.request_type & req_transformation)) {
     note_new_read(unit, zones);
   }
   if (counts_as_host(request)) count_host_read(request);
-  return true;
 }
 
-bool rw_track_host_io(lreq_struct& request, logical_cfg& unit) {
-  if (request.request_type & (req_counted_read | req_counted_write)) return true;
-  return request.command == BMIC_WRITE ? track_write(request, unit) : track_read(request, unit);
+void rw_track_host_io(lreq_struct& request, logical_cfg& unit) {
+  if (request.request_type & (req_counted_read | req_counted_write)) return;
+  request.command == BMIC_WRITE ? track_write(request, unit) : track_read(request, unit);
 }
 
 // The request may be complete, and gone, when this returns `kept`.
@@ -203,7 +200,9 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
     return handler_result::done;
   }
   if (!in_range(host_request, unit)) return refuse_request(host_request, sense_out_of_range);
-  if (!unit_is_ready(host_request, unit)) return handler_result::done;
+  if (!unit_is_ready(host_request, unit) || !unit_allows(host_request, unit)) {
+    return handler_result::done;
+  }
 
   lreq_struct* request = &host_request;
   if (is_host(host_request)) {
@@ -215,8 +214,8 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
     if (!request) return handler_result::kept;
   }
   if (request->command == BMIC_WRITE_TO_MEDIA) request->command = BMIC_WRITE;
-  const handler_result result =
-      rw_track_host_io(*request, unit) ? submit_to_raid(*request, unit) : handler_result::done;
+  rw_track_host_io(*request, unit);
+  const handler_result result = submit_to_raid(*request, unit);
   if (request == &host_request || result == handler_result::kept) return result;
   logical_request_complete(request);
   return handler_result::kept;

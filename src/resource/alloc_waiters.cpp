@@ -1,14 +1,10 @@
 #include "src/resource/alloc_waiters.h"
 
 #include "src/bkgnd/rebuild_throttle.h"
-#include "src/ris/ris.h"
-#include "src/tasks/io_path.h"
 
 namespace {
 
 uint32_t after(uint32_t index) { return index == task_count - 1 ? 0 : index + 1; }
-
-constexpr uint8_t throttled_priority = 0x40;  // rebuilds above it are throttled
 
 }  // namespace
 
@@ -35,12 +31,8 @@ bool alloc_wait_ring::remove(uint32_t task) {
   return true;
 }
 
-void wait_for_release() {
+void prepare_to_wait() {
+  if (current_task() != task_BKGND) return;
   stack_lock_pause outside;
-  // What the rebuild holds back may be what the caller waits for.
-  if (IoPathVars.rebuild_running && current_task() == task_BKGND &&
-      ris_rebuild_priority() > throttled_priority) {
-    rebuild_suspend_throttle();
-  }
-  suspend_until_complete();
+  rebuild_make_way();
 }

@@ -140,6 +140,7 @@ void mem_pool_print(mem_pool* pool) {
 void* mem_pool_next_in_use(mem_pool* pool, void* element) {
   if (!pool) return nullptr;
   stack_lock_guard guard;
+  if (!element) return pool->in_use ? pool->in_use->element : nullptr;
   tracker* const from =
       pool->cursor && pool->cursor->element == element ? pool->cursor : pool->in_use;
   const tracker* at = from;

@@ -57,7 +57,7 @@ void* mem_pool_get(mem_pool* pool);  // null when the pool is empty
 void mem_pool_put(mem_pool* pool, void* element);
 void mem_pool_destroy(mem_pool* pool);
 void mem_pool_print(mem_pool* pool);
-// Walks the elements handed out, from the latest to the first.
+// Walks the elements handed out, from the latest, which comes after null, to the first.
 void* mem_pool_next_in_use(mem_pool* pool, void* element);
 
 void mem_show_pool_info();

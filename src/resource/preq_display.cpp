@@ -31,11 +31,6 @@ struct read_write_10 {
 };
 static_assert(sizeof(read_write_10) == 9);
 
-void print_bits(const char* name, uint8_t value, uint32_t depth, const char* meaning = nullptr) {
-  cli_print_field_label(0, name, 1, depth);
-  cli_print_number(&value, sizeof value, false, false, meaning, false);
-}
-
 bool was_used(const preq_struct& request) {
   preq_struct rest = request;
   rest.next.free = nullptr;
@@ -86,21 +81,21 @@ const char* preq_priority_name(const void* priority, uint32_t size, uint32_t) {
 
 const char* preq_print_collected(const void* field, uint32_t, uint32_t depth) {
   const auto& collected = *static_cast<const decltype(preq_struct::collected)*>(field);
-  print_bits("pre_allocated", collected.pre_allocated, depth);
-  print_bits("start_time_collected", collected.start_time_collected, depth);
-  print_bits("write_verify_conversion_req", collected.write_verify_conversion_req, depth);
-  print_bits("update_timeout", collected.update_timeout, depth);
-  print_bits("unused_flags", collected.unused_flags, depth);
+  cli_print_part("pre_allocated", collected.pre_allocated, depth);
+  cli_print_part("start_time_collected", collected.start_time_collected, depth);
+  cli_print_part("write_verify_conversion_req", collected.write_verify_conversion_req, depth);
+  cli_print_part("update_timeout", collected.update_timeout, depth);
+  cli_print_part("unused_flags", collected.unused_flags, depth);
   return nullptr;
 }
 
 const char* preq_print_code(const void* field, uint32_t, uint32_t depth) {
   const auto& code = *static_cast<const decltype(preq_struct::code)*>(field);
   const uint8_t originator = code.originator_code;
-  print_bits("stripe_operation", code.stripe_operation, depth);
-  print_bits("originator_code", originator, depth,
-             preq_originator_name(&originator, sizeof originator));
-  print_bits("reject_code", code.reject_code, depth);
+  cli_print_part("stripe_operation", code.stripe_operation, depth);
+  cli_print_part("originator_code", originator, depth,
+                 preq_originator_name(&originator, sizeof originator));
+  cli_print_part("reject_code", code.reject_code, depth);
   return nullptr;
 }
 

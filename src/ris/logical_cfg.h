@@ -4,6 +4,9 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+#include "src/pal/device_info.h"
+
 enum volume_state : uint8_t {
   volume_OK = 0,
   volume_FAILED = 1,
@@ -77,6 +80,33 @@ struct surface_record {
   uint8_t days_since_last_sa_pass;
 };
 static_assert(sizeof(surface_record) == 40);
+FIELD_TABLE(surface_record, FIELD(block), FIELD(volume_inconsistencies_repaired), FIELD(pass_time),
+            FIELD(passes), FIELD(resets), FIELD(blocks_reassigned), FIELD(scan_interval),
+            FIELD(scan_interval_countdown), FIELD(control), FIELD(status),
+            FIELD(waiting_for_first_write), FIELD(days_since_last_sa_pass));
+
+// Carried along for other firmware.
+struct [[gnu::packed]] lu_cache_record {
+  uint8_t flags;
+  uint8_t state;
+  uint8_t number_of_lu;
+  uint16_t other_lu;
+  uint8_t algorithm;
+  uint8_t write_policy;
+  uint32_t cache_line_size;
+  uint8_t max_write_cmds;
+  uint8_t max_read_cmds;
+  uint8_t cmm_instance_idx;
+  uint8_t restore_failure;
+  uint8_t reserved;
+  uint8_t reserved_16[4];
+  uint8_t params[12];
+};
+static_assert(offsetof(lu_cache_record, params) == 20 && sizeof(lu_cache_record) == 32);
+FIELD_TABLE(lu_cache_record, FIELD(flags), FIELD(state), FIELD(number_of_lu), FIELD(other_lu),
+            FIELD(algorithm), FIELD(write_policy), FIELD(cache_line_size), FIELD(max_write_cmds),
+            FIELD(max_read_cmds), FIELD(cmm_instance_idx), FIELD(restore_failure), FIELD(reserved),
+            FIELD(params).as_block());
 
 struct logical_cfg {
   uint8_t reserved_0[3];
@@ -124,7 +154,7 @@ struct logical_cfg {
   uint8_t unit_encryption_flags;
   uint8_t additional_unit_encryption_flags;
   uint64_t progress_data;
-  uint8_t ris_lu_cache[32];
+  lu_cache_record ris_lu_cache;
   uint8_t reserved_1744[32];
 };
 static_assert(offsetof(logical_cfg, drive_state) == 400);
@@ -136,3 +166,20 @@ static_assert(offsetof(logical_cfg, surface) == 1624);
 static_assert(offsetof(logical_cfg, page_83_data) == 1680);
 static_assert(offsetof(logical_cfg, raid1) == 1700);
 static_assert(sizeof(logical_cfg) == 1776);
+FIELD_TABLE(logical_cfg, FIELD(drive_type_mix_allowance), FIELD(volume_state),
+            FIELD(data_distribution_mode), FIELD(backed_out_write_drives),
+            FIELD(parity_distribution_mode), FIELD(unit_flags), FIELD(physical_drive_count),
+            FIELD(primary_drive_count), FIELD(fault_tolerance_mode), FIELD(parity_shift_factor),
+            FIELD(spare_status), FIELD(additional_information), FIELD(bios_disable),
+            FIELD(drive_map).drives_except(MAX_BMIC_DRIVES), FIELD(spare_assignment_map),
+            FIELD(drive_state), FIELD(replaced_marked_ok_map), FIELD(operating_system),
+            FIELD(strip_size), FIELD(no_access_yet_zones), FIELD(no_write_yet_zones),
+            FIELD(blocks_on_volume), FIELD(offset_to_data), FIELD(blocks_per_drive),
+            FIELD(num_parity_groups), FIELD(drives_per_parity_group), FIELD(parity_drive_count),
+            FIELD(redundant_path_flags), FIELD(blocks_per_row), FIELD(erase),
+            FIELD(more_unit_flags), FIELD(blk_size_shift_factor), FIELD(bytes_per_group),
+            FIELD(drive_parameter_table).as_block(), FIELD(miscellaneous_unit_flags),
+            FIELD(configuration_signature), FIELD(surface), FIELD(scratch_pad).as_block(),
+            FIELD(page_83_data).as_block(), FIELD(split_config_sig), FIELD(raid1),
+            FIELD(unit_encryption_flags), FIELD(additional_unit_encryption_flags),
+            FIELD(progress_data), FIELD(ris_lu_cache));

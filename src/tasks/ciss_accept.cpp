@@ -135,7 +135,6 @@ void take_over(ciss_cmd& command, lreq_struct& request) {
   request.status = SMGR_OK;
   request.retry_count = 3;
   request.lreq_flags = 0;
-  request.single_retries = 0;
   request.block_count = 0;
   request.fatal_phys_drive = 0xFF;
   const uint8_t attribute = list.type >> 3 & 7;

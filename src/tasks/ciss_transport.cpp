@@ -9,6 +9,7 @@
 #include "src/cli/debug_print.h"
 #include "src/cli/severity.h"
 #include "src/core/byte_order.h"
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/memory.h"
 #include "src/resource/request_status.h"
 #include "src/tasks/cfg_table.h"
@@ -52,6 +53,12 @@ void print_bad_request(const CommandList_struct& list) {
 
 uint32_t ciss_complete_request(host_transport_data& transport) {
   ciss_cmd& command = *transport.data;
+  if (&command == kivo_cmd_parent) {
+    // Reads and writes of units end here, past the callback of the channel's commands.
+    host_object object = host_object_of(command);
+    kivo_return_ownership(object);
+    return 0;
+  }
   if (command.bad_request) BadReq(command);
   ciss_complete_command(command);
   OS_atomic_decrement(&IoPathVars.cmds);

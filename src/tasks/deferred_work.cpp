@@ -14,6 +14,8 @@
 #include "src/tasks/parse_task.h"
 
 uint8_t debug_request_in_progress;
+uint32_t total_logical_retries;
+uint32_t total_flush_lgcl_retries;
 
 namespace {
 
@@ -28,6 +30,7 @@ lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
 }
 
 void dispatch_again(lreq_struct& request) {
+  stack_lock_pause outside;  // the transfer can't end without the lock
   while (request.Cache_XOR_Status.flags & CACHE_DMA_NO_WAIT &&
          read_interlocked(request.Cache_XOR_Status.sequence_count)) {
     debug_printf(
@@ -51,17 +54,17 @@ void dispatch_debug_request() {
 
 void dispatch_kivo_command() {
   if (!read_interlocked(periodic_sampling_command_ready_for_parse)) return;
+  // Before anything that may wait, and do deferred work meanwhile.
+  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   ciss_cmd& command = *kivo_cmd_parent;
   if (lreq_struct* request = ciss_accept_command(command)) {
     request->host_object.io_not_counted = 1;
     request->private_ = nullptr;
     request->callback = kivo_command_complete;
-    write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
     dispatch_logical_request(*request);
     return;
   }
   host_object object = host_object_of(command);
-  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
   kivo_return_ownership(object);
 }
 
@@ -100,8 +103,10 @@ void retry_logical_request(lreq_struct& request) {
     request.status = SMGR_ERR_ABORTED;
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
+      total_flush_lgcl_retries++;
       was_empty = cache_queue_flush_retry(request);
     } else {
+      total_logical_retries++;
       uncount_host_io(request);
       was_empty = !IoPathVars.retry_qhead;
       (was_empty ? IoPathVars.retry_qhead : IoPathVars.retry_qtail->next_retry) = &request;

@@ -68,12 +68,12 @@ void show_leds() {
   controller_led_record& heartbeat = ctlr_led_table[led_heartbeat];
   if (heartbeat.present) {
     heartbeat.state = !heartbeat.state;
-    hal_gpio_write(heartbeat.gpio, heartbeat.state);
+    hal_gpio_write(heartbeat.gpio_id, heartbeat.state);
   }
   // The periodic job updates the activity LED too; this stands in while it is held up.
   if (ctlr_led_table[led_activity].present &&
       ctlr_led_activity_seconds > bkgnd_periodic_job_seconds + 2) {
-    ctlr_led_activity_update(0);
+    ctlr_led_activity_update(false);
   }
 }
 
@@ -88,7 +88,9 @@ void count_down_to_fault() {
 }
 
 void count_down_to_drive_monitoring() {
-  if (drive_monitor_holdoff != 0 && --drive_monitor_holdoff == 0) drive_monitor_requested = 1;
+  if (monitor_insert_countdown != 0 && --monitor_insert_countdown == 0) {
+    monitor_pass_after_hotplug = 1;
+  }
 }
 
 void count_minute_of_service(uint32_t drive) {

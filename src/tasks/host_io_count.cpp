@@ -63,11 +63,12 @@ uint32_t host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
 }
 
 void uncount_host_io(lreq_struct& request) {
-  if (request.callback == host_read_done_accounting ||
-      request.callback == host_write_done_accounting) {
-    request.callback(&request, request.private_, request.status);
-    request.callback = nullptr;
-    request.callback2 = nullptr;
+  if (request.callback != host_read_done_accounting &&
+      request.callback != host_write_done_accounting) {
+    return;  // still counted, if at all
   }
+  request.callback(&request, request.private_, request.status);
+  request.callback = nullptr;
+  request.callback2 = nullptr;
   request.request_type &= ~(req_counted_read | req_counted_write);
 }

@@ -1,5 +1,6 @@
 #include "src/tasks/host_sg_list.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "project_ostrel/services.h"
@@ -55,6 +56,19 @@ const char* follow_chains(scatter_gather_element* list, uint32_t& count, uint32_
   return nullptr;
 }
 
+bool refuse_empty_element(ciss_cmd& command, const lreq_struct& request) {
+  refuse_list(command, "Unexpected zero-length SG");
+  log_alert("  Opcode: %02X, BMIC_Cmd: %02X\n", request.CmdCdb[0], request.CmdCdb[6]);
+  return false;
+}
+
+bool refuse_length(ciss_cmd& command, const lreq_struct& request) {
+  refuse_list(command, "SGL size inconsistent with CDB blocks");
+  log_alert("(Bad Command lreq_ptr=0x%08p, block_count=0x%X, sum_sg_byte_count=0x%X)\n", &request,
+            request.block_count, sg_data_length(request));
+  return false;
+}
+
 bool may_come_without_data(const uint8_t (&cdb)[16]) {
   const uint8_t code = cdb[6];
   if (cdb[0] == SCSI_BMIC_DATA_OUT && code == BMIC_ASYNC_EVENT_NOTIFY) return true;
@@ -101,9 +115,13 @@ bool ciss_build_sg_list(ciss_cmd& command, lreq_struct& request) {
 bool covers_its_blocks(ciss_cmd& command, const lreq_struct& request) {
   const uint8_t code = request.command;
   if (code != BMIC_READ && code != BMIC_WRITE && code != BMIC_WRITE_TO_MEDIA) return true;
-  if (sg_data_length(request) >= uint64_t{request.block_count} * block_size) return true;
-  refuse_list(command, "SGL size inconsistent with CDB blocks");
-  return false;
+  const scatter_gather_element* list = request.transfer.sg;
+  uint64_t missing = uint64_t{request.block_count} * block_size;
+  for (uint32_t i = 0; missing && i < request.transfer.sg_count; i++) {
+    if (i && !list[i].length) return refuse_empty_element(command, request);
+    missing -= std::min<uint64_t>(missing, list[i].length);
+  }
+  return !missing || refuse_length(command, request);
 }
 
 bool validate_command_list_sg(ciss_cmd& command, const lreq_struct& request) {
@@ -117,19 +135,12 @@ bool validate_command_list_sg(ciss_cmd& command, const lreq_struct& request) {
       refuse_list(command, "Unexpected SG chain ptr");
       return false;
     }
-    if (i && !list[i].length) {
-      refuse_list(command, "Unexpected zero-length SG");
-      log_alert("  Opcode: %02X, BMIC_Cmd: %02X\n", opcode, request.CmdCdb[6]);
-      return false;
-    }
+    if (i && !list[i].length) return refuse_empty_element(command, request);
   }
   const uint64_t bytes = sg_data_length(request);
   if (request.request_type & req_unit && request.block_count &&
       bytes != uint64_t{request.block_count} * block_size) {
-    refuse_list(command, "SGL size inconsistent with CDB blocks");
-    log_alert("(Bad Command lreq_ptr=0x%08p, block_count=0x%X, sum_sg_byte_count=0x%X)\n", &request,
-              request.block_count, bytes);
-    return false;
+    return refuse_length(command, request);
   }
   const bool management = opcode == SCSI_BMIC_DATA_IN || opcode == SCSI_BMIC_DATA_OUT;
   if (bytes || !management || may_come_without_data(request.CmdCdb)) return true;

@@ -8,8 +8,8 @@ struct lreq_struct;
 // that chain elements point to. False: the command is refused.
 bool ciss_build_sg_list(ciss_cmd& command, lreq_struct& request);
 
-// False when a read or write of a unit came with less memory than its blocks take: the command is
-// refused.
+// False when a read or write of a unit came with less memory than its blocks take, or with empty
+// elements in it, which no drive would take: the command is refused.
 bool covers_its_blocks(ciss_cmd& command, const lreq_struct& request);
 
 // The strict check that IoPathVars.validate_command_list asks for. False: the command is refused.

@@ -10,7 +10,15 @@
 
 namespace {
 
-constexpr host_transport_row no_transport = {};
+// The host may submit commands until it knows that the transport is shut down.
+lreq_struct* refuse_any_command(ciss_cmd& command) {
+  command.error = {};
+  command.bad_request = bad_request_refused;
+  return nullptr;
+}
+
+constexpr host_transport_row no_transport = {.identifier = transport_none,
+                                             .accept = refuse_any_command};
 
 const host_transport_row* find_transport(uint32_t identifier) {
   if (identifier == transport_none) return &no_transport;

@@ -68,7 +68,7 @@ struct [[gnu::packed]] host_error_summary {
 };
 static_assert(sizeof(host_error_summary) == 9);
 
-// A row of the transport table. Operations that a transport lacks do nothing and return 0.
+// A row of the transport table. Operations that a transport lacks are null, but each has `accept`.
 struct host_transport_row {
   uint32_t identifier;
   lreq_struct* (*accept)(ciss_cmd& command);

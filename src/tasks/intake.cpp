@@ -16,6 +16,8 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/task_table.h"
 
+uint32_t alloc_logical_stall_c2;
+
 namespace {
 
 // Logical requests that the intake leaves to the rest of the stack.
@@ -94,6 +96,7 @@ intake take_next_command() {
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
     return {.command = nullptr, .idle = true};
   }
+  if (first && !has_room) alloc_logical_stall_c2++;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
   IoPathVars.cmd_request_q_head = first->next;
   return {.command = first, .idle = false};
@@ -190,9 +193,12 @@ uint32_t outstanding_logical_io() {
   return read_interlocked(IoPathVars.logical_io_submitted) - completed;
 }
 
+bool counts_as_outstanding(const lreq_struct& request) {
+  return request.request_type & req_host && !request.host_object.io_not_counted;
+}
+
 void exclude_from_outstanding(lreq_struct& request) {
-  const bool counted = request.request_type & req_host && !request.host_object.io_not_counted;
-  if (!counted) return;
+  if (!counts_as_outstanding(request)) return;
   request.host_object.io_not_counted = 1;
   OS_atomic_decrement(&IoPathVars.logical_io_submitted);
 }

@@ -17,6 +17,9 @@ constexpr uint32_t controller_unit = 64;  // also "any unit"
 
 // Bits of diags_options that the host path obeys.
 enum diags_option : uint32_t {
+  diags_no_surface_analysis = 1u << 4,
+  diags_inject_events = 1u << 16,  // random ones, in the background
+  diags_refresh_write_caches = 1u << 21,
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
   diags_complete_everything = 1u << 28,   // host commands are completed without being looked at
   diags_complete_reads = 1u << 30,        // the same for READ(10)

@@ -20,6 +20,7 @@
 namespace {
 
 constexpr uint32_t chain_head = req_reset_check | req_physical_device;
+constexpr uint8_t told_status = 0x36;  // what the host is told of a failed request's status
 
 bool has_bits(const lreq_struct& request, uint32_t bits) {
   return (request.request_type & bits) == bits;
@@ -40,14 +41,16 @@ void run_first_callback(lreq_struct& request) {
   }
 }
 
-// The waiting task frees the request, perhaps before the wake returns.
+// The waiting task frees the request, perhaps before it is even woken.
 void wake_waiter(lreq_struct& request) {
   if (request.request_type & req_transformation) {
     run_first_callback(request);
   } else if (request.status & logical_retry && request.retry_count) {
     return retry_logical_request(request);
   }
-  wake_suspended_task(request.wake_id);
+  const uint16_t task = request.wake_id;
+  write_interlocked(request.wake_id, wake_nobody);
+  wake_suspended_task(task);
 }
 
 // False: the request was the cache's own and is freed.
@@ -86,7 +89,9 @@ bool finish_logical_status(lreq_struct& request) {
     retry_logical_request(request);
     return true;
   }
-  request.status &= 0x36;
+  request.status &= told_status;
+  // Other bits only say what to try, and that has been tried.
+  if (request.status <= last_good_status) request.status = logical_fatal;
   if (request.host_object.type == transport_ciss) {
     request.host_object.transport.data->bad_request |= request.status;
   }
@@ -168,6 +173,12 @@ void free_unless_moving(lreq_struct* request, uint16_t mark, uint16_t other) {
 
 void logical_request_complete(lreq_struct* request) {
   while (request) request = complete_one(*request);
+}
+
+void wait_for_logical_request(const lreq_struct& request) {
+  do {
+    suspend_until_complete();
+  } while (read_interlocked(request.wake_id) != wake_nobody);
 }
 
 void return_request_to_host(lreq_struct* request) {

@@ -53,7 +53,8 @@ uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
     result = cease_cache_activity(1);
     flushed = true;
   };
-  while (outstanding_logical_io() > lreq_count_in_use_flagged() + (request ? 1 : 0)) {
+  const uint32_t own = request && counts_as_outstanding(*request) ? 1 : 0;
+  while (outstanding_logical_io() > lreq_count_in_use_flagged() + own) {
     if (current_task() == task_PARSE) {
       process_deferred_work();
     } else {

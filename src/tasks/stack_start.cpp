@@ -18,8 +18,7 @@
 void controller_stack_start() {
   ris_restart();
   media_error_list_init();
-  bkgnd_task_pool = mem_pool_create("Bkgnd Task", LPRAM, 24, 50);
-  if (!bkgnd_task_pool) debug_printf(0, "Unable to alloc memory pool for background tasks\n");
+  bkgnd_create_work_list();
   IoPathVars.artificial_failure_mode = 0;
   host_sg_buffer.list =
       __mem_alloc(LPRAM, false, max_host_elements * sizeof(scatter_gather_element));

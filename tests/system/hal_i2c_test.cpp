@@ -41,16 +41,18 @@ TEST_F(HalI2cTest, TheBootstrapNvramIsProtected) {
   start();
   EXPECT_THAT(cli("hal i2c write 1 300 5"),
               HasSubstr("   Write command to handle 1 is disabled.\n"));
-  EXPECT_THAT(cli("hal i2c direct_write 1 0xac 0 2 300 5"),
-              HasSubstr("   Write command to handle 1 is disabled.\n"));
+  for (const char* line : {"hal i2c direct_write 1 0xac 0 2 300 5",
+                           "hal i2c direct_write 1 0xad 0 2 300 5"})  // its address for reading
+    EXPECT_THAT(cli(line), HasSubstr("   Write command to handle 1 is disabled.\n"));
   // The device itself would go on at its start.
   EXPECT_THAT(cli("hal i2c write 1 8192 5"), HasSubstr("   Error! (0x0)\n"));
   EXPECT_THAT(cli("hal i2c direct_write 1 0xac 0 2 8500 5"), HasSubstr("I2C write Failed\n"));
   EXPECT_EQ(server.bootstrap_nvram().read_back(0, 8192), before);
 
   EXPECT_THAT(cli("hal i2c read 1 264 100"), AllOf(HasSubstr("07 02 F7"), Not(HasSubstr("5C"))));
-  EXPECT_THAT(cli("hal i2c direct_read 1 0xac 0 2 8192 400"),
-              AllOf(HasSubstr("07 02 F7"), Not(HasSubstr("5C"))));
+  for (const char* line :
+       {"hal i2c direct_read 1 0xac 0 2 8192 400", "hal i2c direct_read 1 0xad 0 2 0 400"})
+    EXPECT_THAT(cli(line), AllOf(HasSubstr("07 02 F7"), Not(HasSubstr("5C"))));
 }
 
 struct line_case {

@@ -64,6 +64,9 @@ TEST_F(HostCommandTest, ARefusalTellsTheHostAndTheLog) {
   EXPECT_THAT(controller->log(),
               HasSubstr("ALERT: Invalid BMIC command: name=SENSE_TH_STATUS req_type=0x00000003 "
                         "cmd=0xA3 opcode=0x26 BMIC Cmd=0xA3\n"));
+  controller->run({.cdb = {0xEE}});
+  EXPECT_THAT(controller->log(), HasSubstr("ALERT: Invalid SCSI command: name= req_type=0x01000003 "
+                                           "cmd=0x90 opcode=0xEE\n"));
 }
 
 struct refusal {
@@ -174,6 +177,8 @@ command any_command(std::mt19937& random, uint8_t code) {
   } else {
     result.cdb[0] = code;
   }
+  // Who waits for an event may wait for hours.
+  if (code == 0xD0) result.cdb[2] = result.cdb[3] = 1;
   if (random() % 4 == 0) result.lun = unit_lun(random() % 80);
   if (random() % 16 == 0) {
     for (uint8_t& byte : result.lun) byte = uint8_t(random());
@@ -199,11 +204,12 @@ void storm(Server& server, Controller& controller, uint32_t seed) {
   server.kernel().join_spawned();
 }
 
-// What is free in every pool.
+// What is free in every pool but the background's work list, which has something every second.
 std::string pools(Controller& controller) {
   const std::string text = controller.cli("show mem_info");
   const size_t table = text.find("LPRAM");
-  return table == std::string::npos ? "no answer" : text.substr(table);
+  if (table == std::string::npos) return "no answer";
+  return text.substr(table, text.find("Bkgnd Task") - table);
 }
 
 TEST(WallClockHostCommandTest, EveryCommandCompletesOnce) {

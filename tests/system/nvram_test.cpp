@@ -3,9 +3,10 @@
 
 #include <numeric>
 
-#include "hal_ostrel/misc/checksum.h"
+#include "host/hardware/bootstrap_nvram.h"
 #include "tests/system/controller_fixture.h"
 
+using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -22,6 +23,16 @@ class NvramTest : public ControllerTest {
   uint8_t stored_sum(uint32_t first, uint32_t last) {
     const bytes area = stored(first, last - first + 1);
     return std::accumulate(area.begin(), area.end(), uint8_t{0});
+  }
+  // The next life, with these settings as an earlier one could have left them.
+  void restart_with(uint32_t offset, const bytes& settings) {
+    controller.reset();
+    server.local_nvram().overwrite(offset, settings);
+    for (const uint32_t checksum : {255, 4094}) {
+      const uint8_t value = stored(checksum, 1)[0] - stored_sum(6, checksum);
+      server.local_nvram().overwrite(checksum, bytes{value});
+    }
+    start();
   }
   void expect_good_checksums() {
     EXPECT_EQ(stored_sum(6, 255), 0);
@@ -51,22 +62,51 @@ TEST_F(NvramTest, ABlankEepromGetsTheFactoryDefaults) {
 TEST_F(NvramTest, OtherFormatsOfTheImage) {
   start();
   controller->cli("local_nvram set_tdp_level 9");
-  const auto restart_with_format = [&](uint8_t major) {
-    controller.reset();
-    const uint8_t difference = major - stored(6, 1)[0];
-    server.local_nvram().overwrite(6, bytes{major});
-    server.local_nvram().overwrite(255, bytes{uint8_t(stored(255, 1)[0] - difference)});
-    start();
-  };
-  restart_with_format(1);
+  restart_with(6, {1});
   EXPECT_THAT(stored(6, 1), ElementsAre(3)) << "brought up to date";
   EXPECT_THAT(stored(30, 1), ElementsAre(9));
-  restart_with_format(4);
+  restart_with(6, {4});
   EXPECT_THAT(controller->log(), HasSubstr("data format 4.0 is higher than"));
   EXPECT_THAT(stored(6, 1), ElementsAre(4)) << "left to the newer firmware";
   EXPECT_THAT(stored(30, 1), ElementsAre(9));
-  restart_with_format(0);
+  restart_with(6, {0});
   EXPECT_THAT(stored(30, 1), ElementsAre(0));
+}
+
+struct stored_setting {
+  uint32_t offset;
+  bytes before, after;
+};
+
+TEST_F(NvramTest, AStartCorrectsWhatItCannotUse) {
+  start();
+  const stored_setting settings[] = {
+      {10, {0x81}, {0}},                   // flags for one life
+      {12, {0, 0, 0, 0}, {0, 2, 0, 0}},    // missing spares are looked for
+      {1463, {0xFF, 0xFF}, {0x10, 0x0E}},  // a surface scan at least every hour
+      {1488, {0, 0}, {0xFF, 0xFF}},        // no limit of the queue depth
+  };
+  for (const stored_setting& each : settings) {
+    restart_with(each.offset, each.before);
+    EXPECT_EQ(stored(each.offset, each.after.size()), each.after) << each.offset;
+    expect_good_checksums();
+  }
+}
+
+TEST_F(NvramTest, CertificationOfDrivesTakesAllConnectorsToTheHost) {
+  start();
+  EXPECT_THAT(controller->cli("local_nvram set_nvram_flags hd_cert=1"),
+              HasSubstr("Forcing Connector Modes to HBA since hd_cert_mode Flag is set.\n"));
+  EXPECT_THAT(stored(1174, 16), Each(1));
+}
+
+TEST_F(NvramTest, TheBoardTakesItsPowerSettingsFromTheBootstrapNvram) {
+  server.bootstrap_nvram().overwrite(0, host::bootstrap_nvram({{{22, {0, 1, 0, 1, 0}}}}));
+  start();
+  EXPECT_THAT(controller->cli("hw board power"),
+              AllOf(HasSubstr("power_mode_enabled               = 0x01"),
+                    HasSubstr("pci_changes_enabled              = 0x00"),
+                    HasSubstr("default_survival_mode_enabled    = 0x01")));
 }
 
 TEST_F(NvramTest, ASettingSurvivesAPowerCut) {

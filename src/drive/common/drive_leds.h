@@ -1,11 +1,40 @@
 // The drives' LEDs, refreshed by the background task.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+
+#include "src/cli/field_desc.h"
+#include "src/pal/device_info.h"
 
 constexpr uint32_t every_drive = 0xFFFF;
 
 // Asks for a refresh of one drive's LEDs, or every drive's. Callable from any context.
 void drive_led_request_update(uint32_t drive);
+
+// Does what was asked for. In the background task only.
+void update_drive_leds();
+
+// What the host last asked to blink, and drives that seek meanwhile. Times are in ticks.
+enum blink_flag : uint8_t { blink_led = 0x01, blink_full_stroke = 0x02, blink_sweep = 0x04 };
+struct blink_record {
+  uint32_t duration;  // 0: nothing blinks
+  uint32_t elapsed;
+  uint8_t legacy[256];
+  uint16_t offset_to_ebse_array;
+  uint16_t max_devices_supported;
+  uint32_t total_structure_length;
+  uint32_t fixed_fields_length;
+  uint8_t drive[MAX_BMIC_DRIVES];  // blink_flag
+};
+static_assert(offsetof(blink_record, drive) == 276);
+static_assert(sizeof(blink_record) == 308);
+FIELD_TABLE(blink_record, FIELD(duration), FIELD(elapsed), FIELD(legacy).as_block(),
+            FIELD_AS(offset_to_ebse_array, "offset to EBSE array"),
+            FIELD_AS(max_devices_supported, "max devices supported"),
+            FIELD_AS(total_structure_length, "total structure length"),
+            FIELD_AS(fixed_fields_length, "fixed fields length"), FIELD(drive));
+extern blink_record blink_request;
+extern uint32_t blink_start_time;
 
 void drive_leds_initialize();

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+
 // All bits of a number set: not available. Counters stop one below.
 struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
   char drive_serial_number[20];
@@ -43,6 +45,18 @@ struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
 static_assert(offsetof(monitoring_record, sectors_read) == 72);
 static_assert(offsetof(monitoring_record, hot_plug_count) == 144);
 static_assert(sizeof(monitoring_record) == 172);
+FIELD_TABLE(monitoring_record, FIELD(drive_serial_number), FIELD(drive_firmware_revision),
+            FIELD(drive_identification), FIELD(service_time), FIELD(sectors_read),
+            FIELD(sectors_written), FIELD(read_errors_hard), FIELD(read_errors_retry),
+            FIELD(read_errors_ecc), FIELD(write_errors_hard), FIELD(write_errors_retry),
+            FIELD(spin_cycles), FIELD(reallocation_sectors), FIELD(reallocated_sectors),
+            FIELD(timeouts), FIELD(rebuilds), FIELD(recovers_read_failed),
+            FIELD(recovers_write_failed), FIELD(format_errors), FIELD(media_failures),
+            FIELD(not_ready_failures), FIELD(bus_faults), FIELD(hot_plug_count),
+            FIELD(track_rewrite_errors), FIELD(remap_write_errors), FIELD(hardware_errors),
+            FIELD(bad_target_count), FIELD(aborted_command_failures), FIELD(spin_up_failures),
+            FIELD(spin_up_time), FIELD(spin_up_retries), FIELD(predictive_failure_errors),
+            FIELD(marked_bad_blocks));
 
 enum monitoring_counter : uint32_t {
   mp_service_time = 3,
@@ -79,5 +93,12 @@ void mp_init_counter_layout();
 // Counts in both copies.
 void mp_increment_counter(uint32_t drive, uint32_t counter);
 
-// Writes the counters of every drive to its monitoring log.
-void mp_write_all_drive_logs();
+// Writes the counters to the drive's monitoring log; MAX_BMIC_DRIVES: every drive's.
+void mp_write_drive_log(uint32_t drive);
+void mp_read_raid_drive_logs();
+
+extern uint8_t mp_log_busy;              // a log is being written or merged
+extern uint8_t mp_command_busy;          // a command is at the logs: no new write starts
+extern uint8_t mp_drive_error_recorded;  // since the logs were written last
+
+extern uint8_t drive_attention_flag;  // a drive will fail soon, or is worn out

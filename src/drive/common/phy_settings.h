@@ -9,4 +9,7 @@ uint32_t phy_enable_sas_phys(uint32_t map);
 // Tells whether the limit in the local NVRAM image changed; saving it is the caller's part.
 bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate);
 
+// Formatter of link-rate codes.
+const char* phy_rate_name(const void* rate, uint32_t size, uint32_t depth = 0);
+
 void phy_cli_init();

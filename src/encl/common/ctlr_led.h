@@ -3,6 +3,9 @@
 
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
+#include "src/hw/board/board_commands.h"
+
 enum controller_led : uint32_t {
   led_heartbeat = 0,
   led_lockup = 1,
@@ -12,12 +15,22 @@ enum controller_led : uint32_t {
 };
 
 struct controller_led_record {
-  uint16_t gpio;  // the pin, for hal_gpio_write
-  uint8_t present;
-  uint8_t state;
+  uint32_t id;       // controller_led
+  uint16_t gpio_id;  // the pin, for hal_gpio_write
+  uint8_t present;   // the board has this LED
+  uint8_t state;     // last written to the pin: 0 lights the LED
 };
+
+// Formatters.
+const char* ctlr_led_name(const void* id, uint32_t size, uint32_t depth = 0);
+const char* ctlr_led_action_name(const void* state, uint32_t size, uint32_t depth = 0);
+
+FIELD_TABLE(controller_led_record, FIELD(id).suffix(ctlr_led_name),
+            FIELD(gpio_id).suffix(board_gpio_name), FIELD(present),
+            FIELD(state).suffix(ctlr_led_action_name));
 extern controller_led_record ctlr_led_table[controller_led_count];
 
-// Shows recent I/O on the activity LED.
-void ctlr_led_activity_update(uint32_t zero);
+// Shows recent I/O on the activity LED. Returns the ticks since then; with `idle_time`, since the
+// host was last active.
+uint32_t ctlr_led_activity_update(bool idle_time);
 extern uint32_t ctlr_led_activity_seconds;  // the heartbeat second of the last update

@@ -2,8 +2,8 @@
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
 
-controller_led_record ctlr_led_table[controller_led_count];
 uint32_t ctlr_led_activity_seconds;
-void ctlr_led_activity_update(uint32_t) {}
+uint32_t ctlr_led_activity_update(bool) { return 0; }
 void encl_init() {}
+void encl_check_redundant_cabling() {}
 void encl_cli_register() {}

@@ -91,9 +91,6 @@ const char* name_of(const char* const (&names)[N], uint32_t value) {
   return value < N && names[value] ? names[value] : "Undefined";
 }
 
-const char* gpio_name(const void* element, uint32_t, uint32_t) {
-  return name_of(gpio_names, *static_cast<const uint16_t*>(element));
-}
 const char* data_preservation_name(const void* element, uint32_t, uint32_t) {
   constexpr const char* names[] = {"No Data Preservation", "Supercap", "Lithium ION Battery",
                                    "Tornel"};
@@ -108,12 +105,16 @@ const char* cache_state_name(const void* element, uint32_t, uint32_t) {
 
 }  // namespace
 
+const char* board_gpio_name(const void* handle, uint32_t, uint32_t) {
+  return name_of(gpio_names, *static_cast<const uint16_t*>(handle));
+}
+
 FIELD_TABLE(board_connector, FIELD(name), FIELD_AS(logical_phy_map, "logical phy map"),
             FIELD_AS(default_mode, "default mode").suffix(cli_fmt_connector_mode),
             FIELD(paired_onboard_expander_id), FIELD(index));
 FIELD_TABLE(board_connector_info, FIELD(sgpio), FIELD(i2c), FIELD(mancab_interface));
 FIELD_TABLE(onboard_expander, FIELD(id), FIELD(config), FIELD(phy_map));
-FIELD_TABLE(board_gpio, FIELD(handle).suffix(gpio_name), FIELD(pin), FIELD(config));
+FIELD_TABLE(board_gpio, FIELD(handle).suffix(board_gpio_name), FIELD(pin), FIELD(config));
 FIELD_TABLE(board_i2c_params, FIELD(i2c_bus), FIELD(i2c_addr));
 FIELD_TABLE(board_cpld_params, FIELD(cpld_registers), FIELD(cpld_flashing));
 FIELD_TABLE(board_memory_config, FIELD(base_code_offset), FIELD(cache_start_address),

@@ -25,6 +25,7 @@ extern uint8_t periodic_sampling_command_ready_for_parse;
 uint32_t kivo_command_complete(lreq_struct* request, void* ignored, uint8_t status);
 // Hands the result and the mailbox back to the management processor.
 void kivo_return_ownership(host_object& object);
+extern uint32_t bkgnd_sampling_control;  // what the management processor wants polled
 // The host has set the polling: 0 off, 1 every tick, else in 1/256 s.
 void kivo_polling_setting(uint16_t setting);
 

@@ -45,7 +45,7 @@ constexpr std::array<scsi_opcode, 256> build_table() {
 handler_result refuse_opcode(lreq_struct& request, const char* complaint) {
   const uint8_t opcode = request.CmdCdb[0];
   const char* name = scsi_opcode_table[opcode].name;
-  log_alert("%s: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X", complaint, name ? name : "",
+  log_alert("%s: name=%s req_type=0x%08X cmd=0x%02X opcode=0x%02X\n", complaint, name ? name : "",
             request.request_type, request.command, opcode);
   return refuse(request, sense_invalid_opcode);
 }

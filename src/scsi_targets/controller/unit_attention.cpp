@@ -45,8 +45,9 @@ bool passes_attention(const uint8_t (&cdb)[16]) {
 void log_attention(const lreq_struct& request, uint8_t attentions) {
   if (IoPathVars.transport.identifier != transport_ciss) return;
   const uint64_t tag = request.host_object.transport.data->command_list->tag;
-  debug_printf(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u", request.unit,
-               attentions, static_cast<uint32_t>(tag >> 32), static_cast<uint32_t>(tag),
+  debug_printf(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u\n",
+               request.unit, attentions, static_cast<uint32_t>(tag >> 32),
+               static_cast<uint32_t>(tag),
                read_interlocked(IoPathVars.cmds) + read_interlocked(IoPathVars.oob_cmds));
 }
 
@@ -67,7 +68,7 @@ uint32_t clear_unit_attention(uint32_t unit) {
 bool report_unit_attention(lreq_struct& request) {
   if (passes_attention(request.CmdCdb)) return false;
   if (request.unit >= unit_count) {
-    refuse(request, {sense_not_ready, 0x04, 0x04});
+    refuse(request, {sense_not_ready, 0x04});
     return true;
   }
   const uint8_t attentions = change_attention(request.unit, 0, 0);

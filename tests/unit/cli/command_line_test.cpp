@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "host/kernel/memory.h"
 #include "src/cli/command_groups.h"
@@ -28,7 +30,7 @@ void record_words(uint32_t argc, char** argv) { words.assign(argv, argv + argc);
 
 class CommandLine : public MachineTest {
  protected:
-  CommandLine() {
+  explicit CommandLine(const host::machine_options& options = simulated()) : MachineTest(options) {
     words.clear();
     // What a freshly loaded library finds.
     IoPathVars = {};
@@ -116,7 +118,7 @@ TEST_F(CommandLine, EditsLines) {
       {"\r\n\n\x08test words 1\n", {"1"}},
       {"test words 2\ntest words 3\n\x1B[A\x1B[A\r", {"2"}},  // up, up
       {"test words 4\nxxx\x1B[A\x1B[A\x1B[B\r", {"4"}},       // up, up, down
-      {"test words 5\nxx\x1B[A\x1B[B\n", {"5"}},              // up, down: an empty line
+      {"test words 5\nxx\x1B[A\x1B[Btest words 6\n", {"6"}},  // up, down: an empty line
       {"test words " + std::string(300, 'x') + "\r", {std::string(244, 'x')}},
   };
   for (const auto& c : cases) {
@@ -124,6 +126,12 @@ TEST_F(CommandLine, EditsLines) {
     type(c.keys);
     EXPECT_EQ(words, c.expected) << testing::PrintToString(c.keys);
   }
+}
+
+TEST_F(CommandLine, AnAbortEndsWithItsCommand) {
+  cli_abort_output = 1;
+  run("test words");
+  EXPECT_EQ(cli_abort_output, 0);
 }
 
 TEST_F(CommandLine, EchoesWhatIsTyped) {
@@ -140,6 +148,7 @@ TEST_F(CommandLine, IgnoresComments) {
   cli_poll();
   cli_poll();
   EXPECT_EQ(run("x\n//test"), "   Unknown CLI command, x\n[00:00:00] //test\n");
+  EXPECT_THAT(run("x\n//t"), EndsWith("   Unknown CLI command, //t\n")) << "no comment";
 }
 
 // The host's text has no terminator, and nothing of an earlier chunk may follow it.
@@ -237,20 +246,22 @@ TEST_F(CommandLine, RunsMarkedLinesInTheHeartbeat) {
 }
 
 TEST_F(CommandLine, WarnsOnceWhenNobodyRunsALine) {
-  EXPECT_EQ(cli_take_input("test words 1\n"), 0u);
-  poll_from_heartbeat();
-  host::sleep_for(std::chrono::seconds(14));
-  text();
-  poll_from_heartbeat();
-  EXPECT_EQ(text(), "");
-  host::sleep_for(std::chrono::seconds(2));
-  poll_from_heartbeat();
-  poll_from_heartbeat();
-  EXPECT_EQ(
-      text(),
-      "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
-  cli_poll();
-  EXPECT_THAT(words, ElementsAre("1"));
+  for (const std::string line : {"1", "2"}) {
+    while (cli_take_input(("test words " + line + "\n").c_str()) != 0) cli_poll();
+    poll_from_heartbeat();
+    host::sleep_for(std::chrono::seconds(14));
+    text();
+    poll_from_heartbeat();
+    EXPECT_EQ(text(), "");
+    host::sleep_for(std::chrono::seconds(2));
+    poll_from_heartbeat();
+    poll_from_heartbeat();
+    EXPECT_EQ(
+        text(),
+        "[00:00:00] **Bkgnd hasn't started CLI command! (F)orce, (D)iscard, or keep waiting.\n");
+    cli_poll();
+    EXPECT_THAT(words, ElementsAre(line));
+  }
 }
 
 std::vector<std::string> after_lockup;
@@ -271,6 +282,41 @@ TEST_F(CommandLine, ServesLinesAfterALockUpInsideACommand) {
   cli_register_command("test", nullptr, "lockup", lock_up, "");
   run("test lockup");
   EXPECT_THAT(after_lockup, ElementsAre("1"));
+}
+
+class WallClockCommandLine : public CommandLine {
+ protected:
+  WallClockCommandLine() : CommandLine(on_wall_clock()) {}
+};
+
+std::atomic<uint32_t> lines_run;
+
+void count_line(uint32_t argc, char** argv) {
+  ASSERT_EQ(argc, 2u);
+  EXPECT_EQ(std::string(argv[0]), std::to_string(lines_run));
+  EXPECT_EQ(std::string(argv[1]), cli_heartbeat_line ? "heartbeat" : "background");
+  ++lines_run;
+}
+
+constexpr uint32_t lines_sent = 150;
+
+void poll_to_the_end(uintptr_t) {
+  while (lines_run < lines_sent) cli_poll();
+}
+
+TEST_F(WallClockCommandLine, TwoTasksRunEachLineOnceAndInTheirOwnContext) {
+  lines_run = 0;
+  cli_register_command("test", nullptr, "count", count_line, "");
+  machine.spawn("BKGND", [] { poll_to_the_end(0); });
+  OS_thread_create(&task_thread_blocks[task_HEARTBEAT], "HEARTBEAT", poll_to_the_end, 0, 0, 0, 1);
+  for (uint32_t i = 0; i < lines_sent; ++i) {
+    const std::string number = std::to_string(i);
+    const std::string line =
+        i % 3 ? "test count " + number + " background\n" : "!test count " + number + " heartbeat\n";
+    while (cli_take_input(line.c_str()) != 0) std::this_thread::yield();
+  }
+  machine.join_spawned();
+  EXPECT_EQ(lines_run, lines_sent);
 }
 
 TEST_F(CommandLine, SurvivesMalformedInput) {

@@ -222,6 +222,9 @@ TEST_F(FieldPrinterTest, ReplaysLongTextsWhole) {
   std::string text;
   while (text.size() < 5000) text += std::to_string(text.size()) + " %s\n";
   EXPECT_EQ(printed([&] { cli_print_long_text(text.data(), 5000); }), text.substr(0, 5000));
+  debug_print_mute(true);
+  EXPECT_EQ(printed([&] { cli_print_long_text(text.data(), 5000); }), "");
+  debug_print_mute(false);
 }
 
 TEST_F(FieldPrinterTest, NamesConnectorTypes) {

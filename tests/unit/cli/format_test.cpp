@@ -93,18 +93,18 @@ TEST(Format, WrongFormatsAreHarmless) {
 }
 
 TEST(Format, TextIsCutAtTheRoomAndTerminated) {
-  char room[9];
+  const std::string whole = "ab12345678    c";
+  char room[20];
   for (size_t size = 0; size < sizeof room; ++size) {
     memset(room, '#', sizeof room);
-    const uint32_t length = bounded_snprintf(room, size, "%s%08u%5s", "ab", 12345678, "c");
-    EXPECT_EQ(length, size == 0 ? 0 : size - 1);
-    EXPECT_EQ(std::string(room, length), std::string("ab12345678").substr(0, length));
+    const int32_t length = bounded_snprintf(room, size, "%s%08u%5s", "ab", 12345678, "c");
+    EXPECT_EQ(length, whole.size() <= size ? static_cast<int32_t>(whole.size()) : -1) << size;
     if (size > 0) {
-      EXPECT_EQ(room[length], 0);
+      EXPECT_EQ(std::string(room), whole.substr(0, size - 1));
     }
     EXPECT_EQ(room[size], '#') << "wrote past a room of " << size;
   }
-  EXPECT_EQ(bounded_snprintf(room, sizeof room, "%*u", INT_MAX, 1), sizeof room - 1);
+  EXPECT_EQ(bounded_snprintf(room, sizeof room, "%*u", INT_MAX, 1), -1);
 }
 
 }  // namespace

@@ -66,7 +66,7 @@ TEST_F(RequestReport, ReadsBothFormatsOfSenseData) {
             " KCQ=3:11:01\ninfo = 0x12345678 = 305419896\n");
   EXPECT_EQ(sense_line({0x70, 0, 0x05, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x24, 0x00}), " KCQ=5:24:00\n");
   EXPECT_EQ(
-      sense_line({0x72, 0x0B, 0x47, 0x03, 0, 0, 0, 12, 0, 10, 0x80, 0, 1, 0, 0, 0, 0, 0, 0, 2}),
+      sense_line({0xF2, 0x0B, 0x47, 0x03, 0, 0, 0, 12, 0, 10, 0x80, 0, 1, 0, 0, 0, 0, 0, 0, 2}),
       " KCQ=B:47:03\ninfo = 0x100000000000002 = 72057594037927938\n");
   request->iop_scsi_status = scsi_busy;
   EXPECT_EQ(sense_line({0x70}), " KCQ=0:FF:FF\n");

@@ -2,10 +2,13 @@
 #include <thread>
 
 #include "hal_ostrel/hw/hal_interrupts.h"
+#include "hal_ostrel/i2c/i2c_discovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
+#include "hal_ostrel/i2c/i2c_scan.h"
 #include "hal_ostrel/i2c/i2c_start.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/registers.h"
+#include "project_ostrel/stop.h"
 #include "tests/unit/i2c/i2c_fixture.h"
 
 using host::logic_device_kind;
@@ -92,6 +95,41 @@ TEST_F(InterruptTest, RequestsWaitOrFailWhileTheDeviceIsSetUpAgain) {
   done = true;
   machine.join_spawned();
   EXPECT_TRUE(keeps_its_data(local_nvram, 0, 1));
+}
+
+// Lines are shared: the host calls for every device's interrupt.
+TEST_F(InterruptTest, OfOtherDevicesArriveWhileTheDeviceIsStoppedOrSetUpAgain) {
+  start();
+  bool done = false;
+  machine.spawn("another device", [&] {
+    while (!done) {
+      hal_line_interrupt(nullptr, 0, 0, 0);
+      OS_stall_us(1);
+    }
+  });
+  for (int i = 0; i < 50; i++) {
+    if (i % 2) stop_hal_adapter();
+    hal_device_init();
+    OS_thread_sleep(1);
+  }
+  done = true;
+  machine.join_spawned();
+}
+
+// Somebody who waited for the bus must see that there is none any more.
+TEST_F(InterruptTest, WhoWaitsForTheBusFindsItGoneAfterAStop) {
+  start();
+  {
+    const mutex_guard traffic(hal_i2c.doz_i2c_mutex);
+    machine.spawn("scan", [] { EXPECT_EQ(hal_i2c_scan(5), 1u); });
+    machine.spawn("scan of all", [] { hal_i2c_scan(-2); });
+    machine.spawn("discovery", [] { hal_i2c_discover(); });
+    machine.spawn("topology", [] { HAL_API_I2C_UpdateTopology(); });
+    OS_thread_sleep(5);
+    stop_hal_adapter();
+  }
+  machine.join_spawned();
+  EXPECT_EQ(hal_adapter.operations.reset_bus, nullptr);
 }
 
 class WallClockInterruptTest : public InterruptTest {

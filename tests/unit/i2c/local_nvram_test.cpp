@@ -54,6 +54,21 @@ TEST_F(LocalNvramTest, AHaltedStackStillSaves) {
   EXPECT_EQ(local.read_back(0, 4096), image());
 }
 
+TEST_F(LocalNvramTest, FactoryDefaultsMayKeepWhoTheControllerIs) {
+  for (const bool keep_identity : {true, false}) {
+    local_nvram_image.hal.tdp_level = 3;
+    local_nvram_image.pci.slot = 9;
+    local_nvram_image.host_serial_number[0] = 'S';
+    local_nvram_image.ctrlr_mode.connector_mode[5] = 1;
+    local_nvram_factory_defaults(keep_identity);
+    EXPECT_EQ(local_nvram_image.hal.tdp_level, 0);
+    EXPECT_EQ(local_nvram_image.pci.slot, keep_identity ? 9 : 0);
+    EXPECT_EQ(local_nvram_image.host_serial_number[0], keep_identity ? 'S' : 0);
+    EXPECT_EQ(local_nvram_image.ctrlr_mode.connector_mode[5], 1) << "drives changed their owner";
+    EXPECT_EQ(local.read_back(0, 4096), image());
+  }
+}
+
 TEST_F(LocalNvramTest, ABadPrimaryCopyIsMendedFromTheRedundantOne) {
   hw_board.redundant_copy_of_local_nvram = 1;
   local_nvram_image.hal.tdp_level++;

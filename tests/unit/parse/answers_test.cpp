@@ -1,9 +1,11 @@
 // How commands are answered: the handlers' kit, completion and retries.
+#include <algorithm>
 #include <cstring>
 #include <numeric>
 
 #include "src/core/scatter_gather.h"
 #include "src/parse/command_handler.h"
+#include "src/resource/xrram.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/logical_completion.h"
 #include "tests/unit/parse/host_path_fixture.h"
@@ -50,6 +52,21 @@ TEST_F(AnswerTest, RepliesFitTheAllocationLength) {
   }
 }
 
+TEST_F(AnswerTest, ErrorInformationFitsTheHostsBuffer) {
+  for (uint32_t room : {0, 20, 64}) {
+    SCOPED_TRACE(room);
+    sent& command = make({0x12});
+    command.list->error_length = room;
+    std::memset(command.error, 0xEE, sizeof command.error);
+    lreq_struct* request = accept(command);
+    refuse(*request, sense_no_such_unit);
+    logical_request_complete(request);
+    EXPECT_TRUE(command.list->tag & tag_error_written);
+    const auto* end = std::find(command.error, std::end(command.error), 0xEE);
+    EXPECT_EQ(end - command.error, std::min<ptrdiff_t>(room, sizeof(error_information)));
+  }
+}
+
 TEST_F(AnswerTest, CopiesFindTheirPlaceInTheList) {
   bytes first(4), last(8);
   lreq_struct* request = lreq_alloc();
@@ -69,6 +86,18 @@ TEST_F(AnswerTest, CopiesFindTheirPlaceInTheList) {
   bytes back(4);
   EXPECT_EQ(copy_sg_data(*request, back.data(), 4, 13, copy_from_list | copy_by_processor), 0u);
   EXPECT_THAT(back, ElementsAre(12, 13, 14, 0));
+  lreq_free(request);
+}
+
+TEST_F(AnswerTest, CopiesStayWithinTheHostsData) {
+  sent& command = make({0x12}, 8);
+  lreq_struct* request = accept(command);
+  bytes numbers(20);
+  std::iota(numbers.begin(), numbers.end(), 1);
+  for (uint32_t offset : {0, 6, 8, 100}) {
+    EXPECT_EQ(copy_sg_data(*request, numbers.data(), 20, offset, copy_to_list), 0u);
+  }
+  EXPECT_THAT(command.data, ElementsAre(1, 2, 3, 4, 5, 6, 1, 2));
   lreq_free(request);
 }
 
@@ -97,15 +126,27 @@ TEST_F(CompletionTest, AFailureWithOneRetryIsRepeatedOnce) {
   EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
-TEST_F(CompletionTest, RetriesEnd) {
-  lreq_struct* request = accept(make({0x12}));
+TEST_F(CompletionTest, EveryUseOfARecordHasItsOwnRetry) {
+  for (int use = 0; use < 2; use++) {
+    lreq_struct* request = lreq_alloc();
+    request->retry_count = 3;
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), request);
+    fail(*request, logical_retry | logical_retry_once | logical_fatal);
+    EXPECT_EQ(take_retry(), nullptr);
+  }
+}
+
+TEST_F(CompletionTest, RetriesEndInAFailure) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
   for (int retry = 0; retry < 3; retry++) {
     fail(*request, logical_retry);
     ASSERT_EQ(take_retry(), request);
   }
   fail(*request, logical_retry);
   EXPECT_EQ(take_retry(), nullptr);
-  EXPECT_EQ(completed.size(), 1u);
+  EXPECT_EQ(command.sense_data(), sense(3, 0x11));
 }
 
 TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {
@@ -129,6 +170,29 @@ TEST_F(CompletionTest, TheCallbackDecidesWhatFollows) {
     EXPECT_EQ(completed.size(), answer == 2 ? 1u : 0u);
     if (answer == 0) lreq_free(request);
   }
+}
+
+TEST_F(CompletionTest, TheTransferBufferGoesWithTheRequest) {
+  ASSERT_EQ(XRRAM_Init(), 0u);
+  const uint32_t free_sectors = XRRAM_Free_Sectors();
+  lreq_struct* request = accept(make({0x12}));
+  ASSERT_TRUE(XRRAM_Alloc_No_Wait(8, &request->xrram_buffer_index));
+  logical_request_complete(request);
+  EXPECT_EQ(XRRAM_Free_Sectors(), free_sectors);
+}
+
+TEST_F(CompletionTest, ARequestOfTheCacheEndsThere) {
+  lreq_struct* request = lreq_alloc();
+  request->cache_fill_req = nullptr;
+  request->retry_count = 1;
+  request->request_type = req_cache;
+  fail(*request, logical_fatal);
+  ASSERT_EQ(take_retry(), request) << "what the cache couldn't get is tried again without it";
+
+  request->cache_fill_req = request;
+  request->request_type = req_cache;
+  request->callback = [](lreq_struct*, void*, uint8_t) -> uint32_t { return ADD_FAILURE(), 1; };
+  logical_request_complete(request);
 }
 
 TEST_F(CompletionTest, AChainCompletesInItsOrder) {

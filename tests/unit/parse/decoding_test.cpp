@@ -3,6 +3,7 @@
 
 #include "host/driver/command.h"
 #include "src/parse/command_handler.h"
+#include "src/resource/memory.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/unit_cdb.h"
 #include "tests/unit/parse/host_path_fixture.h"
@@ -121,6 +122,22 @@ TEST_F(DecodingTest, AddressAndTypeChooseTheKindOfRequest) {
   }
 }
 
+TEST_F(DecodingTest, TheTaskAttributeCountsWhenTheHostOwnsAllDrives) {
+  struct row {
+    uint8_t all_hba, attribute, queue;
+  };
+  for (const row& expected : {row{0, 6, 4}, row{1, 6, 6}, row{1, 1, 4}}) {
+    IoPathVars.connectors_all_hba = expected.all_hba;
+    sent& command = make({0});
+    command.list->type = static_cast<uint8_t>(expected.attribute << 3);
+    command.list->reply_queue = 9;
+    lreq_struct* request = accept(command);
+    EXPECT_EQ(request->q_type, expected.queue);
+    EXPECT_EQ(request->msix_vector, 9);
+    lreq_free(request);
+  }
+}
+
 TEST_F(DecodingTest, HandlersSeeOneCdbInBothForms) {
   lreq_struct* short_form = accept(make({0x26, 3, 1, 2, 3, 4, 0x15, 5, 6, 7}));
   lreq_struct* long_form = accept(make({0xC0, 0xD0, 9, 9, 1, 2, 3, 4, 9, 9, 5, 6, 7}));
@@ -141,6 +158,11 @@ class HostListTest : public HostPathTest {
     for (uint32_t i = 0; i < count; i++) list.push_back({0x1000, first + i, 7});
     return list;
   }
+  static void set_lengths(sent& command, const std::vector<uint32_t>& lengths) {
+    std::vector<scatter_gather_element> list;
+    for (uint32_t length : lengths) list.push_back({0x1000, length, 0});
+    set_elements(command, list, static_cast<uint16_t>(list.size()));
+  }
   // An element that points to a copy of the segment.
   scatter_gather_element chain(const std::vector<scatter_gather_element>& segment) {
     const host::buffer& copy = segments_.emplace_back(segment.size() * sizeof segment[0]);
@@ -153,6 +175,12 @@ class HostListTest : public HostPathTest {
       if (request.transfer.sg[i].length != i + 1) return false;
     }
     return request.transfer.sg[count - 1].extension == 0;
+  }
+
+  static const void* first_free_memory() {
+    void* block = __mem_alloc(LPRAM, false, 1);
+    __mem_free(LPRAM, block);
+    return block;
   }
 
  private:
@@ -189,6 +217,23 @@ TEST_F(HostListTest, ChainsBecomeOneList) {
   }
 }
 
+TEST_F(HostListTest, WhenMemoryIsShortOneLongListAtATimeIsServed) {
+  const host::buffer shared(max_host_elements * sizeof(scatter_gather_element));
+  host_sg_buffer = {shared.data(), 0};
+  lreq_struct* requests[2];
+  for (lreq_struct*& request : requests) {
+    sent& command = make({0});
+    set_elements(command, elements(1, 65), 65);
+    machine.fail_creations("memory", 1);
+    request = accept(command);
+    EXPECT_TRUE(holds_lengths_from_1_to(*request, 65));
+    EXPECT_EQ(request->transfer.sg == host_sg_buffer.list, request == requests[0]);
+  }
+  for (lreq_struct* request : requests) lreq_free(request);
+  EXPECT_EQ(host_sg_buffer.users, 0u);
+  host_sg_buffer = {};
+}
+
 TEST_F(HostListTest, BrokenListsAreRefused) {
   auto ends_in_chain = elements(1, 4);
   ends_in_chain.push_back(chain(elements(1, 10)));
@@ -213,7 +258,9 @@ TEST_F(HostListTest, BrokenListsAreRefused) {
     text();
     sent& command = make({0});
     set_elements(command, expected.list, expected.total);
+    const void* memory = first_free_memory();
     EXPECT_FALSE(accept(command));
+    EXPECT_EQ(first_free_memory(), memory) << "the list wasn't freed";
     EXPECT_EQ(command.answer().command_status, command_invalid);
     EXPECT_EQ(command.answer().more_code, expected.code);
     EXPECT_THAT(text(), HasSubstr(std::string("ALERT: BAD Command: ") + expected.text + " (CL="));
@@ -221,12 +268,25 @@ TEST_F(HostListTest, BrokenListsAreRefused) {
 }
 
 TEST_F(HostListTest, UnitReadsNeedMemoryForTheirBlocks) {
-  const bytes read_2_blocks = {0x28, 0, 0, 0, 0, 0, 0, 0, 2, 0};
-  for (size_t length : {0, 1023, 1024, 4096}) {
-    sent& command = make(read_2_blocks, length);
+  struct row {
+    std::vector<uint32_t> lengths;
+    const char* fault;  // null: valid
+  };
+  const row rows[] = {{{}, "SGL size inconsistent with CDB blocks"},
+                      {{1023}, "SGL size inconsistent with CDB blocks"},
+                      {{1024}, nullptr},
+                      {{4096}, nullptr},
+                      {{0, 512, 512, 0}, nullptr},
+                      {{512, 0, 512}, "Unexpected zero-length SG"}};
+  for (const row& expected : rows) {
+    SCOPED_TRACE(testing::PrintToString(expected.lengths));
+    sent& command = make({0x28, 0, 0, 0, 0, 0, 0, 0, 2, 0});
+    set_lengths(command, expected.lengths);
     command.list->lun[3] = 0x40;
+    text();
     lreq_struct* request = accept(command);
-    EXPECT_EQ(request != nullptr, length >= 1024) << length;
+    EXPECT_EQ(request == nullptr, expected.fault != nullptr);
+    EXPECT_THAT(text(), HasSubstr(request ? "" : expected.fault));
     lreq_free(request);
   }
 }
@@ -252,10 +312,8 @@ TEST_F(HostListTest, StrictValidationIsAnOption) {
     IoPathVars.validate_command_list = strict;
     for (const row& expected : rows) {
       SCOPED_TRACE(testing::PrintToString(expected.cdb));
-      std::vector<scatter_gather_element> list;
-      for (uint32_t length : expected.lengths) list.push_back({0x1000, length, 0});
       sent& command = make(expected.cdb);
-      set_elements(command, list, static_cast<uint16_t>(list.size()));
+      set_lengths(command, expected.lengths);
       if (expected.to_unit) command.list->lun[3] = 0x40;
       text();
       lreq_struct* request = accept(command);

@@ -2,9 +2,11 @@
 #include "src/tasks/intake.h"
 
 #include "hal_ostrel/misc/local_nvram.h"
+#include "project_ostrel/locks.h"
 #include "src/tasks/cfg_table.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/logical_completion.h"
 #include "src/tasks/parse_task.h"
 #include "src/tasks/submit.h"
 #include "tests/unit/parse/host_path_fixture.h"
@@ -42,6 +44,21 @@ TEST_F(IntakeTest, WithoutARecordTheHostIsTold) {
   EXPECT_EQ(completed.size(), ciss_cmd_count + 2);
 }
 
+TEST_F(IntakeTest, TheNextCommandMayTakeARecordAtOnce) {
+  static CommandList_struct* next;
+  static decltype(os_services::OS_spin_lock_release) release;
+  lreq_struct* request = accept(make(test_unit_ready));
+  next = make(test_unit_ready).list;
+  release = std::exchange(os_service_table.OS_spin_lock_release, [](spin_lock* lock) {
+    release(lock);
+    const bool record_freed = lock == &IoPathVars.cmd_list_spin_lock && next;
+    if (record_freed) SubmitCissRequestNoByPass(std::exchange(next, nullptr));
+  });
+  logical_request_complete(request);
+  os_service_table.OS_spin_lock_release = release;
+  EXPECT_THAT(completed, ElementsAre(4));
+}
+
 TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   std::vector<lreq_struct*> taken;
   while (lreq_free_count() > 6) taken.push_back(lreq_alloc());
@@ -49,9 +66,36 @@ TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   start_intake();
   OS_thread_sleep(10);
   EXPECT_THAT(completed, IsEmpty());
+  EXPECT_GT(alloc_logical_stall_c2, 0u);
   lreq_free(taken.back());
   machine.join_spawned();
   EXPECT_THAT(completed, ElementsAre(4));
+}
+
+TEST_F(IntakeTest, WithALimitItWaitsForAShareOfTheOutstandingCommands) {
+  struct row {
+    uint32_t limit;
+    uint32_t outstanding;
+    uint32_t awaited;  // completions; 0: none
+  };
+  for (const row& expected : {row{39, 60, 0}, row{40, 40, 0}, row{40, 41, 5}, row{400, 500, 20}}) {
+    SCOPED_TRACE(expected.limit);
+    IoPathVars.max_lreqs_to_submit = expected.limit;
+    IoPathVars.logical_io_submitted = expected.outstanding;
+    IoPathVars.logical_io_completed = 0;
+    submit(test_unit_ready);
+    start_intake();
+    uint32_t completions = 0;
+    host_object completed_one = {};
+    while (read_interlocked(IoPathVars.parse_task_triggered)) {
+      OS_thread_relinquish();
+      if (!read_interlocked(IoPathVars.parse_suspend_reqs)) continue;
+      complete_host_request(completed_one);
+      completions++;
+    }
+    machine.join_spawned();
+    EXPECT_EQ(completions, expected.awaited);
+  }
 }
 
 TEST_F(IntakeTest, ARequestThatMustWaitHoldsBackLaterOnes) {
@@ -84,16 +128,20 @@ TEST_F(IntakeTest, ARequestThatMustWaitHoldsBackLaterOnes) {
 
 TEST_F(IntakeTest, QuietMeansNoOtherCommandIsOutstanding) {
   lreq_struct* own = accept(make(test_unit_ready));
-  IoPathVars.logical_io_submitted = 3;
-  machine.spawn("drives", [] {
-    for (int i = 0; i < 2; i++) {
-      OS_thread_sleep(10);
-      OS_atomic_increment(&IoPathVars.logical_io_completed);
-    }
-  });
-  quiesce_logical_io(own, false);
-  EXPECT_EQ(outstanding_logical_io(), 1u);
-  machine.join_spawned();
+  for (const bool counted : {true, false}) {
+    own->host_object.io_not_counted = !counted;
+    IoPathVars.logical_io_submitted = 3;
+    IoPathVars.logical_io_completed = 0;
+    machine.spawn("drives", [] {
+      for (int i = 0; i < 3; i++) {
+        OS_thread_sleep(10);
+        OS_atomic_increment(&IoPathVars.logical_io_completed);
+      }
+    });
+    quiesce_logical_io(own, false);
+    EXPECT_EQ(outstanding_logical_io(), counted ? 1u : 0u);
+    machine.join_spawned();
+  }
 }
 
 TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
@@ -115,6 +163,20 @@ TEST_F(IntakeTest, AfterALockupOnlyTheCommandLineIsServed) {
   EXPECT_THAT(completed, ElementsAre(8, 4, 12));
 }
 
+TEST_F(IntakeTest, ATransportShutsDownOnceItsCommandsAreComplete) {
+  lreq_struct* request = accept(make(test_unit_ready));
+  IoPathVars.cmds = 1;
+  IoPathVars.logical_io_submitted = 1;
+  EXPECT_EQ(host_transport_shutdown(), 1u);
+  logical_request_complete(request);
+  EXPECT_EQ(host_transport_shutdown(), 0u);
+
+  sent& late = make(test_unit_ready);
+  SubmitCissRequest(late.list, 0, 0, 0);
+  parse_host_commands();
+  EXPECT_EQ(late.answer().command_status, command_invalid);
+}
+
 TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
   const bytes read_10 = {0x28};
   IoPathVars.diags_options = diags_complete_reads;
@@ -125,6 +187,18 @@ TEST_F(IntakeTest, DiagnosticsMayHaveCommandsCompletedUnseen) {
   IoPathVars.diags_options = diags_complete_everything;
   submit({0xEE});
   EXPECT_THAT(completed, ElementsAre(4, 10, 12));
+}
+
+TEST_F(IntakeTest, TheConfigurationTableFollowsTheHost) {
+  for (const bool supported : {false, true}) {
+    cfg_table->host_request ^= 0x100;
+    ciss_setup_cfg_table();
+    EXPECT_THAT(lines(),
+                ElementsAre(testing::EndsWith(supported ? "support enabled" : "disabled")));
+    EXPECT_EQ(cfg_table->active_transport, supported ? 0x100 : 0);
+    ciss_setup_cfg_table();
+    EXPECT_THAT(lines(), IsEmpty());
+  }
 }
 
 TEST_F(IntakeTest, ASettingAddsATransportToTheConfigurationTable) {

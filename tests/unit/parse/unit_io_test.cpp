@@ -1,10 +1,12 @@
 // Reads and writes of units, up to the point where the unit's RAID level takes over.
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/tasks/cfg_table.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/logical_completion.h"
 #include "tests/unit/parse/host_path_fixture.h"
@@ -73,6 +75,14 @@ TEST_F(UnitIoTest, OnlyBlocksOfTheUnitAreServed) {
   }
 }
 
+TEST_F(UnitIoTest, NoUnitHasANumberAbove63) {
+  sent& command = make({0x28, 0, 0, 0, 0, 0, 0, 0, 1}, 512);
+  command.list->lun[0] = 64;
+  command.list->lun[3] = 0x40;
+  dispatch_logical_request(*accept(command));
+  EXPECT_EQ(command.sense_data(), sense(5, 0x21));
+}
+
 TEST_F(UnitIoTest, TheStateOfTheUnitDecides) {
   struct row {
     uint8_t state;
@@ -130,6 +140,39 @@ TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
   logical_request_complete(first);
   EXPECT_EQ(of_unit, 0u);
   EXPECT_EQ(IoPathVars.active_host_read_count, 0u);
+
+  // Whoever made a request without a host command takes it off the count once, however often it is
+  // repeated.
+  lreq_struct* internal = lreq_alloc();
+  internal->request_type = req_unit;
+  internal->lreq_flags = lreq_counts_as_host;
+  internal->unit = unit_number;
+  internal->command = 0x20;
+  internal->block_count = 1;
+  internal->retry_count = 1;
+  dispatch_logical_request(*internal);
+  internal->status = logical_retry;
+  finish();
+  dispatch_logical_request(*std::exchange(IoPathVars.retry_qhead, nullptr));
+  EXPECT_EQ(of_unit, 1u);
+  finish();
+}
+
+TEST_F(UnitIoTest, TheManagementProcessorsCommandsDontGoToTheHost) {
+  const bytes of_unit = {0x26, unit_number, 0, 0, 0, 0, 0x20, 0, 1};
+  const bytes of_nothing = {0x26, 70, 0, 0, 0, 0, 0x11};
+  for (const bytes& cdb : {of_unit, of_nothing}) {
+    ciss_cmd command = {.command_list = make(cdb, 512).list};
+    kivo_cmd_parent = &command;
+    periodic_sampling_command_ready_for_parse = 1;
+    request_deferred_work();
+    process_deferred_work();
+    EXPECT_EQ(at_drives != nullptr, cdb == of_unit);
+    if (at_drives) finish();
+    EXPECT_FALSE(IoPathVars.dispatch_ready_logical_needed);
+  }
+  kivo_cmd_parent = nullptr;
+  EXPECT_TRUE(completed.empty());
 }
 
 TEST_F(UnitIoTest, TheFirstWriteIsNoted) {
@@ -158,6 +201,12 @@ TEST_F(UnitIoTest, UnitAttentionIsToldOnceToHostsThatHandleIt) {
   EXPECT_EQ(read(0, 1), bytes{});
   finish();
   EXPECT_EQ(IoPathVars.PendingUA_Actions, 0u);
+
+  sent& to_no_unit = make({0x00});
+  to_no_unit.list->lun[0] = 64;
+  to_no_unit.list->lun[3] = 0x40;
+  EXPECT_FALSE(accept(to_no_unit));
+  EXPECT_EQ(to_no_unit.sense_data(), sense(2, 4));
 }
 
 }  // namespace

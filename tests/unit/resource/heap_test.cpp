@@ -2,7 +2,7 @@
 #include "src/resource/memory.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 

@@ -6,7 +6,7 @@
 #include "project_ostrel/locks.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/lockup.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 

@@ -6,7 +6,7 @@
 #include "src/resource/shram.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 

@@ -5,7 +5,7 @@
 #include "src/cli/host_time.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "project_ostrel/start.h"
 #include "src/cli/command_line.h"
 #include "src/tasks/services_task.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

@@ -1,6 +1,8 @@
 // How a task waits and is woken.
 #include "project_ostrel/locks.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "src/resource/lreq.h"
+#include "src/tasks/logical_completion.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;
 
@@ -33,6 +35,20 @@ TEST_F(SuspensionTest, TheStackLockIsFreeWhileItsHolderWaits) {
     changed = true;
     wake_suspended_task(task_BKGND);
   });
+  join();
+}
+
+TEST_F(SuspensionTest, TheEndOfARequestWakesTheTaskThatWaitsForIt) {
+  lreq_struct* request = lreq_alloc();
+  request->request_type = req_task_waits;
+  request->status = SMGR_OK;
+  request->wake_id = task_BKGND;
+  start(task_BKGND, [&] {
+    suspend_until_complete();
+    lreq_free(request);
+  });
+  OS_thread_sleep(1);
+  logical_request_complete(request);
   join();
 }
 

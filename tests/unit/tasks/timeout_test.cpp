@@ -8,7 +8,7 @@
 #include "src/tasks/lockup.h"
 #include "src/tasks/timeout_ladder.h"
 #include "src/tasks/timeout_list.h"
-#include "tests/unit/resource/pool_fixture.h"
+#include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;

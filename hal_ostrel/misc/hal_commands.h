@@ -1,0 +1,4 @@
+// The debug commands "hal ...".
+#pragma once
+
+void cli_hal_register();

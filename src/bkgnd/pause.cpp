@@ -1,0 +1,131 @@
+#include "src/bkgnd/pause.h"
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/cache/cache.h"
+#include "src/cli/debug_print.h"
+#include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/drive/common/monitoring.h"
+#include "src/resource/lreq.h"
+#include "src/tasks/deferred_work.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/task_table.h"
+
+uint32_t background_pause_requested_by_kx;
+uint8_t background_pause_requested_by_host;
+uint8_t background_paused_by_kx;
+uint8_t background_paused_by_host;
+uint8_t disabled_background_paused;
+uint8_t background_paused;
+uint8_t disable_hotplug_events;
+uint32_t sep_scan;
+
+namespace {
+
+constexpr uint32_t hold_hotplug_events = 1;  // BKGND_DISABLE's block value
+
+void sleep_a_tick() {
+  stack_lock_pause outside;
+  OS_thread_sleep(1);
+}
+
+// The background task is the caller, waits for the caller, or has left.
+bool background_cannot_answer() {
+  return current_task() == task_BKGND || read_interlocked(debug_request_in_progress) ||
+         read_interlocked(threads_stop_requested);
+}
+
+// What the background is at may need the PARSE task.
+template <class Condition>
+void await(Condition at_rest) {
+  while (!at_rest()) {
+    if (current_task() == task_PARSE) {
+      process_deferred_work();
+    } else {
+      request_deferred_work();
+    }
+    sleep_a_tick();
+  }
+}
+
+void await_surface_analysis() {
+  while (read_interlocked(surface_operations_outstanding)) sleep_a_tick();
+}
+
+void find_missed_devices() {
+  if (!startup_discovery_done) return;
+  debug_printf(0, "Starting back-end device discovery\n");
+  if (!discover_devices()) {
+    debug_printf(0, "Back-end device discovery failed; aborting...\n");
+    return;
+  }
+  mp_read_raid_drive_logs();
+  show_devices();
+  drive_led_request_update(every_drive);
+}
+
+}  // namespace
+
+// Requests change and are acknowledged under the lock: whoever asks again right after a release
+// must not take the old acknowledgement for a new one.
+
+bool bkgnd_acknowledge_pause() {
+  stack_lock_guard lock;
+  const uint8_t for_configuration = background_pause_requested_by_kx != 0;
+  write_interlocked(background_paused_by_kx, for_configuration);
+  write_interlocked(background_paused_by_host, background_pause_requested_by_host);
+  disabled_background_paused = IoPathVars.driver_disabled;
+  background_paused = background_paused_by_kx || background_paused_by_host ||
+                      disabled_background_paused || cache_power_up_flush();
+  return background_paused;
+}
+
+void bkgnd_pause_for_config() {
+  {
+    stack_lock_guard lock;
+    background_pause_requested_by_kx++;
+  }
+  await([] { return read_interlocked(background_paused_by_kx) || background_cannot_answer(); });
+  await_surface_analysis();
+}
+
+void bkgnd_resume_after_config() {
+  stack_lock_guard lock;
+  background_pause_requested_by_kx--;
+}
+
+void bkgnd_set_host_pause(bool on) {
+  stack_lock_guard lock;
+  background_pause_requested_by_host = on;
+}
+
+bool bkgnd_rests_for_host() {
+  return read_interlocked(background_paused_by_host) || background_cannot_answer();
+}
+
+handler_result host_background_suspend(lreq_struct& request) {
+  bkgnd_set_host_pause(true);
+  await(bkgnd_rests_for_host);
+  if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
+    disable_hotplug_events = hotplug_held_back;
+  }
+  await_surface_analysis();
+  debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);
+  return good(request);
+}
+
+handler_result host_background_resume(lreq_struct& request) {
+  debug_printf(0, "host_background_resume (disable_hot_plug=0x%X, sep_scan=%u)\n",
+               disable_hotplug_events, sep_scan);
+  constexpr uint8_t missed_one = hotplug_held_back | hotplug_event_missed;
+  const bool search = (disable_hotplug_events & missed_one) == missed_one && !sep_scan;
+  disable_hotplug_events = 0;
+  if (search) find_missed_devices();
+  sep_scan = 0;
+  bkgnd_set_host_pause(false);
+  stack_lock_pause outside;
+  OS_thread_sleep(100);
+  return good(request);
+}

@@ -1,0 +1,38 @@
+// How others stop the background task's work for a while.
+#pragma once
+
+#include <cstdint>
+
+#include "src/parse/command_handler.h"
+
+// Who changes the configuration, or needs the drives quiet, pauses the background first. Returns
+// when it is at rest.
+void bkgnd_pause_for_config();
+// Once for each pause: the background goes on when nobody needs it paused any more.
+void bkgnd_resume_after_config();
+
+// The host's own pause: by command, or before it changes its power state.
+void bkgnd_set_host_pause(bool on);
+// The background has seen it, or waits for the caller itself.
+bool bkgnd_rests_for_host();
+
+// The background task's side, once a cycle: acknowledges what is asked for. True: it has to pause.
+bool bkgnd_acknowledge_pause();
+
+// Guarded by the stack lock.
+extern uint32_t background_pause_requested_by_kx;  // configuration changes under way
+extern uint8_t background_pause_requested_by_host;
+extern uint8_t background_paused_by_kx;  // acknowledged
+extern uint8_t background_paused_by_host;
+extern uint8_t disabled_background_paused;  // the stack refuses I/O
+extern uint8_t background_paused;           // for any of these, or the cache's power-up flush
+
+enum hotplug_hold : uint8_t {
+  hotplug_held_back = 0x01,     // events of devices are dropped
+  hotplug_event_missed = 0x80,  // there was one
+};
+extern uint8_t disable_hotplug_events;
+extern uint32_t sep_scan;  // the host had the enclosures scanned meanwhile
+
+handler_result host_background_suspend(lreq_struct& request);
+handler_result host_background_resume(lreq_struct& request);

@@ -1,0 +1,57 @@
+// Rebuilding the data of drives that were replaced.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "src/cli/field_desc.h"
+
+struct logical_cfg;
+
+constexpr uint16_t no_rebuild_drive = 1024;
+
+// The configuration image keeps checkpoints of it.
+struct rebuild_record {
+  uint8_t rebuild_unit;
+  uint16_t drive_rebuilding;
+  uint16_t source_drive;  // none: the data comes from all other members
+  uint16_t main_drive;
+  uint16_t mirror_drive;
+  uint16_t spare_drive;
+  uint16_t mirror_spare_drive;
+  uint16_t spare_building;        // the drive is a spare that stands in for a member
+  uint16_t spare_replaced_drive;  // that member
+  uint16_t read_err_drive;        // could not be read, which ended the rebuild
+  uint32_t hot_plugs;             // of the drive, when the rebuild began
+  uint32_t count;                 // blocks of a step
+  uint32_t just_check;
+  uint32_t consistency_counter;
+  uint32_t start_time;
+  uint64_t reserved;
+  uint64_t large_current_block;
+  uint64_t big_blocks_left_to_rebuild;
+};
+static_assert(offsetof(rebuild_record, hot_plugs) == 20);
+static_assert(offsetof(rebuild_record, large_current_block) == 48);
+static_assert(sizeof(rebuild_record) == 64);
+FIELD_TABLE(rebuild_record, FIELD(rebuild_unit), FIELD(drive_rebuilding), FIELD(source_drive),
+            FIELD(main_drive), FIELD(mirror_drive), FIELD(spare_drive), FIELD(mirror_spare_drive),
+            FIELD(spare_building), FIELD(spare_replaced_drive), FIELD(read_err_drive),
+            FIELD(hot_plugs), FIELD(count), FIELD(just_check), FIELD(consistency_counter),
+            FIELD(start_time), FIELD(large_current_block), FIELD(big_blocks_left_to_rebuild));
+
+// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on.
+extern rebuild_record rebuild_state;
+extern logical_cfg* rebuild_cfg;
+
+// In more_cfg_flags: a rebuild starts only when the host asks for it.
+constexpr uint32_t manual_rebuild_mode = 1 << 2;
+extern uint8_t rebuild_needed;
+extern uint32_t rebuild_units_to_check;  // left of the search for the next one
+extern uint8_t manual_rebuild_forced;    // the host asked for it
+
+// Goes on with the rebuild that the last stop interrupted.
+void rebuild_resume();
+// One step of the running rebuild, or the start of the next one.
+void rebuild();
+void rebuild_show_progress();

@@ -1,0 +1,132 @@
+#include "src/bkgnd/scheduler.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "project_ostrel/services.h"
+#include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
+#include "src/drive/common/monitoring.h"
+#include "src/ris/ris.h"
+#include "src/tasks/intake.h"
+#include "src/tasks/io_path.h"
+
+uint8_t sa_safe_to_run;
+uint32_t surface_wait_remaining;
+uint8_t cascaded_rebuild_active;
+uint32_t cascaded_rebuild_state = cascaded_rebuild_when_idle;
+
+namespace {
+
+// Times in ticks.
+constexpr uint32_t hours = 360000;
+
+uint32_t last_surface_step_time;
+
+struct host_load {
+  uint32_t idle_ticks;
+  bool has_requests() const { return outstanding_logical_io() != 0; }
+  bool is_quiet() const { return idle_ticks != 0 || !has_requests(); }
+};
+
+bool monitoring_may_run(bool force, bool host_is_idle, const host_load& host) {
+  if (mp_log_busy || monitor_insert_countdown) return false;
+  return force || (host_is_idle && !host.has_requests());
+}
+
+void monitor_drives() {
+  drive_monitor_pass();
+  last_monitor_pass_time = OS_time_get();
+}
+
+bool rebuild_may_run(const host_load& host) {
+  if (IoPathVars.rebuild_running) return host.is_quiet() || ris_rebuild_priority() != 0;
+  if (!rebuild_needed && !rebuild_units_to_check) return false;
+  return !(IoPathVars.more_cfg_flags & manual_rebuild_mode) || manual_rebuild_forced;
+}
+
+bool transformation_may_run(const host_load& host) {
+  if (IoPathVars.expand_running) return host.is_quiet() || ris_expand_priority() != 0;
+  return IoPathVars.expand_needed && !expand_disable_code;
+}
+
+void choose_rebuild_size(const host_load& host) {
+  switch (cascaded_rebuild_state) {
+    case cascaded_rebuild_on:
+      cascaded_rebuild_active = 1;
+      break;
+    case cascaded_rebuild_off:
+      cascaded_rebuild_active = 0;
+      break;
+    default:
+      cascaded_rebuild_active = host.idle_ticks != 0;
+  }
+}
+
+using operation = void (*)();
+
+// All but surface analysis, in the order of their urgency; null when none is due.
+operation due_operation(bool force_monitor, const host_load& host) {
+  if (expand_step_forced) return expand_step;
+  if ((monitor_pass_after_hotplug || monitor_pass_in_progress) &&
+      monitoring_may_run(force_monitor, host.idle_ticks > 1, host)) {
+    return monitor_drives;
+  }
+  if (seek_test_active) return drive_seek_test;
+  if (!IoPathVars.expand_running) {
+    choose_rebuild_size(host);
+    if (rebuild_may_run(host)) return rebuild;
+  }
+  if (!IoPathVars.rebuild_running && transformation_may_run(host)) return expand_step;
+  if (monitor_pass_due && monitoring_may_run(force_monitor, host.idle_ticks > 0, host)) {
+    return monitor_drives;
+  }
+  return nullptr;
+}
+
+// False: it is to wait.
+bool analyse_surface(uint32_t now, const host_load& host) {
+  const uint32_t delay = ris_surface_time_delay();
+  const uint32_t idle = host.idle_ticks * 10 / 100;
+  const bool off = delay == 0 || IoPathVars.diags_options & diags_no_surface_analysis ||
+                   IoPathVars.abnormal_volume_state;
+  sa_safe_to_run = !off && (delay == 1 || surface_analysis_is_due(now, delay, idle));
+  surface_wait_remaining = off || sa_safe_to_run ? 0 : delay - idle;
+  if (!sa_safe_to_run) return false;
+  if (!IoPathVars.expand_needed) {
+    surface_step(now);
+    last_surface_step_time = OS_time_get();
+  }
+  return true;
+}
+
+}  // namespace
+
+bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
+  if (idle > delay || (sa.initialization_pass && idle >= 1)) return true;
+  const uint32_t since_scan = now - sa.last_scan_completion_time;
+  constexpr uint32_t usual_delay = 30;
+  if (delay == usual_delay && since_scan > 48 * hours && idle > 720 * hours / since_scan) {
+    return true;
+  }
+  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
+  if (sa.initialization_pass) {
+    if (since_scan >= 8 * hours) return true;
+    return since_step >= (delay < 50 ? delay / 5 : 10);
+  }
+  return since_scan > 72 * hours && since_step >= delay;
+}
+
+bool bkgnd_schedule_step(uint32_t now, bool force_monitor, uint32_t idle_ticks) {
+  const host_load host = {idle_ticks};
+  if (const operation run_step = due_operation(force_monitor, host)) {
+    run_step();
+    return true;
+  }
+  if (!analyse_surface(now, host)) return false;
+  return sa_safe_to_run &&
+         std::any_of(std::begin(sa.vol), std::end(sa.vol),
+                     [](const surface_unit_record& unit) { return unit.running; });
+}

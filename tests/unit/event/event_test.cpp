@@ -1,0 +1,360 @@
+// The event ring, its two notifiers, and the log that is kept with the configuration.
+#include <cstring>
+#include <random>
+
+#include "src/cli/host_time.h"
+#include "src/event/event_log.h"
+#include "src/event/event_notifier.h"
+#include "src/resource/lreq.h"
+#include "src/ris/ris.h"
+#include "tests/support/pool_fixture.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+enum notify_option : uint32_t {
+  answer_at_once = 0x01,
+  read_log = 0x02,
+  rewind_log = 0x04,
+  second_notifier = 0x10,
+  one_second = 0x10000,
+};
+
+class EventTest : public PoolTest {
+ protected:
+  explicit EventTest(const host::machine_options& options = simulated()) : PoolTest(options) {
+    init_event_notifier();
+    fw_clock = {.date = 2024 << 16 | 2 << 8 | 28, .seconds = 0};
+  }
+
+  // A NOTIFY_ON_EVENT without a host behind it.
+  struct notification {
+    uint8_t data[512] = {};
+    uint8_t status = 0;
+    std::atomic<bool> answered = false;
+
+    event_record event() const {
+      event_record record;
+      std::memcpy(&record, data, sizeof record);
+      return record;
+    }
+  };
+
+  // To be called from one of the stack's tasks.
+  static void ask(notification& asked, uint32_t options) {
+    asked.answered = false;
+    lreq_struct* request = lreq_alloc();
+    request->status = SMGR_OK;
+    request->block = options;
+    request->transfer.sg = request->transfer.simple_array;
+    request->transfer.sg_count = 1;
+    request->transfer.simple_array[0] = {reinterpret_cast<uint64_t>(asked.data), 512, 0};
+    request->private_ = &asked;
+    request->callback = [](lreq_struct* done, void* private_, uint8_t) {
+      auto& answered = *static_cast<notification*>(private_);
+      answered.status = done->status;
+      answered.answered = true;
+      return 1u;
+    };
+    if (bmic_notify_on_event(*request) == handler_result::kept) return;
+    asked.status = request->status;
+    asked.answered = true;
+    lreq_free(request);
+  }
+
+  // The notifier's next event, or "No events to report."
+  static event_record next(uint32_t options = 0) {
+    notification asked;
+    ask(asked, options | answer_at_once);
+    EXPECT_TRUE(asked.answered);
+    return asked.event();
+  }
+
+  // The host's commands are handled by this task.
+  void in_parse_task(std::function<void()> body) {
+    start(task_PARSE, std::move(body));
+    join();
+  }
+
+  static void log(uint16_t event_class, uint16_t subclass, uint16_t detail, uint64_t data1 = 0) {
+    _log_event(event_class, subclass, detail, data1, 0, 0, 0, 0);
+  }
+  static void log_many(uint32_t count) {
+    for (uint32_t i = 0; i < count; i++) log(5, 0, 0, i);
+  }
+};
+
+TEST_F(EventTest, AFullRingWaitsForItsFirstReader) {
+  in_parse_task([] {
+    log_many(299);
+    fw_clock.seconds = 77;
+    log_many(1);
+    fw_clock.seconds = 99;
+    log_many(100);
+    for (uint32_t i = 1; i <= 299; i++) EXPECT_EQ(next().sequence, i);
+    log_many(1);  // not yet: the notifier must learn first that events are missing
+    const event_record overflow = next();
+    EXPECT_STREQ(overflow.text, "Event queue overflow.");
+    EXPECT_EQ(overflow.time_of_day, 77u);
+    EXPECT_STREQ(next().text, "No events to report.");
+    log_many(1);
+    EXPECT_EQ(next().sequence, 301u);
+  });
+}
+
+TEST_F(EventTest, ASlowReaderLosesTheOldestEvents) {
+  in_parse_task([] {
+    next();
+    log_many(300);
+    EXPECT_EQ(event_notifiers[0].unread_count, 299u);
+    EXPECT_EQ(next().sequence, 2u);
+    log_many(10);
+    EXPECT_EQ(next().sequence, 13u);
+  });
+}
+
+TEST_F(EventTest, ASecondReaderStartsWhereTheFirstIs) {
+  in_parse_task([] {
+    next();
+    log_many(305);  // the first has lost some, and 294 are left
+    for (uint32_t i = 0; i < 4; i++) next();
+    const uint32_t second = next(second_notifier).sequence;
+    EXPECT_EQ(second, next().sequence);
+    log_many(300);
+    EXPECT_STREQ(next(second_notifier).text, "Event queue overflow.");
+  });
+}
+
+TEST_F(EventTest, ARepeatedEventIsToldOnce) {
+  in_parse_task([] {
+    next();
+    next(second_notifier);
+    log(2, 4, 1, 7);
+    log(2, 4, 1, 0x10007);  // the same in its low half
+    log(2, 4, 1, 8);
+    EXPECT_EQ(event_notifiers[0].unread_count, 2u);
+    next();
+    log(2, 4, 1, 7);  // news to the first reader
+    EXPECT_EQ(event_notifiers[0].unread_count, 2u);
+    EXPECT_EQ(event_notifiers[1].unread_count, 3u);
+  });
+}
+
+class KeptEventTest : public EventTest {
+ protected:
+  KeptEventTest() {
+    global_ris = reinterpret_cast<ris_image*>(this);  // there is a configuration
+    *ris_event_log() = {};
+    ris_save_pending = 0;
+    OS_thread_sleep(1);
+    ris_last_save_time = OS_time_get();
+  }
+  ~KeptEventTest() override { global_ris = nullptr; }
+};
+
+TEST_F(KeptEventTest, TheConfigurationKeepsTheLatest) {
+  in_parse_task([] {
+    log_many(1);
+    log(0, 0, 1);
+    log(2, 5, 0);
+    log(4, 1, 3);
+    log(0x8000 | 5, 0, 0);
+    EXPECT_EQ(ris_event_log()->count, 1);
+    log(12, 0, 0);
+    EXPECT_EQ(next(read_log).event_class, 5);
+    EXPECT_EQ(next(read_log).event_class, 12);
+    EXPECT_STREQ(next(read_log).text, "No events to report.");
+    log_many(130);
+    EXPECT_EQ(ris_event_log()->count, 128);
+    // The oldest is the next to be written over: it isn't told any more.
+    const event_record oldest = next(read_log | rewind_log);
+    for (uint32_t i = 1; i < 127; i++) EXPECT_EQ(next(read_log).sequence, oldest.sequence + i);
+    EXPECT_STREQ(next(read_log).text, "No events to report.");
+  });
+}
+
+TEST_F(KeptEventTest, TheImageIsSavedOnceAnHour) {
+  in_parse_task([] {
+    log_many(1);
+    EXPECT_EQ(ris_save_pending, 0);
+    ris_last_save_time = OS_time_get() - 360001;
+    log_many(1);
+    EXPECT_EQ(ris_save_pending, 1);
+  });
+}
+
+TEST_F(EventTest, AnAnswerThatDoesntArriveIsAFailure) {
+  CommandList_struct list = {};
+  ciss_cmd command = {.command_list = &list};
+  uint8_t status = 0;
+  start(task_PARSE, [&] {
+    // The host has no memory for the command's data.
+    lreq_struct* request = lreq_alloc();
+    request->status = SMGR_OK;
+    request->request_type = req_host_addresses;
+    request->host_object.type = transport_ciss;
+    request->host_object.transport.data = &command;
+    request->block = answer_at_once;
+    request->transfer.sg = request->transfer.simple_array;
+    request->transfer.sg_count = 1;
+    request->transfer.simple_array[0] = {0x1000, 512, 0};
+    request->private_ = &status;
+    request->callback = [](lreq_struct*, void* private_, uint8_t ended) {
+      *static_cast<uint8_t*>(private_) = ended;
+      return 1u;
+    };
+    machine.find_command_buffer = [](uint64_t, uint32_t) -> void* { return nullptr; };
+    EXPECT_EQ(bmic_notify_on_event(*request), handler_result::kept);
+  });
+  join();
+  EXPECT_EQ(status, SMGR_ERR_AUTO);
+  EXPECT_EQ(command.error.sense[2], sense_hardware_error);
+  EXPECT_EQ(command.error.sense[12], 0x43);
+}
+
+// Everybody at once: tasks log events, and two hosts ask for them, time out and let go.
+class EventStorm : public EventTest {
+ protected:
+  EventStorm(const host::machine_options& options, uint64_t seed, uint32_t longest_rest)
+      : EventTest(options), seed_(seed), longest_rest_(longest_rest) {}
+
+  void blow() {
+    for (const task_id task : {task_PAL_EVENT, task_ERROR, task_HEARTBEAT}) {
+      loggers_++;
+      start(task, [this, task] { log_events(task); });
+    }
+    start(task_BKGND, [this] { serve_in_background(); });
+    start(task_PARSE, [this] { serve_hosts(); });
+    join();
+    for (reader& reader : readers_) {
+      reader.check();
+      EXPECT_FALSE(reader.must_be_told);
+      EXPECT_EQ(reader.latest, readers_[0].latest);
+    }
+    EXPECT_GE(readers_[0].latest, 300u) << "the ring holds so many without a reader";
+  }
+
+ private:
+  static constexpr uint32_t events_each = 400;
+
+  // An overflow loses the oldest events first, and is told after those that are left.
+  struct reader {
+    notification asked;
+    uint32_t latest = 0;  // sequence
+    bool must_be_told = false;
+    bool was_told = true;
+
+    void check() {
+      const event_record event = asked.event();
+      if (event.event_class == 0 && event.subclass == 1) {
+        must_be_told = false;
+        was_told = true;
+      } else if (event.sequence != 0) {
+        EXPECT_GT(event.sequence, latest);
+        if (event.sequence != latest + 1 && !was_told) must_be_told = true;
+        latest = event.sequence;
+        was_told = false;
+      }
+    }
+  };
+
+  std::mt19937_64 random_of(task_id task) const { return std::mt19937_64(seed_ * 32 + task); }
+
+  void log_events(task_id task) {
+    auto random = random_of(task);
+    for (uint32_t i = 0; i < events_each; i++) {
+      log(5, 0, 0, i);
+      if (random() % 8 == 0) OS_thread_sleep(random() % longest_rest_);
+    }
+    loggers_--;
+  }
+
+  void serve_in_background() {
+    while (!hosts_are_done_) {
+      event_notifiers_complete_pending();
+      event_notifiers_end_waits();
+      OS_thread_sleep(2);
+    }
+  }
+
+  void serve_hosts() {
+    auto random = random_of(task_PARSE);
+    for (uint32_t number : {0u, 1u}) ask_again(number, answer_at_once);
+    while (loggers_) {
+      const uint32_t number = random() % 2;
+      constexpr uint32_t waits[] = {answer_at_once, one_second, 0};
+      if (readers_[number].asked.answered) {
+        ask_again(number, waits[random() % std::size(waits)]);
+      } else if (random() % 8 == 0) {
+        release(number);
+      }
+      OS_thread_sleep(random() % std::min(longest_rest_, 8u));
+    }
+    for (uint32_t number : {0u, 1u}) end_wait(number);
+    for (uint32_t number : {0u, 1u}) read_the_rest(number);
+    log(5, 0, 0);
+    for (uint32_t number : {0u, 1u}) ask_again(number, answer_at_once);
+    hosts_are_done_ = true;
+  }
+
+  // Looks at the last answer first. Refused while another answer is on its way.
+  void ask_again(uint32_t number, uint32_t options) {
+    reader& reader = readers_[number];
+    reader.check();
+    do ask(reader.asked, options | number * second_notifier);
+    while (reader.asked.answered && reader.asked.status != SMGR_OK);
+  }
+
+  void end_wait(uint32_t number) {
+    while (!readers_[number].asked.answered) {
+      release(number);
+      OS_thread_sleep(1);
+    }
+  }
+
+  void read_the_rest(uint32_t number) {
+    const notification& asked = readers_[number].asked;
+    do ask_again(number, answer_at_once);
+    while (asked.event().sequence || asked.event().subclass);
+  }
+
+  static void release(uint32_t number) {
+    lreq_struct* request = lreq_alloc();
+    request->CmdCdb[0] = 0x27;
+    request->block = number * second_notifier;
+    EXPECT_EQ(bmic_async_event_notify(*request), handler_result::done);
+    lreq_free(request);
+  }
+
+  const uint64_t seed_;
+  const uint32_t longest_rest_;  // of those who log events; the hosts are slower than some
+  reader readers_[2];
+  std::atomic<uint32_t> loggers_ = 0;
+  std::atomic<bool> hosts_are_done_ = false;
+};
+
+// Not a fixture: each round needs a machine of its own.
+class SimulatedEventStorm : public EventStorm {
+ public:
+  explicit SimulatedEventStorm(uint64_t seed)
+      : EventStorm({.seed = seed}, seed, 1 + seed * 97 % 500) {}
+  void TestBody() override { blow(); }
+};
+
+TEST(EventStormTest, EachReaderGetsEachEventOnceAndInOrder) {
+  const uint64_t first = simulated().seed;
+  for (uint64_t seed = first; seed < first + 100 && !testing::Test::HasFailure(); seed++) {
+    SCOPED_TRACE(seed);
+    SimulatedEventStorm(seed).TestBody();
+  }
+}
+
+class WallClockEventTest : public EventStorm {
+ protected:
+  WallClockEventTest() : EventStorm(on_wall_clock(), 1, 3) {}
+};
+
+TEST_F(WallClockEventTest, EachReaderGetsEachEventOnceAndInOrder) { blow(); }
+
+}  // namespace
