@@ -89,6 +89,32 @@ TEST_F(AnswerTest, CopiesFindTheirPlaceInTheList) {
   lreq_free(request);
 }
 
+TEST_F(AnswerTest, TheEngineCopiesPieceByPiece) {
+  alignas(8) uint8_t first[8] = {}, last[16] = {};
+  lreq_struct* request = lreq_alloc();
+  request->transfer.sg = request->transfer.simple_array;
+  request->transfer.sg_count = 2;
+  request->transfer.simple_array[0] = {reinterpret_cast<uint64_t>(first), sizeof first, 0};
+  request->transfer.simple_array[1] = {reinterpret_cast<uint64_t>(last), sizeof last, 0};
+
+  bytes numbers(24);
+  std::iota(numbers.begin(), numbers.end(), 1);
+  EXPECT_EQ(copy_sg_data(*request, numbers.data(), 24, 0, copy_to_list), 0u);
+  EXPECT_EQ(first[7], 8);
+  EXPECT_EQ(last[15], 24);
+
+  bytes back(24);
+  dma_xfer_status record = {};
+  EXPECT_EQ(copy_sg_data(*request, back.data(), 24, 0, copy_asynchronously, &record), 0u);
+  EXPECT_EQ(back, numbers);
+  EXPECT_EQ(record.sequence_count, 0u);
+
+  EXPECT_EQ(copy_sg_data(*request, numbers.data(), 24, 0, copy_to_list | copy_by_xor), 0u);
+  EXPECT_THAT(first, testing::Each(0));
+  EXPECT_THAT(last, testing::Each(0));
+  lreq_free(request);
+}
+
 TEST_F(AnswerTest, CopiesStayWithinTheHostsData) {
   sent& command = make({0x12}, 8);
   lreq_struct* request = accept(command);
