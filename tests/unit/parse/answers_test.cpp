@@ -4,6 +4,8 @@
 #include <numeric>
 
 #include "src/core/scatter_gather.h"
+#include "src/event/event_log.h"
+#include "src/event/event_notifier.h"
 #include "src/parse/command_handler.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/io_path.h"
@@ -181,6 +183,20 @@ TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {
   refuse(*request, sense_no_such_unit);
   fail(*request, SMGR_ERR_COMPLETION);
   EXPECT_EQ(command.sense_data(), sense(5, 0x25));
+}
+
+TEST_F(CompletionTest, TheFailingDriveIsAnEvent) {
+  init_event_notifier();
+  event_notifier_enable(0);
+  lreq_struct* request = accept(make({0x12}));
+  request->fatal_phys_drive = 3;
+  fail(*request, logical_fatal);
+  const event_record* event = event_notifier_next(0);
+  ASSERT_TRUE(event);
+  EXPECT_EQ(event->event_class, 5);
+  EXPECT_EQ(event->subclass, 1);
+  fail(*accept(make({0x12})), logical_fatal);
+  EXPECT_EQ(event_notifier_next(0), nullptr) << "no drive is to blame";
 }
 
 TEST_F(CompletionTest, TheCallbackDecidesWhatFollows) {
