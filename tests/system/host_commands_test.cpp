@@ -204,12 +204,12 @@ void storm(Server& server, Controller& controller, uint32_t seed) {
   server.kernel().join_spawned();
 }
 
-// What is free in every pool but the background's work list, which the heartbeat adds to.
+// What is free in every pool but the background's work list, which has something every second.
 std::string pools(Controller& controller) {
   const std::string text = controller.cli("show mem_info");
   const size_t table = text.find("LPRAM");
-  const size_t work_list = text.find("Bkgnd Task", table);
-  return work_list == std::string::npos ? "no answer" : text.substr(table, work_list - table);
+  if (table == std::string::npos) return "no answer";
+  return text.substr(table, text.find("Bkgnd Task") - table);
 }
 
 TEST(WallClockHostCommandTest, EveryCommandCompletesOnce) {
