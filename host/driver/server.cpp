@@ -84,9 +84,9 @@ Server::Server(const server_options& options)
 }
 
 Server::~Server() {
+  machine_.on_power_cut = nullptr;  // devices of a test's own on the buses may be gone
   // Nothing of the stack may run while its hardware goes away.
   machine_.cut_power();
-  machine_.on_power_cut = nullptr;
   take_back_memory(shared_memory_);
   take_back_memory(read_cache_);
   take_back_memory(processor_memory_);

@@ -25,6 +25,7 @@ PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32
   IoPathVars = {};
   cli_cmd_list = nullptr;
   lockup_code = 0;
+  lockup_raised = 0;
   lockup_in_progress = 0;
   stack_lock_enabled = 1;
   startup_complete = 1;

@@ -51,6 +51,8 @@ TEST_F(LockupTest, EveryContextThatFailsIsReported) {
 
 // The PARSE task takes in the host's text; here it fails itself, during start-up.
 TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
+  // So the task waits for adapters while the others are still being created.
+  server.adapter_table().secondary_count = 0;
   controller = std::make_unique<host::Controller>(server);
   host::machine& machine = server.kernel();
   bool tasks_created = false;
