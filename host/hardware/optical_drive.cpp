@@ -36,7 +36,7 @@ void put(dma_buffer& data, std::vector<uint8_t> answer, uint32_t room) {
 std::vector<uint8_t> inquiry_data() {
   std::vector<uint8_t> data = {0x05, 0x80, 0x05, 0x32, 31, 0, 0, 0};
   constexpr std::string_view names = "SIMULATDOPTICAL DRIVE   SIM1";
-  data.insert(data.end(), names.begin(), names.end());
+  for (const char letter : names) data.push_back(static_cast<uint8_t>(letter));
   return data;
 }
 

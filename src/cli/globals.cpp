@@ -80,6 +80,9 @@ void cli_show_globals(uint32_t, char**) {
   debug_printf(0, "  interrupts                = %s\n", outside ? "Enabled" : "Disabled");
   debug_printf(0, "  logical_io_count          = %u\n", outstanding_logical_io());
   for (const global_row& row : cli_globals_table) print_variable(row.name, row.address, row.width);
+  // These bring the counts in IoPathVars up to date.
+  lreq_free_count();
+  preq_free_count();
   cli_print_record(IoPathVars);
 }
 

@@ -31,8 +31,8 @@ bool alloc_wait_ring::remove(uint32_t task) {
   return true;
 }
 
-void wait_for_release() {
+void prepare_to_wait() {
+  if (current_task() != task_BKGND) return;
   stack_lock_pause outside;
-  if (current_task() == task_BKGND) rebuild_make_way();
-  suspend_until_complete();
+  rebuild_make_way();
 }

@@ -25,5 +25,6 @@ struct alloc_wait_ring {
   bool remove(uint32_t task);
 };
 
-// Puts the calling task to sleep, outside the stack lock, until it is woken for whatever reason.
-void wait_for_release();
+// For a task that finds nothing, before it is listed as a waiter: what it wants may be behind
+// requests that the rebuild holds back. Letting them go may wait, too, and would use up the wake.
+void prepare_to_wait();

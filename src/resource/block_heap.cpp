@@ -69,26 +69,28 @@ heap_block* block_heap::take(uint32_t size) {
 
 heap_block* block_heap::take_or_wait(uint32_t size, uint32_t* stalls) {
   stack_lock_pause outside;
-  uint32_t waiting = task_external;
-  while (true) {
-    heap_block* taken;
-    uint32_t next = task_external;
+  heap_block* taken = take(size);
+  while (!taken) {
+    prepare_to_wait();
     {
       spin_guard guard(lock);
-      const bool woken = waiting != task_external;
-      if (woken && !waiters.remove(waiting)) waiter_has_turn = false;
       taken = carve(size);
-      if (woken) next = next_turn();
-      if (!taken) {
-        waiting = current_task();
-        waiters.add({waiting, size});
-        if (stalls) ++*stalls;
-      }
+      if (taken) break;
+      waiters.add({current_task(), size});
+      if (stalls) ++*stalls;
+    }
+    suspend_until_complete();
+    uint32_t next;
+    {
+      spin_guard guard(lock);
+      // Still listed: something else has woken it.
+      if (!waiters.remove(current_task())) waiter_has_turn = false;
+      taken = carve(size);
+      next = next_turn();
     }
     wake_suspended_task(next);
-    if (taken) return taken;
-    wait_for_release();
   }
+  return taken;
 }
 
 void block_heap::give_back(heap_block* block) {

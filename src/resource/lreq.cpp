@@ -18,7 +18,6 @@ volatile uint32_t lreq_sg_free_count;
 
 namespace {
 
-std::span<lreq_struct> records;
 spin_lock pool_lock;
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
 lreq_struct* reserved[task_count];
@@ -69,8 +68,8 @@ int32_t lreq_pool_init() {
   const auto block = static_cast<lreq_struct*>(__mem_alloc(LPRAM, false, size));
   if (!block) return -1;
   memset(block, 0, size);
-  records = {block, count};
-  pool.initialise(pool_lock);
+  const std::span<lreq_struct> records(block, count);
+  pool.initialise(pool_lock, records);
   for (size_t i = count; i-- > 0;) {
     reset(records[i]);
     push(&records[i]);
@@ -137,7 +136,7 @@ lreq_struct* lreq_alloc_for_context() {
   }
 }
 
-std::span<lreq_struct> lreq_pool_records() { return records; }
+std::span<lreq_struct> lreq_pool_records() { return pool.records(); }
 
 uint32_t lreq_free_count() {
   display_guard guard(pool_lock);
@@ -151,13 +150,13 @@ void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   pool.gather();
   const uint32_t count = IoPathVars.logical_list_index;
   for (uint32_t i = 0; i < count; i++) {
-    position[free_stack[i] - records.data()] = static_cast<uint16_t>(count - i);
+    position[free_stack[i] - pool.records().data()] = static_cast<uint16_t>(count - i);
   }
 }
 
 uint32_t lreq_count_in_use_flagged() {
   uint32_t count = 0;
-  for (const lreq_struct& request : records) {
+  for (const lreq_struct& request : pool.records()) {
     // A free request has neither.
     if (request.host_object.type != transport_none && request.request_type & req_peripheral) {
       count++;

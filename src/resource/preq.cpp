@@ -16,8 +16,6 @@ volatile uint32_t preq_sg_free_count;
 
 namespace {
 
-std::span<preq_struct> records;
-
 // Log lines read its unit and request type like those of any other request.
 lreq_struct marker;
 
@@ -78,9 +76,10 @@ void free_long_list(physical_transfer& transfer) {
 }  // namespace
 
 int32_t preq_pool_init() {
-  records = allocate(in_crash_mode() ? physical_request_count_crash : physical_request_count);
+  const std::span<preq_struct> records =
+      allocate(in_crash_mode() ? physical_request_count_crash : physical_request_count);
   if (records.empty()) return -1;
-  pool.initialise(IoPathVars.physical_req_lock);
+  pool.initialise(IoPathVars.physical_req_lock, records);
   for (size_t i = records.size(); i-- > 0;) push(&records[i]);
   if (in_crash_mode()) return 0;
 
@@ -134,7 +133,7 @@ void preq_reset(preq_struct* request) {
   request->xor_xfer_flags = 0;
 }
 
-std::span<preq_struct> preq_pool_records() { return records; }
+std::span<preq_struct> preq_pool_records() { return pool.records(); }
 
 std::span<preq_struct> preq_bypass_records() {
   preq_struct* const first = IoPathVars.physicalsforbypass;
@@ -148,7 +147,7 @@ void preq_free_positions(uint16_t (&position)[physical_request_count]) {
   uint16_t place = 0;
   for (const preq_struct* request = IoPathVars.physical_pool; request;
        request = request->next.free) {
-    position[request - records.data()] = ++place;
+    position[request - pool.records().data()] = ++place;
   }
 }
 

@@ -1,10 +1,10 @@
-// What the pools of logical and physical requests have in common: one lock for all free requests
-// and the tasks that wait for one, and in front of it a few free requests at each processor's hand,
-// so that processors don't wait for each other while there is enough for everybody.
+// What the pools of logical and physical requests have in common: one lock for the free requests
+// and the tasks that wait for one. Each processor keeps one free request at hand, so that
+// processors don't queue for the lock while there is enough for everybody.
 #pragma once
 
-#include <atomic>
 #include <cstdint>
+#include <span>
 
 #include "project_ostrel/locks.h"
 #include "src/resource/alloc_waiters.h"
@@ -14,17 +14,18 @@
 template <class Request, void (*push)(Request*), Request* (*pop)()>
 class request_pool {
  public:
-  void initialise(spin_lock& lock) {
+  void initialise(spin_lock& lock, std::span<Request> records) {
     lock_ = &lock;
     OS_spin_lock_init(lock_);
-    for (shelf& each : shelves_) {
-      for (std::atomic<Request*>& place : each.places) place = nullptr;
-    }
+    records_ = records;
+    for (place& each : places_) each.request = 0;
   }
+
+  std::span<Request> records() const { return records_; }
 
   // Null when there is no free request.
   Request* take() {
-    if (Request* request = own_shelf().take()) return request;
+    if (Request* request = take_from(own_place())) return request;
     spin_guard guard(*lock_);
     return pop_any();
   }
@@ -32,79 +33,72 @@ class request_pool {
   // Waits until there is one. A task that is woken and finds none, because another was quicker,
   // waits behind the others.
   Request* take_or_wait(uint32_t& stalls) {
-    if (Request* request = own_shelf().take()) return request;
-    uint32_t waiting = task_external;
-    while (true) {
+    Request* request = take();
+    while (!request) {
+      prepare_to_wait();
       {
         spin_guard guard(*lock_);
-        if (waiting != task_external) waiters_.remove(waiting);
-        Request* request = pop();
+        // Whoever keeps a request at hand from here on sees this; the search finds all others.
+        write_interlocked(tasks_wait_, true);
+        request = pop_any();
         if (!request) {
-          // Whoever releases a request from here on sees this, or we find the request.
-          scarce_ = true;
-          request = pop_any();
-        }
-        if (!request) {
-          waiting = current_task();
-          waiters_.add({waiting, 1});
+          waiters_.add({current_task(), 1});
           stalls++;
         }
-        if (scarce_) scarce_ = !waiters_.empty();
-        if (request) return request;
+        write_interlocked(tasks_wait_, !waiters_.empty());
       }
-      wait_for_release();
+      if (request) break;
+      suspend_until_complete();
+      spin_guard guard(*lock_);
+      waiters_.remove(current_task());  // something else may have woken it
+      request = pop_any();
+      write_interlocked(tasks_wait_, !waiters_.empty());
     }
+    return request;
   }
 
   // Wakes the oldest waiter.
   void give_back(Request* request) {
-    shelf& at_hand = own_shelf();
-    if (!scarce_ && at_hand.put(request)) {
-      if (!scarce_) return;
-      request = at_hand.take();
-      if (!request) return;
-    }
+    if (keep_at_hand(request)) return;
     uint32_t waiter;
     {
       spin_guard guard(*lock_);
       push(request);
       waiter = waiters_.take_oldest();
-      if (scarce_) scarce_ = !waiters_.empty();
+      write_interlocked(tasks_wait_, !waiters_.empty());
     }
     wake_suspended_task(waiter);
   }
 
   // Puts every free request where push and pop keep them. Under the lock.
   void gather() {
-    for (shelf& each : shelves_) {
-      while (Request* request = each.take()) push(request);
+    for (place& each : places_) {
+      if (Request* request = take_from(each)) push(request);
     }
   }
 
  private:
-  struct alignas(64) shelf {
-    std::atomic<Request*> places[8];
-
-    Request* take() {
-      for (std::atomic<Request*>& place : places) {
-        if (!place.load(std::memory_order_relaxed)) continue;
-        if (Request* request = place.exchange(nullptr)) return request;
-      }
-      return nullptr;
-    }
-
-    bool put(Request* request) {
-      for (std::atomic<Request*>& place : places) {
-        Request* none = nullptr;
-        if (place.load(std::memory_order_relaxed)) continue;
-        if (place.compare_exchange_strong(none, request)) return true;
-      }
-      return false;
-    }
+  struct alignas(64) place {
+    volatile uint32_t request;  // its number in the records, from 1; 0: none
   };
-  static constexpr uint32_t shelf_count = 16;
 
-  shelf& own_shelf() { return shelves_[OS_current_processor() % shelf_count]; }
+  place& own_place() { return places_[OS_current_processor() % std::size(places_)]; }
+
+  Request* take_from(place& from) {
+    const uint32_t number = OS_atomic_exchange(&from.request, 0);
+    return number ? &records_[number - 1] : nullptr;
+  }
+
+  bool keep_at_hand(Request* request) {
+    if (read_interlocked(tasks_wait_)) return false;
+    volatile uint32_t& place = own_place().request;
+    const auto number = static_cast<uint32_t>(request - records_.data()) + 1;
+    if (OS_atomic_compare_exchange(&place, number, 0) != 0) return false;
+    // A task that has begun to wait since may have looked here before: then it gets the request,
+    // unless somebody else has already taken it.
+    return !read_interlocked(tasks_wait_) ||
+           OS_atomic_compare_exchange(&place, 0, number) != number;
+  }
 
   Request* pop_any() {
     if (Request* request = pop()) return request;
@@ -112,8 +106,9 @@ class request_pool {
     return pop();
   }
 
-  shelf shelves_[shelf_count];
-  std::atomic<bool> scarce_;  // a task waits, or is about to: every release goes through the lock
+  place places_[16];
+  std::span<Request> records_;
   spin_lock* lock_;
+  bool tasks_wait_;  // every release goes through the lock
   alloc_wait_ring waiters_;
 };

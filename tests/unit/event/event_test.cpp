@@ -352,7 +352,7 @@ TEST(EventStormTest, EachReaderGetsEachEventOnceAndInOrder) {
 
 class WallClockEventTest : public EventStorm {
  protected:
-  WallClockEventTest() : EventStorm(on_wall_clock(), 1, 1) {}
+  WallClockEventTest() : EventStorm(on_wall_clock(), 1, 3) {}
 };
 
 TEST_F(WallClockEventTest, EachReaderGetsEachEventOnceAndInOrder) { blow(); }

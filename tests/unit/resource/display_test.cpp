@@ -2,6 +2,7 @@
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
+#include "src/cli/globals.h"
 #include "src/resource/leak_test.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -72,6 +73,14 @@ TEST_F(DisplayTest, RequestPoolsAreListed) {
   const std::string physicals = run(cli_show_preq_pool);
   EXPECT_THAT(physicals, HasSubstr("Physical Request Pool (size=196)\n"));
   EXPECT_THAT(physicals, HasSubstr("Allocated: 64\nFree: 132\n"));
+}
+
+TEST_F(DisplayTest, TheGlobalsCountEveryFreeRequest) {
+  lreq_free(lreq_alloc());
+  preq_free(preq_alloc());
+  const std::string globals = run(cli_show_globals);
+  EXPECT_THAT(globals, HasSubstr("  logical_list_index               = 0x0000002B = 43 "));
+  EXPECT_THAT(globals, HasSubstr("  physicals_for_alloc_remaining    = 0x00000084 = 132 "));
 }
 
 TEST_F(DisplayTest, TheTransferHeapIsShownAndChecked) {

@@ -11,10 +11,11 @@
 
 namespace {
 
-constexpr uint32_t logicals_left = 3;
-constexpr uint32_t physicals_left = 2;
+constexpr uint32_t logicals_left = 1;
+constexpr uint32_t physicals_left = 1;
 constexpr uint32_t shared_left = 4096;
 constexpr uint32_t sectors = 64;
+constexpr uint32_t uses_in_a_gust = 3;
 
 // Every task but CMPLT, which must not wait.
 constexpr task_id tasks[] = {task_PAL_EVENT, task_ERROR,    task_PARSE,     task_FLUSH,
@@ -38,12 +39,15 @@ class Storm : public PoolTest {
     SHRAM_Alloc(SHRAM_Avail() - shared_left - 8);
   }
 
-  void blow(uint32_t rounds, uint64_t seed) {
+  void blow(uint32_t gusts, uint64_t seed) {
     const counts before;
     for (const task_id task : tasks) {
       start(task, [=, this] {
         std::mt19937_64 random(seed * 64 + task);
-        for (uint32_t i = 0; i < rounds; i++) use_a_pool(random);
+        for (uint32_t i = 0; i < gusts; i++) {
+          for (uint32_t uses = 0; uses < uses_in_a_gust; uses++) use_a_pool(random);
+          wait_for_calm();
+        }
       });
     }
     join();
@@ -51,6 +55,15 @@ class Storm : public PoolTest {
   }
 
  private:
+  // Until everybody has come this far. Whoever was overlooked would stay so: nobody else releases
+  // anything.
+  void wait_for_calm() {
+    const uint32_t arrived = ++arrived_;
+    const auto all = static_cast<uint32_t>(std::size(tasks));
+    const uint32_t awaited = (arrived + all - 1) / all * all;
+    while (arrived_ < awaited) OS_thread_sleep(1);
+  }
+
   // Holds what it got for a while; releases inside the stack lock as often as not.
   template <class Item, class Release>
   static void hold(std::mt19937_64& random, Item item, Release release) {
@@ -83,13 +96,15 @@ class Storm : public PoolTest {
         return wake_suspended_task(tasks[random() % std::size(tasks)]);
     }
   }
+
+  std::atomic<uint32_t> arrived_ = 0;
 };
 
 // Not a fixture: each round needs a machine of its own.
 class SimulatedStorm : public Storm {
  public:
   explicit SimulatedStorm(uint64_t seed) : Storm({.seed = seed}), seed_(seed) {}
-  void TestBody() override { blow(60, seed_); }
+  void TestBody() override { blow(20, seed_); }
 
  private:
   const uint64_t seed_;
@@ -107,6 +122,6 @@ class WallClockStormTest : public Storm {
   WallClockStormTest() : Storm(on_wall_clock()) {}
 };
 
-TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(300, 1); }
+TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(50, 1); }
 
 }  // namespace
