@@ -30,7 +30,8 @@ uint32_t hal_device_init() {
   hal_adapter = {};
   const host_adapter_table& host = hal_host_adapter_table;
   const hal_device_kind kind = logic_device_kind(host.board_value);
-  if (kind == hal_device_none) {
+  // The host may have failed to map the registers.
+  if (kind == hal_device_none || host.logic_device_registers == 0) {
     debug_printf(0, "Error! Unknown or missing HAL device! board=0x%x\n", host.board_value);
     return 1;
   }

@@ -68,7 +68,7 @@ void bulk_xor(uint8_t* destination, std::span<const void* const> sources, size_t
     return chosen->xor_sources[sources.size() - 1](destination, sources.data(), bytes);
   }
   // Piece by piece, so that the destination stays in the nearest cache until all sources are in it.
-  constexpr size_t piece = 4096;
+  constexpr size_t piece = 16384;
   const void* group[most_sources];
   for (size_t at = 0; at < bytes; at += piece) {
     const size_t length = std::min(piece, bytes - at);

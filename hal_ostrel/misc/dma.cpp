@@ -31,7 +31,8 @@ void move_bytes(uint64_t source, uint64_t destination, uint32_t count) {
   memmove(memory_at(destination), memory_at(source), count);
 }
 
-// True when this was the last operation. The caller holds the stack lock.
+// True when this was the last operation. Moves hold the stack lock for it. Fills and checks don't:
+// while they run, nobody else counts on their record.
 bool count_down(dma_xfer_status& status) {
   return status.sequence_count != 0 && --status.sequence_count == 0;
 }
@@ -45,16 +46,17 @@ void wait_for_all(const dma_xfer_status& status) {
   }
 }
 
-// False when the list ends too early.
-bool move_list(const dma_sg_move_request& request) {
+// A list that ends too early leaves the rest of the data unmoved: that must not look like success.
+void move_list(const dma_sg_move_request& request) {
+  if (request.byte_count == 0) return;
   const bool to_list = request.flags & dma_sg_into_destination;
   const scatter_gather_element* list = to_list ? request.destination : request.source;
   const uint32_t count = to_list ? request.destination_count : request.source_count;
   const auto buffer = reinterpret_cast<uint64_t>(
       OS_map_command_buffer(request.status->context, command_data_buffer, 0));
-  if (!list) return false;
-  for (uint32_t i = 0, done = 0; done < request.byte_count; i++) {
-    if (count != 0 ? i == count : list[i].length == 0) return false;
+  uint32_t done = 0;
+  for (uint32_t i = 0; list && done < request.byte_count; i++) {
+    if (count != 0 ? i == count : list[i].length == 0) break;
     const uint32_t length = std::min(list[i].length, request.byte_count - done);
     const uint64_t part = buffer ? buffer + done : 0;
     if (list[i].address != sg_no_memory) {
@@ -62,7 +64,14 @@ bool move_list(const dma_sg_move_request& request) {
     }
     done += length;
   }
-  return true;
+  if (done < request.byte_count) request.status->status |= dma_fatal_error;
+}
+
+void move_or_xor(uint32_t flags, uint64_t source, uint64_t destination, uint32_t count) {
+  if (!(flags & dma_xor)) return move_bytes(source, destination, count);
+  check_addresses(source, destination);
+  spin_guard lock(xor_spin_lock);
+  HalDmaSoftXor(memory_at(destination), memory_at(source), count);
 }
 
 uint32_t not_supported(const char* function, uint32_t line) {
@@ -80,7 +89,9 @@ void hal_dma_complete(dma_xfer_status* status) {
     if (count_down(*status)) callback = std::exchange(status->callback, nullptr);
   }
   // Without a callback the record may be gone by now.
-  if (callback) callback(status);
+  if (!callback) return;
+  stack_lock_pause outside;
+  callback(status);
 }
 
 void HalDmaSoftXor(void* destination, const void* source, uint64_t count) {
@@ -110,18 +121,12 @@ void HalDmaSoftParity(void* destination, std::span<const void*> sources, uint64_
 
 void HalDmaSoftMove(uint32_t flags, uint64_t source, uint64_t destination, uint32_t count,
                     dma_xfer_status* status) {
-  if (flags & dma_xor) {
-    check_addresses(source, destination);
-    spin_guard lock(xor_spin_lock);
-    HalDmaSoftXor(memory_at(destination), memory_at(source), count);
-  } else {
-    move_bytes(source, destination, count);
-  }
+  move_or_xor(flags, source, destination, count);
   if (!(flags & dma_no_completion)) hal_dma_complete(status);
 }
 
 void HalDmaSoftSgMove(const dma_sg_move_request* request) {
-  if (request->byte_count != 0 && !move_list(*request)) request->status->status |= dma_fatal_error;
+  move_list(*request);
   hal_dma_complete(request->status);
 }
 
@@ -131,24 +136,27 @@ uint32_t HalSwPatternFill(uint32_t flags, uint64_t pattern_high, uint64_t patter
     lockup_assert(HAL_BAD_DMA_CDB, nullptr, "HalSwPatternFill", "hal_dma", 673);
   }
   bulk_fill(memory_at(destination), {pattern_low, pattern_high}, count);
-  {
-    stack_lock_guard lock;
-    count_down(*status);
-  }
+  count_down(*status);
   if (flags & dma_wait) wait_for_all(*status);
   return 0;
 }
 
 uint32_t HAL_API_DMA_SimpleMove(uint32_t flags, uint64_t source, uint64_t destination,
                                 uint32_t count, dma_xfer_status* status) {
-  stack_lock_pause outside;
-  HalDmaSoftMove(flags, source, destination, count, status);
+  {
+    stack_lock_pause outside;
+    move_or_xor(flags, source, destination, count);
+  }
+  if (!(flags & dma_no_completion)) hal_dma_complete(status);
   return 0;
 }
 
 uint32_t HAL_API_DMA_SgMove(const dma_sg_move_request* request) {
-  stack_lock_pause outside;
-  HalDmaSoftSgMove(request);
+  {
+    stack_lock_pause outside;
+    move_list(*request);
+  }
+  hal_dma_complete(request->status);
   return 0;
 }
 
@@ -167,12 +175,7 @@ uint32_t HAL_API_DMA_PatternCheck(uint32_t, uint64_t pattern_high, uint64_t patt
   if (!bulk_matches(memory_at(buffer), {pattern_low, pattern_high}, count)) {
     status->status |= dma_data_mismatch;
   }
-  void (*callback)(dma_xfer_status*) = nullptr;
-  {
-    stack_lock_guard lock;
-    if (count_down(*status)) callback = status->callback;
-  }
-  if (callback) callback(status);
+  if (count_down(*status) && status->callback) status->callback(status);
   return 0;
 }
 

@@ -88,6 +88,11 @@ enum dma_flag : uint32_t {
   dma_no_completion = 0x8000,  // a move leaves the record alone
 };
 
+// What a drive command with an XOR passes on to an engine in hardware: nothing here.
+constexpr uint32_t dma_flag_template = 0;
+constexpr uint32_t dma_field_shift = 0;
+constexpr uint32_t dma_field_mask = 0xFF;
+
 // The processor does every operation inside the call. Still, count the operation on the record
 // under the stack lock before you submit it, and set `callback` before that: it may have run when
 // the call returns. It runs outside the stack lock. All return 0.

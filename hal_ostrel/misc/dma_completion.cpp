@@ -12,14 +12,13 @@
 namespace {
 
 // False when there is nothing to wait for any more.
-bool leave_wake_up_call(preq_struct* request, const dma_xfer_status& status) {
+bool leave_wake_up_call(preq_struct* request, dma_xfer_status& status) {
   stack_lock_guard lock;
   if (status.sequence_count == 0) return false;
-  dma_xfer_status& own = request->wcxc_transfer_status;
-  own.pal_sequence_request = request;
-  own.callback = hal_dma_completion_dispatch;
-  own.callback_sub = hal_dma_wake_physical;
-  own.flags |= DMA_CALLBACK_PTR_IS_PHYSICAL;
+  status.pal_sequence_request = request;
+  status.callback = hal_dma_completion_dispatch;
+  status.callback_sub = hal_dma_wake_physical;
+  status.flags |= DMA_CALLBACK_PTR_IS_PHYSICAL;
   return true;
 }
 

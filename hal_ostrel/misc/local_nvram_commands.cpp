@@ -5,7 +5,6 @@
 #include "hal_ostrel/misc/local_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
@@ -109,16 +108,7 @@ local_nvram& image = local_nvram_image;
 
 void show_hex(uint32_t, char**) {
   debug_printf(0, "   last_lockup               = 0x%X\n", image.last_lockup_context.code);
-  const auto* bytes = reinterpret_cast<const uint8_t*>(&image);
-  constexpr uint32_t line = 16;
-  for (uint32_t start = 0; start < sizeof image && !cli_abort_output; start += line) {
-    debug_printf(0, " 0x%04X:", start);
-    for (uint32_t i = start; i < start + line; i++) debug_printf(0, "%02X ", bytes[i]);
-    debug_printf(0, " ");
-    for (uint32_t i = start; i < start + line; i++)
-      debug_printf(0, "%c", bytes[i] >= 32 && bytes[i] <= 126 ? bytes[i] : '.');
-    debug_printf(0, "\n");
-  }
+  cli_hex_dump(&image, sizeof image, dump_offset);
 }
 
 void show_hal(uint32_t, char**) {

@@ -389,4 +389,6 @@ int main(int argc, char** argv) try {
   return 0;
 } catch (const failure& failure) {
   return report(failure);
+} catch (const std::exception& error) {
+  return report({error.what()});
 }

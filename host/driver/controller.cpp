@@ -196,9 +196,9 @@ bool Controller::stop() {
     if (now() > end || !server_.kernel().powered()) return false;
     sleep_for(10ms);
   }
+  for (const auto& ahci : server_.ahci()) ahci->reset();
   call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
   reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
-  for (const auto& ahci : server_.ahci()) ahci->reset();
   state_ = state::stopped;
   return true;
 }

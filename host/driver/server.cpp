@@ -14,8 +14,6 @@ constexpr uint32_t shared_size = 64 << 20;
 constexpr uint32_t read_cache_size = 64 << 20;
 constexpr uint32_t processor_memory_size = 1 << 20;
 
-constexpr nanoseconds drive_latency = std::chrono::microseconds(100);
-
 std::filesystem::path file_in(const std::string& directory, const std::string& name) {
   if (directory.empty()) return {};
   std::filesystem::create_directories(directory);
@@ -84,9 +82,9 @@ Server::Server(const server_options& options)
 }
 
 Server::~Server() {
+  machine_.on_power_cut = nullptr;  // devices of a test's own on the buses may be gone
   // Nothing of the stack may run while its hardware goes away.
   machine_.cut_power();
-  machine_.on_power_cut = nullptr;
   take_back_memory(shared_memory_);
   take_back_memory(read_cache_);
   take_back_memory(processor_memory_);
@@ -98,16 +96,11 @@ void Server::add_drives(const server_options& options) {
     for (unsigned i = 0; i < controller->options().ports; i++)
       if (controller->options().implemented >> i & 1) bays.push_back(&controller->port(i));
 
-  // On the wall clock, drives are as fast as they can.
-  const bool simulated = options.machine.clock == clock_kind::simulated;
-  const nanoseconds latency = simulated ? drive_latency : nanoseconds{};
-  const uint64_t seed = options.machine.seed;
   for (unsigned i = 0; i < options.disks.size(); i++)
-    disks_.push_back(std::make_unique<disk>(*bays.at(i), i, options.disks[i],
-                                            file_in(options.directory, "disk-" + std::to_string(i)),
-                                            latency, seed * 100 + i));
+    disks_.push_back(std::make_unique<disk>(
+        *bays.at(i), i, options.disks[i], file_in(options.directory, "disk-" + std::to_string(i))));
   if (options.optical_drive)
-    optical_drive_ = std::make_unique<optical_drive>(*bays.at(disks_.size()), latency, seed);
+    optical_drive_ = std::make_unique<optical_drive>(*bays.at(disks_.size()));
   for (const auto& controller : ahci_) controller->reset();
 }
 

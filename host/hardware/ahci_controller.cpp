@@ -55,7 +55,8 @@ void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
   if (bytes != 4 || offset % 4) return complain("a register isn't written as a whole");
   if (offset >= port_registers(0)) {
     const uint64_t place = offset - port_registers(0);
-    return ports_[place / 0x80]->write(place % 0x80, value);
+    ports_[place / 0x80]->write(place % 0x80, value);
+    return interrupt_soon(interrupt_latency);
   }
   switch (offset) {
     case GHC:
@@ -72,24 +73,22 @@ void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
       if (options_.implemented == 0) implemented_ = value;
       break;
   }
-  interrupt_if_due(interrupt_latency);
+  interrupt_soon(interrupt_latency);
 }
 
-void ahci_controller::raise(unsigned port) {
-  interrupts_ |= bit(port);
-  interrupt_if_due(interrupt_latency);
+void ahci_controller::interrupt_now() {
+  if (interrupt_due() && !interrupting_.exchange(true)) deliver_interrupt();
 }
 
-void ahci_controller::interrupt_if_due(nanoseconds delay) {
-  if (!(control_ & GHC_IE) || !interrupts_ || interrupting_.exchange(true)) return;
-  interrupt_line_.add(now() + delay, [this] { interrupt(); });
+void ahci_controller::interrupt_soon(nanoseconds delay) {
+  if (interrupt_due() && !interrupting_.exchange(true))
+    interrupt_line_.add(now() + delay, [this] { deliver_interrupt(); });
 }
 
-void ahci_controller::interrupt() {
-  bool wanted = false;
-  if (control_ & GHC_IE && interrupts_ && on_interrupt) wanted = on_interrupt();
+void ahci_controller::deliver_interrupt() {
+  const bool wanted = interrupt_due() && on_interrupt && on_interrupt();
   interrupting_ = false;
-  interrupt_if_due(wanted ? interrupt_latency : until_repeated);
+  interrupt_soon(wanted ? interrupt_latency : until_repeated);
 }
 
 void ahci_controller::complain(const std::string& what) {
@@ -111,8 +110,7 @@ void ahci_controller::reset() {
   control_ = GHC_AE;
   for (const auto& port : ports_) port->reset();
   interrupts_ = 0;
-  interrupt_line_.clear();
-  interrupting_ = false;
+  while (interrupting_) sleep_for(interrupt_latency);  // the last one ends
 }
 
 }  // namespace host

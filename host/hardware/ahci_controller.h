@@ -31,8 +31,9 @@ class ahci_controller final : private register_window {
   uint32_t register_size() const;
   ahci_port& port(unsigned number) { return *ports_.at(number); }
 
-  // Called on a thread of the controller's own when it interrupts; its user calls into the stack.
-  // False when nobody wanted the interrupt: it then comes again. Set it before the stack starts.
+  // Called when the controller interrupts, never by an access to its registers; its user calls into
+  // the stack. False when nobody wanted the interrupt: it then comes again. Set it before the stack
+  // starts.
   std::function<bool()> on_interrupt;
 
   // What the driver did wrong, one line each.
@@ -50,10 +51,14 @@ class ahci_controller final : private register_window {
   void write(uint64_t offset, unsigned bytes, uint32_t value) override;
 
   // A port has an interrupt that its driver wants.
-  void raise(unsigned port);
+  void raise(unsigned port) { interrupts_ |= ahci::bit(port); }
   void complain(const std::string& what);
-  void interrupt_if_due(nanoseconds delay);
-  void interrupt();
+  bool interrupt_due() const { return control_ & ahci::GHC_IE && interrupts_; }
+  // Whoever finds an interrupt due delivers it, one at a time: now, without holding anything, or on
+  // a thread of the controller's own.
+  void interrupt_now();
+  void interrupt_soon(nanoseconds delay);
+  void deliver_interrupt();
 
   const ahci_options options_;
   void* registers_;

@@ -8,6 +8,7 @@
 #include "host/hardware/ahci_controller.h"
 #include "host/kernel/machine.h"
 #include "host/kernel/memory.h"
+#include "host/kernel/thread.h"
 
 namespace host {
 
@@ -22,7 +23,6 @@ constexpr nanoseconds flicker_period = 2ms;
 constexpr nanoseconds patience_of_firmware = 10s;  // with the drives, before the driver starts
 
 constexpr uint32_t no_drive = 0x7F;
-constexpr uint32_t fresh_drive = 0x0150;
 
 constexpr uint32_t kept_in_command_register = PxCMD_ST | PxCMD_SUD | PxCMD_FRE | PxCMD_ALPE;
 constexpr uint32_t link_reset = 1;
@@ -36,7 +36,7 @@ uint64_t with_high(uint64_t value, uint32_t high) {
 }
 
 // The first of these slots from `start` on, in a circle.
-unsigned next_slot(uint32_t slots, unsigned start) {
+unsigned first_slot(uint32_t slots, unsigned start) {
   return (std::countr_zero(std::rotr(slots, static_cast<int>(start % 32))) + start) % 32;
 }
 
@@ -74,7 +74,7 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
     : controller_(controller),
       number_(number),
       name_("AHCI port " + std::to_string(number)),
-      random_(number + 1),
+      random_(seed()),
       link_due_(never),
       signature_due_(never),
       flicker_end_(never),
@@ -86,6 +86,8 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
 // Registers
 
 uint32_t ahci_port::read(uint32_t offset) {
+  if (offset == PxSACT) return queued_;
+  if (offset == PxCI) return issued_;
   const std::lock_guard hold(guard_);
   switch (offset) {
     case PxCLB:
@@ -112,10 +114,6 @@ uint32_t ahci_port::read(uint32_t offset) {
       return link_control_;
     case PxSERR:
       return link_errors_;
-    case PxSACT:
-      return queued_;
-    case PxCI:
-      return issued_;
   }
   return 0;
 }
@@ -214,6 +212,7 @@ void ahci_port::write_link_control(uint32_t value) {
   // A drive that isn't quite plugged in yet doesn't notice.
   if (resets && link_ != link::down) {
     forget_commands();
+    lost_ = issued_;
     link_ = link::down;
     resetting_ = true;
     task_file_ = status_busy;
@@ -230,6 +229,9 @@ void ahci_port::issue(uint32_t slots) {
   }
   // As long as the driver doesn't know that the drive went, it can't help it.
   if (!drive_ && !(link_errors_ & PxSERR_N)) complain("a command for a drive that isn't there");
+  // An idle port begins with the first command that it gets, wherever it is, even if the port's
+  // thread takes a while to come.
+  if (!unsent() && slots) next_slot_ = first_slot(slots, next_slot_);
   issued_ |= slots;
   look_at({});
 }
@@ -239,6 +241,7 @@ void ahci_port::stop() {
   forget_commands();
   issued_ = queued_ = lost_ = 0;
   current_slot_ = 0;
+  next_slot_ = 1;
   halted_ = false;
   late_reads_ = std::exchange(reads_of_next_stop_, 0);
   if (was_busy && !drive_->hangs()) task_file_ = status_ready;
@@ -253,6 +256,8 @@ void ahci_port::stop_late(unsigned reads) {
 
 void ahci_port::attach(sata_drive& drive, nanoseconds later) {
   const std::lock_guard hold(guard_);
+  if (drive_ == &drive) return;
+  if (drive_) fail("There are two drives behind %s.", name_.c_str());
   drive_ = &drive;
   if (command_ & PxCMD_SUD) begin_link(now() + later);
 }
@@ -268,6 +273,10 @@ void ahci_port::detach() {
   task_file_ = no_drive;
   signature_ = ~0u;
   if (std::exchange(link_, link::down) != link::down) raise_link_error(PxSERR_N);
+}
+
+uint32_t ahci_port::seed() const {
+  return static_cast<uint32_t>((current_machine().options().seed * 100 + number_) * 0x9E3779B9);
 }
 
 bool ahci_port::attached() const {
@@ -316,6 +325,7 @@ void ahci_port::take_signature() {
 void ahci_port::raise_link_error(uint32_t errors) {
   link_errors_ |= errors;
   raise(0);
+  controller_.interrupt_soon({});
 }
 
 // The firmware of the platform has brought the links up long before the driver starts.
@@ -337,6 +347,7 @@ void ahci_port::reset(lock& hold) {
   command_ = controller_.options().staggered_spin_up ? 0 : PxCMD_SUD;
   stop();
   late_reads_ = 0;
+  resetting_ = false;
   flicker_end_ = never;
   link_ = link::down;
   link_due_ = signature_due_ = never;
@@ -349,12 +360,12 @@ void ahci_port::reset(lock& hold) {
 
 // What the drive was doing ends somewhere, and nobody hears of it.
 void ahci_port::lose_power_of_drive(lock& hold) {
-  uint32_t left = std::exchange(running_, 0);
-  await_transfer(hold);
+  uint32_t left = running_;
   forget_commands();
+  await_transfer(hold);
   if (!drive_) return;
   for (bool last = drive_->hangs(); left && !last;) {
-    const unsigned slot = next_slot(left, random_());
+    const unsigned slot = first_slot(left, random_());
     left &= ~bit(slot);
     last = random_() % 2;
     dma_buffer data(commands_[slot].descriptors);
@@ -367,17 +378,19 @@ void ahci_port::lose_power_of_drive(lock& hold) {
 
 void ahci_port::forget_commands() {
   life_++;
-  running_ = 0;
+  running_ = taken_ = 0;
   busy_ = false;
 }
 
 // Never long, and never at all on the simulated clock.
 void ahci_port::await_transfer(lock& hold) {
+  pausing_ = true;
   while (moving_) {
     hold.unlock();
     std::this_thread::yield();
     hold.lock();
   }
+  pausing_ = false;
 }
 
 // The port's thread
@@ -394,6 +407,10 @@ void ahci_port::work() {
   next_look_ = never;
   working_ = true;
   while (current_machine().powered() && proceed(hold)) {
+    if (!controller_.interrupt_due()) continue;
+    hold.unlock();
+    controller_.interrupt_now();
+    hold.lock();
   }
   working_ = false;
   if (current_machine().powered()) look_at(next_due());
@@ -423,7 +440,8 @@ bool ahci_port::proceed(lock& hold) {
 }
 
 bool ahci_port::can_run() const {
-  return command_ & PxCMD_ST && !halted_ && link_ == link::up && signature_due_ == never;
+  return command_ & PxCMD_ST && !halted_ && !pausing_ && link_ == link::up &&
+         signature_due_ == never;
 }
 
 nanoseconds ahci_port::next_due() const {
@@ -440,13 +458,14 @@ nanoseconds ahci_port::next_due() const {
 
 // A command that isn't queued keeps the drive from taking others.
 void ahci_port::send_commands(bool drive_hangs) {
-  while (const uint32_t waiting = issued_ & ~running_ & ~lost_) {
+  while (const uint32_t waiting = unsent()) {
     if (busy_ || halted_) return;
-    current_slot_ = next_slot(waiting, current_slot_ + 1);
+    current_slot_ = first_slot(waiting, next_slot_);
     if (drive_hangs) {
       task_file_ |= status_busy;
       return;
     }
+    next_slot_ = current_slot_ + 1;
     if (fetch(current_slot_)) accept(current_slot_);
   }
 }
@@ -480,7 +499,7 @@ void ahci_port::accept(unsigned slot) {
   ata_command& command = running.command;
   command.queued = drive_->takes_queued_commands() &&
                    (command.opcode == ata_read_queued || command.opcode == ata_write_queued);
-  command.among_queued = !command.queued && queued_;
+  command.among_queued = !command.queued && taken_;
   const nanoseconds time = drive_->receive(command);
   const bool at_once = time == nanoseconds{};
   running.due = at_once || time == never ? time : now() + time;
@@ -494,6 +513,7 @@ void ahci_port::accept(unsigned slot) {
   if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
   if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
   issued_ &= ~bit(slot);
+  taken_ |= bit(slot);
   if (time != never) running_ |= bit(slot);
   answer({}, false);
 }
@@ -504,7 +524,7 @@ bool ahci_port::run_due(nanoseconds time, lock& hold) {
   uint32_t due = due_commands(time);
   if (!due) return false;
   for (unsigned left = 1 + random_() % 4; left > 0 && due && !halted_; left--) {
-    const unsigned slot = next_slot(due, random_());
+    const unsigned slot = first_slot(due, random_());
     if (const uint32_t fault = drive_->take_transfer_fault()) {
       raise(fault);
       if (fault != PxIS_INFS) halt();
@@ -587,6 +607,7 @@ void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buff
 void ahci_port::finish_queued(uint32_t slots, const ata_outcome& outcome) {
   if (!slots && !outcome.failed()) return;
   queued_ &= ~slots;
+  taken_ &= ~slots;
   task_file_ = outcome.status | outcome.error << 8;
   if (received_fises* const area = received())
     area->device_bits = {0xA1, interrupting, outcome.status, outcome.error, slots};
@@ -602,7 +623,9 @@ void ahci_port::answer(const ata_outcome& outcome, bool interrupt) {
 
 received_fises* ahci_port::received() const {
   if (!(command_ & PxCMD_FRE)) return nullptr;
-  return static_cast<received_fises*>(device_memory(received_, sizeof(received_fises)));
+  void* const area = device_memory(received_, sizeof(received_fises));
+  if (!area) complain("the area for received FISes is no longer in memory");
+  return static_cast<received_fises*>(area);
 }
 
 void ahci_port::raise(uint32_t interrupts) {
@@ -615,7 +638,9 @@ void ahci_port::halt() {
   halted_ = true;
 }
 
-void ahci_port::complain(const std::string& what) { controller_.complain(name_ + ": " + what); }
+void ahci_port::complain(const std::string& what) const {
+  controller_.complain(name_ + ": " + what);
+}
 
 bool ahci_port::refuse(const std::string& what) {
   complain(what);

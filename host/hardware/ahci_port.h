@@ -3,11 +3,12 @@
 #pragma once
 
 #include <array>
-#include <mutex>
+#include <atomic>
 #include <random>
 #include <string>
 
 #include "host/hardware/sata_drive.h"
+#include "host/hardware/short_mutex.h"
 #include "host/kernel/agenda.h"
 
 namespace host {
@@ -26,6 +27,7 @@ class ahci_port {
   void show_interrupts();
 
   // For the drive behind the port.
+  uint32_t seed() const;
   void attach(sata_drive& drive, nanoseconds later);
   void detach();
   bool attached() const;
@@ -40,7 +42,7 @@ class ahci_port {
   void stop_late(unsigned reads);
 
  private:
-  using lock = std::unique_lock<std::mutex>;
+  using lock = std::unique_lock<short_mutex>;
   enum class link : uint8_t { down, up, unrecognized };
 
   // A command that the drive works on.
@@ -73,6 +75,7 @@ class ahci_port {
   bool can_run() const;
   nanoseconds next_due() const;
 
+  uint32_t unsent() const { return issued_ & ~running_ & ~lost_; }
   void send_commands(bool drive_hangs);
   bool fetch(unsigned slot);
   void accept(unsigned slot);
@@ -87,13 +90,13 @@ class ahci_port {
   void raise(uint32_t interrupts);
   void raise_link_error(uint32_t errors);
   void halt();
-  void complain(const std::string& what);
+  void complain(const std::string& what) const;
   bool refuse(const std::string& what);  // false
 
   ahci_controller& controller_;
   const unsigned number_;
   const std::string name_;
-  mutable std::mutex guard_;
+  mutable short_mutex guard_;
   std::minstd_rand random_;
 
   uint64_t command_list_ = 0;
@@ -105,10 +108,12 @@ class ahci_port {
   uint32_t signature_ = ~0u;
   uint32_t link_control_ = 0;
   uint32_t link_errors_ = 0;
-  uint32_t queued_ = 0;  // PxSACT
-  uint32_t issued_ = 0;  // PxCI
-  uint32_t lost_ = 0;    // issued to a drive that went
+  // Read without the guard: drivers wait for them to change.
+  std::atomic<uint32_t> queued_ = 0;  // PxSACT
+  std::atomic<uint32_t> issued_ = 0;  // PxCI
+  uint32_t lost_ = 0;                 // issued to a drive that went
   unsigned current_slot_ = 0;
+  unsigned next_slot_ = 1;  // where the search for the next command begins
 
   sata_drive* drive_ = nullptr;
   link link_ = link::down;
@@ -119,9 +124,11 @@ class ahci_port {
 
   std::array<running_command, 32> commands_;
   uint32_t running_ = 0;  // slots of these
+  uint32_t taken_ = 0;    // slots of queued commands, with those that will never end
   bool busy_ = false;     // with a command that isn't queued
   bool halted_ = false;   // by an error, until the engine is stopped
   bool moving_ = false;   // data, without the guard
+  bool pausing_ = false;  // until that has ended
   uint32_t life_ = 0;     // of the commands: what comes back from an earlier one is dropped
   unsigned late_reads_ = 0;
   unsigned reads_of_next_stop_ = 0;

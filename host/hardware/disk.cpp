@@ -57,8 +57,8 @@ std::vector<uint8_t> disk_microcode(const std::string& revision, uint32_t blocks
 }
 
 disk::disk(ahci_port& bay, unsigned number, const disk_options& options,
-           const std::filesystem::path& file, nanoseconds latency, uint64_t seed)
-    : sata_drive(bay, latency, seed), file_(file), serial_(number * 1000 + 1) {
+           const std::filesystem::path& file)
+    : sata_drive(bay), file_(file), serial_(number * 1000 + 1) {
   begin(options);
   load_label();
   if (options.plugged) plug();
@@ -70,7 +70,6 @@ void disk::begin(const disk_options& options) {
   options_ = options;
   medium_.reset();
   medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
-  unreadable_on_label_ = 0;
   health_ = {};
   logs_.clear();
 }
@@ -83,23 +82,23 @@ void disk::load_label() {
     if (uint64_t number; name == "serial") {
       label >> serial_;
     } else if (name == "revision") {
-      label >> options_.revision;
-    } else if (name == "unreadable" && label >> number) {
-      medium_->make_unreadable(number, 1);
+      std::getline(label.ignore(), options_.revision);
+    } else if (uint64_t count; name == "unreadable" && label >> number >> count) {
+      medium_->unreadable().add(number, count);
     } else {
       throw std::runtime_error(label_of(file_).string() + ": unknown word: " + name);
     }
   }
-  unreadable_on_label_ = medium_->unreadable().size();
   save_label();
 }
 
 void disk::save_label() {
-  unreadable_on_label_ = medium_->unreadable().size();
+  labelled_unreadable_ = medium_->unreadable();
   if (file_.empty()) return;
   std::ofstream label(label_of(file_));
   label << "serial " << serial_ << "\nrevision " << options_.revision << '\n';
-  for (const uint64_t number : medium_->unreadable()) label << "unreadable " << number << '\n';
+  for (const auto& [first, end] : labelled_unreadable_.ends())
+    label << "unreadable " << first << ' ' << end - first << '\n';
   if (!label.flush()) throw std::runtime_error("can't write " + label_of(file_).string());
 }
 
@@ -131,18 +130,18 @@ void disk::replace(const disk_options& options) {
 
 void disk::make_unreadable(block first, uint64_t count) {
   const std::lock_guard hold(guard_);
-  medium_->make_unreadable(first.number, count);
+  medium_->unreadable().add(first.number, count);
   save_label();
 }
 
 bool disk::readable(block first, uint64_t count) const {
   const std::lock_guard hold(guard_);
-  return medium_->first_unreadable(first.number, count) == first.number + count;
+  return medium_->unreadable().find(first.number, count) == first.number + count;
 }
 
 void disk::heal() {
   const std::lock_guard hold(guard_);
-  medium_->make_readable(0, medium_->blocks());
+  medium_->unreadable() = {};
   save_label();
 }
 
@@ -187,7 +186,7 @@ void disk::lose_power() {
   queue_error_.reset();
   write_cache_ = true;
   activate_microcode();
-  if (medium_->unreadable().size() != unreadable_on_label_) save_label();
+  if (medium_->unreadable() != labelled_unreadable_) save_label();
 }
 
 ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
@@ -201,7 +200,7 @@ ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   const ata_outcome outcome = planned ? *planned : carry_out(command, data);
   if (outcome.failed() && command.queued)
     queue_error_ = {static_cast<uint8_t>(command.count >> 3), outcome};
-  if (medium_->unreadable().size() != unreadable_on_label_) save_label();
+  if (medium_->unreadable() != labelled_unreadable_) save_label();
   return outcome;
 }
 
@@ -247,7 +246,7 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
     case ata_read_queued:
     case ata_read_dma:
       bad = first + medium_->read(first, count, data);
-      if (bad != medium_->first_unreadable(first, count)) return {};  // the port's problem
+      if (bad != medium_->unreadable().find(first, count)) return {};  // the port's problem
       break;
     case ata_write_queued:
     case ata_write_dma: {
@@ -256,12 +255,12 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
       break;
     }
     case ata_read_verify:
-      bad = medium_->first_unreadable(first, count);
+      bad = medium_->unreadable().find(first, count);
       break;
     case ata_write_uncorrectable: {
       constexpr uint8_t to_be_reported = 0x55, silent = 0xAA;
       if (command.features != to_be_reported && command.features != silent) return aborted;
-      medium_->make_unreadable(first, count);
+      medium_->unreadable().add(first, count);
       break;
     }
   }

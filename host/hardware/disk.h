@@ -57,7 +57,7 @@ class disk final : public sata_drive {
   // With a `file`, the disk's blocks are there, and what else belongs to the disk stands in a text
   // file beside it. Both may be there already. `number` makes the serial number of a new disk.
   disk(ahci_port& bay, unsigned number, const disk_options& options = {},
-       const std::filesystem::path& file = {}, nanoseconds latency = {}, uint64_t seed = 1);
+       const std::filesystem::path& file = {});
   ~disk();
 
   std::string serial_number() const;
@@ -114,7 +114,7 @@ class disk final : public sata_drive {
   disk_options options_;
   uint32_t serial_;
   std::unique_ptr<disk_medium> medium_;
-  size_t unreadable_on_label_ = 0;
+  block_ranges labelled_unreadable_;
   bool write_cache_ = true;
   unflushed fate_ = unflushed::some_survive;
   std::optional<queue_error> queue_error_;

@@ -76,7 +76,7 @@ void disk_medium::store(uint64_t offset, std::span<const uint8_t> data) {
 
 uint64_t disk_medium::read(uint64_t first, uint64_t count, dma_buffer& to) const {
   const uint64_t start = first * block_size_;
-  const uint64_t end = first_unreadable(first, count) * block_size_;
+  const uint64_t end = unreadable_.find(first, count) * block_size_;
   uint64_t at = start;
   for (std::span<uint8_t> piece; at < end; at += piece.size()) {
     piece = to.next(end - at);
@@ -86,7 +86,7 @@ uint64_t disk_medium::read(uint64_t first, uint64_t count, dma_buffer& to) const
   return (at - start) / block_size_;
 }
 
-uint64_t disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool cached) {
+void disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool cached) {
   remember(first, count, cached);
   const uint64_t start = first * block_size_;
   const uint64_t end = start + count * block_size_;
@@ -96,9 +96,7 @@ uint64_t disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bo
     if (piece.empty()) break;
     store(at, piece);
   }
-  const uint64_t written = (at - start) / block_size_;
-  make_readable(first, written);
-  return written;
+  unreadable_.remove(first, (at - start) / block_size_);
 }
 
 std::vector<uint8_t> disk_medium::look_at(uint64_t first, uint64_t count) const {
@@ -112,26 +110,11 @@ void disk_medium::overwrite(uint64_t first, std::span<const uint8_t> data) {
   store(first * block_size_, data);
 }
 
-void disk_medium::make_unreadable(uint64_t first, uint64_t count) {
-  for (uint64_t i = 0; i < count; i++) unreadable_.insert(first + i);
-}
-
-void disk_medium::make_readable(uint64_t first, uint64_t count) {
-  if (unreadable_.empty()) return;
-  unreadable_.erase(unreadable_.lower_bound(first), unreadable_.lower_bound(first + count));
-}
-
-uint64_t disk_medium::first_unreadable(uint64_t first, uint64_t count) const {
-  if (unreadable_.empty()) return first + count;
-  const auto found = unreadable_.lower_bound(first);
-  return found == unreadable_.end() ? first + count : std::min(*found, first + count);
-}
-
 // A durable write counts, too, while it may lie on top of one that isn't.
 void disk_medium::remember(uint64_t first, uint64_t count, bool cached) {
   if (!cached && cached_.empty()) return;
   replaced& write = cached_.emplace_back(replaced{.first = first, .blocks = look_at(first, count)});
-  write.unreadable.assign(unreadable_.lower_bound(first), unreadable_.lower_bound(first + count));
+  write.unreadable = unreadable_;
   write.durable = !cached;
   cached_bytes_ += write.blocks.size();
   // A full cache makes room.
@@ -152,22 +135,20 @@ void disk_medium::lose_power(unflushed fate, std::minstd_rand& random) {
     for (replaced* write : open) write->kept = write->blocks.size() / block_size_;
     open.back()->kept = random() % (open.back()->kept + 1);
   }
-  std::set<uint64_t> settled;  // what a later write left there
+  block_ranges settled;  // what a later write left there
   for (; !cached_.empty(); cached_.pop_back()) take_back(cached_.back(), settled);
   cached_bytes_ = 0;
 }
 
-void disk_medium::take_back(const replaced& write, std::set<uint64_t>& settled) {
+void disk_medium::take_back(const replaced& write, block_ranges& settled) {
   const std::span<const uint8_t> blocks = write.blocks;
-  for (uint64_t i = 0; i * block_size_ < blocks.size(); i++) {
-    if (i < write.kept) {
-      settled.insert(write.first + i);
-    } else if (!settled.contains(write.first + i)) {
-      store((write.first + i) * block_size_, blocks.subspan(i * block_size_, block_size_));
-      if (std::binary_search(write.unreadable.begin(), write.unreadable.end(), write.first + i))
-        unreadable_.insert(write.first + i);
-    }
+  for (uint64_t i = write.kept; i * block_size_ < blocks.size(); i++) {
+    const uint64_t number = write.first + i;
+    if (settled.find(number, 1) == number) continue;
+    store(number * block_size_, blocks.subspan(i * block_size_, block_size_));
+    if (write.unreadable.find(number, 1) == number) unreadable_.add(number, 1);
   }
+  settled.add(write.first, write.kept);
 }
 
 }  // namespace host

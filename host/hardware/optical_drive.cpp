@@ -34,10 +34,13 @@ void put(dma_buffer& data, std::vector<uint8_t> answer, uint32_t room) {
 }
 
 std::vector<uint8_t> inquiry_data() {
-  std::vector<uint8_t> data = {0x05, 0x80, 0x05, 0x32, 31, 0, 0, 0};
-  constexpr std::string_view names = "SIMULATDOPTICAL DRIVE   SIM1";
-  for (const char letter : names) data.push_back(static_cast<uint8_t>(letter));
-  return data;
+  constexpr std::string_view data(
+      "\x05\x80\x05\x32\x1F\0\0\0"
+      "SIMULATD"
+      "OPTICAL DRIVE   "
+      "SIM1",
+      36);
+  return {data.begin(), data.end()};
 }
 
 // What the drive can do: read.
@@ -58,10 +61,7 @@ std::vector<uint8_t> table_of_contents(uint32_t blocks) {
 
 }  // namespace
 
-optical_drive::optical_drive(ahci_port& bay, nanoseconds latency, uint64_t seed)
-    : sata_drive(bay, latency, seed) {
-  plug();
-}
+optical_drive::optical_drive(ahci_port& bay) : sata_drive(bay) { plug(); }
 
 optical_drive::~optical_drive() { unplug(); }
 

@@ -7,7 +7,7 @@ namespace host {
 
 class optical_drive final : public sata_drive {
  public:
-  explicit optical_drive(ahci_port& bay, nanoseconds latency = {}, uint64_t seed = 1);
+  explicit optical_drive(ahci_port& bay);
   ~optical_drive();
 
   // A disc with this data, in blocks of 2048 bytes; it begins without one.

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "host/hardware/ahci_port.h"
+#include "host/kernel/machine.h"
 
 namespace host {
 
@@ -10,10 +11,16 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr size_t trace_limit = 100'000;
+
+// On the wall clock, drives are as fast as they can.
+nanoseconds usual_latency() {
+  return current_machine().options().clock == clock_kind::simulated ? 100us : nanoseconds{};
 }
 
-sata_drive::sata_drive(ahci_port& bay, nanoseconds latency, uint64_t seed)
-    : random_(static_cast<uint32_t>(seed)), bay_(bay), latency_(latency), signature_delay_(150us) {}
+}  // namespace
+
+sata_drive::sata_drive(ahci_port& bay)
+    : random_(bay.seed()), bay_(bay), latency_(usual_latency()), signature_delay_(150us) {}
 
 void sata_drive::plug(nanoseconds later) { bay_.attach(*this, later); }
 void sata_drive::unplug() { bay_.detach(); }

@@ -71,9 +71,8 @@ class sata_drive {
   virtual void lose_power() {}
 
  protected:
-  // The drive's place is behind this port, where it isn't plugged in yet. A command takes
-  // `latency`, give or take a half. Unplug the drive before it goes.
-  sata_drive(ahci_port& bay, nanoseconds latency, uint64_t seed);
+  // The drive's place is behind this port, where it isn't plugged in yet. Unplug it before it goes.
+  explicit sata_drive(ahci_port& bay);
   ~sata_drive() = default;
   sata_drive(const sata_drive&) = delete;
   sata_drive& operator=(const sata_drive&) = delete;
@@ -86,7 +85,7 @@ class sata_drive {
 
  private:
   ahci_port& bay_;
-  const nanoseconds latency_;
+  const nanoseconds latency_;  // of a command, give or take a half
   std::atomic<bool> hangs_ = false;
   std::atomic<uint32_t> transfer_fault_ = 0;
   cure cure_ = cure::wake;

@@ -78,6 +78,8 @@ machine::~machine() {
   present = nullptr;
 }
 
+const machine_options& machine::options() const { return kernel_->options; }
+
 void machine::fill(os_services& table) {
   table = {};
   fill_event_services(table);

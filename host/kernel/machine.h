@@ -30,6 +30,8 @@ class machine {
   machine(const machine&) = delete;
   machine& operator=(const machine&) = delete;
 
+  const machine_options& options() const;
+
   // The 74 services, for the library's table or a unit test's own.
   void fill(os_services& table);
 

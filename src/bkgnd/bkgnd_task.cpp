@@ -2,6 +2,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/drivefw.h"
 #include "src/bkgnd/housekeeping.h"
@@ -49,7 +50,8 @@ void rest(bool did_work) {
 // Served whether or not the background is paused.
 void serve_requests() {
   event_notifiers_complete_pending();
-  cli_poll();
+  // Commands may wait for the PARSE task, which may have left already.
+  if (!read_interlocked(threads_stop_requested)) cli_poll();
   diags_run_queue();
   event_notifiers_end_waits();
 }

@@ -86,23 +86,6 @@ operation due_operation(bool force_monitor, const host_load& host) {
   return nullptr;
 }
 
-// The longer ago the last complete scan, the less surface analysis waits for the host to be idle.
-// `delay` and `idle` are in tenths of a second, and the products below may wrap.
-bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
-  if (idle > delay || (sa.initialization_pass && idle >= 1)) return true;
-  const uint32_t since_scan = now - sa.last_scan_completion_time;
-  constexpr uint32_t usual_delay = 30;
-  if (delay == usual_delay && since_scan > 48 * hours && idle > 720 * hours / since_scan) {
-    return true;
-  }
-  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
-  if (sa.initialization_pass) {
-    if (since_scan >= 8 * hours) return true;
-    return since_step >= (delay < 50 ? delay / 5 : 10);
-  }
-  return since_scan > 72 * hours && since_step >= delay;
-}
-
 // False: it is to wait.
 bool analyse_surface(uint32_t now, const host_load& host) {
   const uint32_t delay = ris_surface_time_delay();
@@ -120,6 +103,21 @@ bool analyse_surface(uint32_t now, const host_load& host) {
 }
 
 }  // namespace
+
+bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
+  if (idle > delay || (sa.initialization_pass && idle >= 1)) return true;
+  const uint32_t since_scan = now - sa.last_scan_completion_time;
+  constexpr uint32_t usual_delay = 30;
+  if (delay == usual_delay && since_scan > 48 * hours && idle > 720 * hours / since_scan) {
+    return true;
+  }
+  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
+  if (sa.initialization_pass) {
+    if (since_scan >= 8 * hours) return true;
+    return since_step >= (delay < 50 ? delay / 5 : 10);
+  }
+  return since_scan > 72 * hours && since_step >= delay;
+}
 
 bool bkgnd_schedule_step(uint32_t now, bool force_monitor, uint32_t idle_ticks) {
   const host_load host = {idle_ticks};

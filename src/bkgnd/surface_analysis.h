@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "src/cli/field_desc.h"
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 
@@ -32,6 +33,15 @@ struct surface_unit_record {
   uint32_t next_operation_size;
   uint32_t outstanding_sub_operations;
 };
+FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scanned_since_reset),
+            FIELD(new_dirt_just_cleared), FIELD(current_blocks_per_row), FIELD(current_stripe),
+            FIELD(blocks_left_to_save_ris), FIELD(block_counter), FIELD(iteration_block_count),
+            FIELD(time), FIELD(last_pass_start_time), FIELD(last_pass_completion_time),
+            FIELD(media_errors_when_started), FIELD(starting_surface_status),
+            FIELD(consistency_check_failed), FIELD(consistency_counter),
+            FIELD(inconsistency_event_count), FIELD(inconsistent_sector), FIELD(error_encountered),
+            FIELD(non_blocking_outstanding), FIELD(check_operation_size),
+            FIELD(next_operation_size), FIELD(outstanding_sub_operations));
 
 struct surface_state {
   uint8_t last_unit_started;
@@ -44,6 +54,10 @@ struct surface_state {
   uint32_t current_mem_deficit;
   surface_unit_record vol[unit_count];
 };
+FIELD_TABLE(surface_state, FIELD(last_unit_started), FIELD(current_pass),
+            FIELD(initialization_pass), FIELD(drive_inconsistencies_repaired), FIELD(current_block),
+            FIELD(last_scan_completion_time), FIELD(current_max_mem_usage),
+            FIELD(current_mem_deficit), FIELD(vol));
 extern surface_state sa;
 
 extern uint32_t surface_operations_outstanding;

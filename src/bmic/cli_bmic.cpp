@@ -157,6 +157,20 @@ void encode_management_cdb(lreq_struct& request) {
   request.CmdCdb[9] = static_cast<uint8_t>(request.block >> 32);  // of a drive's number
 }
 
+// Fills the request from its CDB and the arguments; `data` is null for a command that takes none.
+bool cli_bmic_parse_fields(lreq_struct& request, const cdb_record& cdb, void* data,
+                           const arguments& given, bool ignore_unknown) {
+  decode_management_cdb(request, cdb);
+  if (cli_parse_params(given.count, given.words, &request, data, data_of(request.command).table,
+                       ignore_unknown)) {
+    return false;
+  }
+  if (request.unit >= unit_count) request.unit = 0;
+  encode_management_cdb(request);
+  request.request_type = req_task_waits;
+  return true;
+}
+
 bool make_management_request(lreq_struct& request, uint8_t code, void* buffer,
                              const arguments& given) {
   cdb_record cdb = cli_bmic_build_cdb(code);
@@ -165,17 +179,19 @@ bool make_management_request(lreq_struct& request, uint8_t code, void* buffer,
     cdb = cli_bmic_build_cdb(other);
     if (!apply_to_cdb(given, cdb)) return false;
   }
-  decode_management_cdb(request, cdb);
   const bool takes_data = cdb.cdb[0] == SCSI_BMIC_DATA_OUT;
-  // Without a buffer only the address counts.
-  if (cli_parse_params(given.count, given.words, &request, takes_data ? buffer : nullptr,
-                       data_of(request.command).table, !buffer)) {
-    return false;
-  }
-  if (request.unit >= unit_count) request.unit = 0;
-  encode_management_cdb(request);
-  request.request_type = req_task_waits;
-  return true;
+  return cli_bmic_parse_fields(request, cdb, takes_data ? buffer : nullptr, given, false);
+}
+
+// For the command that reads what another one is about to set: of the arguments only the address
+// counts.
+bool make_sense_request(lreq_struct& request, uint8_t code, const arguments& given) {
+  const cdb_record built = cli_bmic_build_cdb(code);
+  cdb_record cdb = built;
+  if (!apply_to_cdb(given, cdb)) return false;
+  cdb.cdb[0] = built.cdb[0];
+  cdb.cdb[6] = code;
+  return cli_bmic_parse_fields(request, cdb, nullptr, given, true);
 }
 
 bool make_scsi_request(lreq_struct& request, uint8_t opcode, const arguments& given) {
@@ -270,17 +286,22 @@ bool run(lreq_struct& request) {
 bool sense_current_values(uint8_t code, void* buffer, const arguments& given) {
   lreq_struct* request = lreq_alloc();
   attach(*request, buffer);
-  const bool good = make_management_request(*request, code, nullptr, given) && run(*request);
+  const bool good = make_sense_request(*request, code, given) && run(*request);
   lreq_free(request);
   return good;
 }
 
 void cli_bmic_issue(const command_word& word, uint8_t code, void* buffer, const arguments& given) {
-  const bool management = word.management() || is_management(code);
   lreq_struct* request = lreq_alloc();
   attach(*request, buffer);
-  const bool made = management ? make_management_request(*request, code, buffer, given)
-                               : make_scsi_request(*request, code, given);
+  bool made;
+  if (word.management()) {
+    made = make_management_request(*request, code, buffer, given);
+  } else if (is_management(code)) {
+    made = make_management_request(*request, 0, buffer, given);  // the arguments have the command
+  } else {
+    made = make_scsi_request(*request, code, given);
+  }
   if (made && run(*request) && brings_data(*request)) {
     bmic_dump_data_buffer(*request, buffer, word.hex());
   }

@@ -25,7 +25,7 @@ struct event_reply {
 };
 static_assert(sizeof(event_reply) == 512);
 
-// One answer is on its way at a time. With several the host could get events in another order.
+// One answer is on its way at a time, whichever notifier's.
 event_reply event_host_reply_buffer;
 uint32_t event_reply_in_progress;
 

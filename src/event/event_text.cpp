@@ -25,6 +25,7 @@ void event_build_text(event_record& record, const event_data& data, event_mode m
                        notifier_text(record.subclass, record.detail));
       break;
     case log_line_event:
+      if (mode == event_mode::replay) break;  // the line is gone
       bounded_snprintf(record.text, sizeof record.text, "%.*s", data.data2,
                        reinterpret_cast<const char*>(data.data1));
       break;

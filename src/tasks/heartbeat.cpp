@@ -35,7 +35,7 @@ timer_object heartbeat_timer;
 uint32_t days_in_month(uint32_t year, uint32_t month) {
   constexpr uint8_t days[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
   const bool leap_year = year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
-  return month == 2 && leap_year ? 29 : days[month - 1];
+  return month == 2 && leap_year ? 29 : days[(month + 11) % 12];  // the host may name month 0
 }
 
 uint32_t next_day(uint32_t date) {

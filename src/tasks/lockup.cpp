@@ -23,12 +23,9 @@ volatile uint32_t lockup_in_progress;
 uint32_t lockup_code;
 uint32_t lockup_detail;
 uint32_t lockup_time;
+std::atomic<uint32_t> lockup_raised;
 
 namespace {
-
-// The stack lock belongs to the context that reports.
-bool reporter_has_lock;
-std::atomic<uint32_t> latest_code;
 
 void print_place(const char* text, const char* function, const char* file, uint32_t line) {
   if (text) {
@@ -44,7 +41,6 @@ bool seize_stack_lock() {
   const bool outside = OS_stack_lock_not_held();
   if (outside) OS_stack_lock_control(0, OS_stack_lock_handle());
   stack_lock_enabled = 0;
-  reporter_has_lock = true;
   return outside;
 }
 
@@ -98,24 +94,23 @@ void report(uint32_t code, uint32_t detail) {
 // The stack goes on, unless somebody else failed during the dump: that context halts without a
 // report of its own.
 void resume_after_dump(bool was_outside) {
-  if (OS_atomic_exchange(&lockup_in_progress, 0) > 1) {
-    OS_atomic_increment(&lockup_in_progress);
-    report(latest_code, 0);
+  OS_atomic_exchange(&lockup_in_progress, 0);
+  const uint32_t missed = lockup_raised;
+  if (missed != 0 && OS_atomic_increment(&lockup_in_progress) == 1) {
+    report(missed, 0);
     lockup_log_and_halt();
   }
-  reporter_has_lock = false;
   stack_lock_enabled = 1;
   if (was_outside) OS_stack_lock_control(1, OS_stack_lock_handle());
 }
 
 [[noreturn]] void halt_without_report(uint32_t code) {
   const bool has_lock = !OS_stack_lock_not_held();
-  if (has_lock && reporter_has_lock) {
-    // The report itself failed.
-    if (lockup_code == 0) lockup_code = code;
-  } else if (has_lock) {
+  if (has_lock && stack_lock_enabled) {
     // The context that reports waits for the lock.
     OS_stack_lock_control(1, OS_stack_lock_handle());
+  } else if (has_lock && lockup_code == 0) {
+    lockup_code = code;  // the report itself failed
   }
   lockup_wait_for_cli();
 }
@@ -124,16 +119,20 @@ void resume_after_dump(bool was_outside) {
 
 void lockup_assert(uint32_t code, const char* text, const char* function, const char* file,
                    uint32_t line) {
-  latest_code = code;
+  const bool dump = code == LOCKUP_DROP_DEAD;
+  if (!dump) lockup_raised = code;
   const bool first = OS_atomic_increment(&lockup_in_progress) == 1;
   if (!first) {
-    debug_print_force(true);
+    if (!dump) debug_print_force(true);
     debug_printf(0, "Recursive ");
   }
   print_place(text, function, file, line);
-  if (!first) halt_without_report(code);
-  report(code, 0);
-  if (code != LOCKUP_DROP_DEAD) lockup_log_and_halt();
+  if (first) {
+    report(code, 0);
+    if (!dump) lockup_log_and_halt();
+  } else if (!dump) {
+    halt_without_report(code);
+  }
 }
 
 void lockup_report(uint32_t code, uint32_t detail) {

@@ -2,6 +2,7 @@
 // the stack lock for good and serves only the debug command line.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 #include "src/tasks/lockup_codes.h"
@@ -10,6 +11,8 @@ extern volatile uint32_t lockup_in_progress;
 extern uint32_t lockup_code;  // 0 while no lock-up is recorded
 extern uint32_t lockup_detail;
 extern uint32_t lockup_time;  // OS_timestamp
+// The latest code, also of a lock-up that comes during another one; dumps don't count.
+extern std::atomic<uint32_t> lockup_raised;
 
 // Returns only for LOCKUP_DROP_DEAD, which is a diagnostic dump. A text makes it an assertion. The
 // line is that of the report, fixed for each place and not this source's own.

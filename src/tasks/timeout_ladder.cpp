@@ -57,10 +57,21 @@ bool can_be_reset(const PAL_DEVICE_INFO& device) {
          device.Flags & device_takes_scsi;
 }
 
-void escalate(const preq_struct& request, device_action action, const char* text) {
-  timeout_log_request(request, text);
-  request_device_action(request.actual_drive, request.path, action);
-}
+// Where a request is. Read it before the request is armed again: from then on the record may
+// already serve somebody else, and another device would be reset.
+struct request_place {
+  explicit request_place(const preq_struct& request)
+      : drive(request.actual_drive), path(request.path), device(device_of(request)) {}
+
+  void escalate(const preq_struct& request, device_action action, const char* text) const {
+    timeout_log_request(request, text);
+    request_device_action(drive, path, action);
+  }
+
+  const uint32_t drive;
+  const uint32_t path;
+  const PAL_DEVICE_INFO& device;
+};
 
 struct action_row {
   uint32_t bit;  // of DevState
@@ -211,39 +222,39 @@ void timeout_handler_stage1_abort(preq_struct* request) {
 }
 
 void timeout_handler_stage2_reset(preq_struct* request) {
+  const request_place at(*request);
   if (!timeout_list_rearm(request, stage_seconds(13, 4), timeout_handler_stage3_nexus_reset)) {
     return;
   }
-  const PAL_DEVICE_INFO& device = device_of(*request);
-  if (!can_be_reset(device) || device.DevState & DevState::blocked) return;
-  if (drive_is_hba_exposed(request->actual_drive) && device.DeviceType != device_SATA) {
-    escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
+  if (!can_be_reset(at.device) || at.device.DevState & DevState::blocked) return;
+  if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
+    at.escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
   } else {
-    escalate(*request, device_action::reset, "RESET DEVICE");
+    at.escalate(*request, device_action::reset, "RESET DEVICE");
   }
 }
 
 void timeout_handler_stage3_nexus_reset(preq_struct* request) {
+  const request_place at(*request);
   if (!timeout_list_rearm(request, stage_seconds(12, 4), timeout_handler_stage4_handle_swap)) {
     return;
   }
-  const PAL_DEVICE_INFO& device = device_of(*request);
   const bool blocked =
-      device.DevState & DevState::blocked && device.DevState != DevState::ABORT_TS_FAILED;
-  if (!can_be_reset(device) || blocked) return;
-  if (drive_is_hba_exposed(request->actual_drive)) {
-    escalate(*request, device_action::it_nexus_reset, "IT NEXUS RESET DEVICE");
+      at.device.DevState & DevState::blocked && at.device.DevState != DevState::ABORT_TS_FAILED;
+  if (!can_be_reset(at.device) || blocked) return;
+  if (drive_is_hba_exposed(at.drive)) {
+    at.escalate(*request, device_action::it_nexus_reset, "IT NEXUS RESET DEVICE");
   } else {
-    escalate(*request, device_action::reset, "RE-RESET DEVICE");
+    at.escalate(*request, device_action::reset, "RE-RESET DEVICE");
   }
 }
 
 void timeout_handler_stage4_handle_swap(preq_struct* request) {
-  const PAL_DEVICE_INFO& device = device_of(*request);
-  if (device.DeviceType == device_SATA) return timeout_handler_stage5_lockup(request);
+  const request_place at(*request);
+  if (at.device.DeviceType == device_SATA) return timeout_handler_stage5_lockup(request);
   if (!timeout_list_rearm(request, stage_seconds(18, 6), timeout_handler_stage5_lockup)) return;
-  if (device.DevState & (DevState::TO_HANDLE_SWAP | DevState::UNDER_HANDLE_SWAP)) return;
-  escalate(*request, device_action::handle_swap, "DEVICE HANDLE SWAP");
+  if (at.device.DevState & (DevState::TO_HANDLE_SWAP | DevState::UNDER_HANDLE_SWAP)) return;
+  at.escalate(*request, device_action::handle_swap, "DEVICE HANDLE SWAP");
 }
 
 void timeout_handler_stage5_lockup(preq_struct* request) {

@@ -16,7 +16,7 @@ decltype(os_services::OS_thread_create) create_thread;
 
 }  // namespace
 
-std::map<uint32_t, std::function<void()>> PoolTest::bodies_;
+std::array<std::function<void()>, task_count> PoolTest::bodies_;
 std::atomic<uint32_t> PoolTest::running_;
 
 PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32_t transfer_sectors)
@@ -25,6 +25,7 @@ PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32
   IoPathVars = {};
   cli_cmd_list = nullptr;
   lockup_code = 0;
+  lockup_raised = 0;
   lockup_in_progress = 0;
   stack_lock_enabled = 1;
   startup_complete = 1;
@@ -37,7 +38,7 @@ PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32
   EXPECT_EQ(XRRAM_Init(), 0u);
 
   running_ = 0;
-  bodies_.clear();
+  bodies_ = {};
   create_thread = os_service_table.OS_thread_create;
   os_service_table.OS_thread_create = [](thread_block* thread, const char* name, thread_entry,
                                          uintptr_t, uint32_t, uint32_t, uint32_t) {

@@ -4,9 +4,9 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <atomic>
 #include <functional>
-#include <map>
 
 #include "host/kernel/memory.h"
 #include "src/resource/block_heap.h"
@@ -30,7 +30,7 @@ class PoolTest : public MachineTest {
  private:
   static void run_task(uintptr_t task);
 
-  static std::map<uint32_t, std::function<void()>> bodies_;
+  static std::array<std::function<void()>, task_count> bodies_;
   static std::atomic<uint32_t> running_;
   void* segment_;
 };

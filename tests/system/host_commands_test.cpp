@@ -204,11 +204,12 @@ void storm(Server& server, Controller& controller, uint32_t seed) {
   server.kernel().join_spawned();
 }
 
-// What is free in every pool.
+// What is free in every pool but the background's work list, which has something every second.
 std::string pools(Controller& controller) {
   const std::string text = controller.cli("show mem_info");
   const size_t table = text.find("LPRAM");
-  return table == std::string::npos ? "no answer" : text.substr(table);
+  if (table == std::string::npos) return "no answer";
+  return text.substr(table, text.find("Bkgnd Task") - table);
 }
 
 TEST(WallClockHostCommandTest, EveryCommandCompletesOnce) {

@@ -51,11 +51,18 @@ TEST_F(LockupTest, EveryContextThatFailsIsReported) {
 
 // The PARSE task takes in the host's text; here it fails itself, during start-up.
 TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
+  // So the task waits for adapters while the others are still being created.
+  server.adapter_table().secondary_count = 0;
   controller = std::make_unique<host::Controller>(server);
   host::machine& machine = server.kernel();
-  machine.on_print = [&machine, print = machine.on_print](std::string_view text) {
-    if (text.find("PAL_CO_Init: tbl_entries") != text.npos) machine.fail_creations("memory", 1);
+  bool tasks_created = false;
+  machine.on_print = [&, print = machine.on_print](std::string_view text) {
     print(text);
+    tasks_created |= text.find("Num threads created") != text.npos;
+    if (text.find("PAL_CO_Init: tbl_entries") == text.npos) return;
+    // The next allocation must be this task's, not one for a task that is still to come.
+    while (!tasks_created) host::sleep_for(std::chrono::milliseconds(1));
+    machine.fail_creations("memory", 1);
   };
   EXPECT_FALSE(controller->start(std::chrono::seconds(10)));
   EXPECT_THAT(controller->log(), HasSubstr(" Cannot allocate enough memory for PALDeviceInfo !!!"));

@@ -43,6 +43,7 @@ TEST_F(ManagementDebugTest, ArgumentsFillTheCommandAndItsData) {
   for (const char* line : {"bmic 0xD0 block=0x200001", "bmic 0xD0 cdb[3]=0x20 cdb[5]=1"}) {
     EXPECT_THAT(cli(line), HasSubstr("block=0x200001 count=0x0 status=0x00")) << line;
   }
+  EXPECT_THAT(cli("ciss 0x26 cdb[5]=1 cdb[6]=0xd0"), HasSubstr("Command=0xD0 opcode=0x26"));
   EXPECT_THAT(cli("bmic flush_cache no_such_field=1"), HasSubstr("Field name is not defined"));
 }
 

@@ -78,6 +78,7 @@ TEST_F(StartTest, CrashModeTakesLittleMemoryAndIsReadyAtOnce) {
   });
   EXPECT_TRUE(ready);
   EXPECT_TRUE(controller->wait_for_log("Ready for commands"));
+  expect_log({"Turning SW Bypass from on to off\n"});
   expect_log(
       {"Physical Requests supported  =      196\n", "Logical Requests supported   =       64\n"});
 }
@@ -117,37 +118,44 @@ TEST_F(StartTest, WaitsForAdaptersThatTheHostIsStillFinding) {
   }
 }
 
-class MemorySegmentTest : public StartTest {
+class RefusedStartTest : public StartTest {
  protected:
-  MemorySegmentTest() { expect_lockup(); }
+  RefusedStartTest() { expect_lockup(); }
 
-  void expect_refusal() {
+  void expect_refusal(std::initializer_list<const char*> report) {
     load();
     server.kernel().spawn("host", [this] {
       controller->call([](const ts_interface& entries) { entries.ts_start(); });
     });
     EXPECT_TRUE(controller->wait_for_log("Waiting for CLI input...\n"));
-    expect_log({"FAILED: HAL API Initialization no shared memory!\n",
-                "  code=0x01A00=LOCKUP_MEM_INVALID_CFG\n", "Waiting for CLI input...\n"});
+    expect_log(report);
     controller.reset();
     server.kernel().join_spawned();
   }
 };
 
-TEST_F(MemorySegmentTest, LocksUpWithoutMemoryForItsHeaps) {
+TEST_F(RefusedStartTest, LocksUpWithoutMemoryForItsHeaps) {
   host_adapter_table& table = server.adapter_table();
   const host_adapter_table whole = table;
+  const auto report = {"FAILED: HAL API Initialization no shared memory!\n",
+                       "  code=0x01A00=LOCKUP_MEM_INVALID_CFG\n"};
 
   table.segment_count = 0;
-  expect_refusal();
+  expect_refusal(report);
 
   table = whole;
   table.segment[0].virtual_address = 0;
-  expect_refusal();
+  expect_refusal(report);
 
   table = whole;
   table.segment[0].size = 4 << 20;  // nothing is left for transfers
-  expect_refusal();
+  expect_refusal(report);
+}
+
+TEST_F(RefusedStartTest, LocksUpWhenTheHostHasSeveralAdapters) {
+  server.adapter_table().adapter_count = 2;
+  expect_refusal(
+      {"LOCKUP: function=HAL_API_Init, file=hal_misc, line=193\n", "=HAL_SHIM_ASSERT_ERROR\n"});
 }
 
 }  // namespace

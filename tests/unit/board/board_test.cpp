@@ -3,11 +3,14 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "hal_ostrel/hw/adapter_table.h"
 #include "src/hw/board/board_definitions.h"
 #include "src/hw/board/board_id.h"
 #include "tests/support/machine_fixture.h"
 
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -63,16 +66,20 @@ TEST_F(BoardTest, EveryBoardHasItsNvramsAndBackplanes) {
   EXPECT_EQ(hw_board.get_nv_params(nvram_local)->address, 0xA4);
   EXPECT_EQ(hw_board.get_nv_params(nvram_i2c_multiplexer), nullptr);
   EXPECT_EQ(hw_board.get_nv_params(nvram_cache), nullptr);
+  uint8_t buses[board_port_limit];
+  std::fill(std::begin(buses), std::end(buses), 9);
+  uint32_t count = board_port_limit;
+  hw_board.get_backplane_i2c_buses(buses, &count);
+  EXPECT_EQ(count, 8u);
+  EXPECT_THAT(buses, ElementsAre(5, 6, 7, 9, 9, 9, 9, 9)) << "groups without a bus are left alone";
 
   define_with({board_8_0_split});
   EXPECT_EQ(hw_board.get_nv_params(nvram_i2c_multiplexer)->address, 0xE0);
   EXPECT_EQ(hw_board.get_int_backplane_map(), 3u);
-  uint8_t buses[board_port_limit] = {9, 9, 9};
-  uint32_t count = board_port_limit;
+  std::fill(std::begin(buses), std::end(buses), 9);
   hw_board.get_backplane_i2c_buses(buses, &count);
   EXPECT_EQ(count, 2u);
-  EXPECT_EQ(buses[1], 6);
-  EXPECT_EQ(buses[2], 9);
+  EXPECT_THAT(buses, ElementsAre(5, 6, 9, 9, 9, 9, 9, 9));
 }
 
 TEST_F(BoardTest, ConnectorsAreFoundByTheirPhys) {

@@ -115,8 +115,10 @@ TEST_F(HardwareLayerTest, PciLink) {
 }
 
 TEST_F(HardwareLayerTest, WithoutALogicDeviceInterruptsAreReportedTenTimes) {
-  host.board_value = board_8_0_split;
-  EXPECT_EQ(hal_device_init(), 1u);
+  for (const uint32_t board : {board_qvd5, board_8_0_split}) {  // the first without its registers
+    host.board_value = board;
+    EXPECT_EQ(hal_device_init(), 1u);
+  }
   EXPECT_EQ(hal_adapter.kind, hal_device_none);
   EXPECT_EQ(hal_msix_interrupt(nullptr, 0, 0, 0), 0u);
   EXPECT_THAT(text(), HasSubstr("Unknown adapter for MSI-X!"));

@@ -86,6 +86,16 @@ TEST_F(PortMapTest, RecordsOfOnePathShareItsBus) {
   EXPECT_EQ(connectors.internal_signals, 1);
 }
 
+TEST_F(PortMapTest, BusesFollowThePhysButOnAmdBoardsTheRecords) {
+  ASSERT_TRUE(convert({sata(1, 8, 11, 2), sata(2, 0, 3, 3)}));
+  EXPECT_EQ(records.record[0].bus, 7);
+  EXPECT_EQ(records.record[1].bus, 5);
+  board_architecture = architecture_amd;
+  ASSERT_TRUE(convert({sata(1, 8, 11, 2), sata(2, 0, 3, 3)}));
+  EXPECT_EQ(records.record[0].bus, 5);
+  EXPECT_EQ(records.record[1].bus, 6);
+}
+
 TEST_F(PortMapTest, TwoNvmePhysOfOneConnector) {
   constexpr uint8_t swap = 1;
   ASSERT_TRUE(convert({nvme(1, 5, 1, swap), nvme(1, 5), nvme(2, 6, 0), nvme(3, 7)}));

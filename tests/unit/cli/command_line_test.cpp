@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "host/kernel/memory.h"
 #include "src/cli/command_groups.h"
@@ -28,7 +30,7 @@ void record_words(uint32_t argc, char** argv) { words.assign(argv, argv + argc);
 
 class CommandLine : public MachineTest {
  protected:
-  CommandLine() {
+  explicit CommandLine(const host::machine_options& options = simulated()) : MachineTest(options) {
     words.clear();
     // What a freshly loaded library finds.
     IoPathVars = {};
@@ -280,6 +282,41 @@ TEST_F(CommandLine, ServesLinesAfterALockUpInsideACommand) {
   cli_register_command("test", nullptr, "lockup", lock_up, "");
   run("test lockup");
   EXPECT_THAT(after_lockup, ElementsAre("1"));
+}
+
+class WallClockCommandLine : public CommandLine {
+ protected:
+  WallClockCommandLine() : CommandLine(on_wall_clock()) {}
+};
+
+std::atomic<uint32_t> lines_run;
+
+void count_line(uint32_t argc, char** argv) {
+  ASSERT_EQ(argc, 2u);
+  EXPECT_EQ(std::string(argv[0]), std::to_string(lines_run));
+  EXPECT_EQ(std::string(argv[1]), cli_heartbeat_line ? "heartbeat" : "background");
+  ++lines_run;
+}
+
+constexpr uint32_t lines_sent = 150;
+
+void poll_to_the_end(uintptr_t) {
+  while (lines_run < lines_sent) cli_poll();
+}
+
+TEST_F(WallClockCommandLine, TwoTasksRunEachLineOnceAndInTheirOwnContext) {
+  lines_run = 0;
+  cli_register_command("test", nullptr, "count", count_line, "");
+  machine.spawn("BKGND", [] { poll_to_the_end(0); });
+  OS_thread_create(&task_thread_blocks[task_HEARTBEAT], "HEARTBEAT", poll_to_the_end, 0, 0, 0, 1);
+  for (uint32_t i = 0; i < lines_sent; ++i) {
+    const std::string number = std::to_string(i);
+    const std::string line =
+        i % 3 ? "test count " + number + " background\n" : "!test count " + number + " heartbeat\n";
+    while (cli_take_input(line.c_str()) != 0) std::this_thread::yield();
+  }
+  machine.join_spawned();
+  EXPECT_EQ(lines_run, lines_sent);
 }
 
 TEST_F(CommandLine, SurvivesMalformedInput) {

@@ -178,7 +178,7 @@ TEST_F(KeptEventTest, TheImageIsSavedOnceAnHour) {
   in_parse_task([] {
     log_many(1);
     EXPECT_EQ(ris_save_pending, 0);
-    OS_thread_sleep(360002);
+    ris_last_save_time = OS_time_get() - 360001;
     log_many(1);
     EXPECT_EQ(ris_save_pending, 1);
   });
@@ -352,7 +352,7 @@ TEST(EventStormTest, EachReaderGetsEachEventOnceAndInOrder) {
 
 class WallClockEventTest : public EventStorm {
  protected:
-  WallClockEventTest() : EventStorm(on_wall_clock(), 1, 1) {}
+  WallClockEventTest() : EventStorm(on_wall_clock(), 1, 3) {}
 };
 
 TEST_F(WallClockEventTest, EachReaderGetsEachEventOnceAndInOrder) { blow(); }

@@ -81,7 +81,7 @@ class AhciTest : public MachineTest {
 
   std::string known_complaints;
   ahci_controller controller;
-  host::disk disk{controller.port(0), 0, {}, {}, 100us};
+  host::disk disk{controller.port(0), 0};
   ahci_driver driver{controller, 0};
 };
 
@@ -130,6 +130,21 @@ TEST_P(BothClocksTest, QueuedCommandsReadWhatOthersWrote) {
     EXPECT_TRUE(std::equal(&data[slot * 512], &data[slot * 512 + 512], driver.page(slot))) << slot;
 }
 
+TEST_P(BothClocksTest, ACommandThatIsNotQueuedEndsBeforeLaterOnesBegin) {
+  for (unsigned slot = 0; slot < 32; slot++) {
+    const unsigned next = (slot + 1) % 32;
+    driver.prepare(slot, ata_fis(ata_flush_cache));
+    driver.prepare(next, queued_fis(ata_read_queued, next, 0, 1));
+    driver.issue(bit(slot));
+    driver.issue_queued(bit(next));
+    EXPECT_TRUE(becomes(PxCI, 0) && becomes(PxSACT, 0)) << slot;
+  }
+  const std::vector<received_command> trace = disk.trace();
+  ASSERT_EQ(trace.size(), 64u);
+  for (size_t i = 0; i < trace.size(); i++)
+    EXPECT_EQ(trace[i].opcode, i % 2 ? ata_read_queued : ata_flush_cache) << i;
+}
+
 TEST_P(BothClocksTest, AnErrorAmongQueuedCommandsStopsThemUntilItsLogIsRead) {
   disk.make_unreadable(block{5});
   read_queued(0xFF);
@@ -155,6 +170,26 @@ TEST_P(BothClocksTest, AnErrorAmongQueuedCommandsStopsThemUntilItsLogIsRead) {
 
   read_queued(unfinished & ~bit(5));
   EXPECT_TRUE(becomes(PxSACT, 0));
+}
+
+TEST_P(BothClocksTest, NoDataMovesOnceTheEngineHasStopped) {
+  constexpr uint32_t length = 4 << 20;
+  const buffer data(length);
+  disk.overwrite(block{0}, std::vector<uint8_t>(length, 1));
+  for (int i = 0; i < 20; i++) {
+    driver.prepare(0, queued_fis(ata_read_queued, 0, 0, length / 512), data.data(), length);
+    driver.issue_queued(1);
+    sleep_for(i * 20us);
+    i % 4 == 3 ? disk.unplug() : driver.stop();
+    if (i % 4 == 3) disk.plug();
+    driver.stop();
+    ASSERT_TRUE(becomes(PxCMD, 0, PxCMD_CR));
+    std::fill_n(data.data(), length, 0);
+    sleep_for(500us);
+    EXPECT_EQ(std::count(data.data(), data.data() + length, 0), length) << i;
+    EXPECT_TRUE(becomes(PxTFD, 0, status_busy));
+    driver.start();
+  }
 }
 
 TEST_P(BothClocksTest, ALinkComesBackFromAReset) {
@@ -272,6 +307,20 @@ TEST_F(FaultTest, TheSignatureComesWhenTheDriveIsReady) {
   }
 }
 
+TEST_F(FaultTest, APortStaysOnTheSlotThatFailed) {
+  disk.fail_next(1, status_failed, error_aborted);
+  for (const unsigned slot : {8, 9, 10}) driver.prepare(slot, ata_fis(ata_check_power_mode));
+  driver.issue(bit(9));
+  driver.issue(bit(8) | bit(10));
+  ASSERT_TRUE(becomes(PxIS, PxIS_TFES, PxIS_TFES));
+  sleep_for(1s);
+  EXPECT_EQ(PxCMD_CCS(driver.read(PxCMD)), 9u);
+  EXPECT_EQ(driver.read(PxCI), bit(8) | bit(9) | bit(10));
+  driver.stop();
+  EXPECT_EQ(PxCMD_CCS(driver.read(PxCMD)), 0u);
+  EXPECT_EQ(driver.read(PxCI), 0u);
+}
+
 TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
   disk.fail_next(2, status_failed | status_fault, error_transfer);
   for (int i = 0; i < 2; i++) {
@@ -284,6 +333,7 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
 
   disk.swallow_next(1);
   read_queued(1);
+  EXPECT_TRUE(becomes(PxCI, 0));
   read_queued(2);
   EXPECT_TRUE(becomes(PxSACT, 1));
   sleep_for(100s);
@@ -329,6 +379,24 @@ TEST_F(FaultTest, ASasDiskIsOnlyDetected) {
   sleep_for(1ms);
   const ahci_driver port(controller, 1);
   EXPECT_EQ(port.read(PxSSTS), 1u);
+}
+
+class OddControllerTest : public AhciTest {
+ protected:
+  OddControllerTest()
+      : AhciTest(simulated(), {.ports = 10, .implemented = 0, .staggered_spin_up = true}) {}
+};
+
+TEST_F(OddControllerTest, DrivesMayWaitForTheDriver) {
+  auto* const hba = static_cast<char*>(controller.registers());
+  EXPECT_EQ(register_read32(hba + CAP) & (CAP_SSS | 0x1F), CAP_SSS | 9);
+  register_write32(hba + PI, 0x3F);
+  EXPECT_EQ(register_read32(hba + PI), 0x3Fu);
+
+  sleep_for(1min);
+  EXPECT_EQ(driver.read(PxSSTS), 0u);
+  driver.write(PxCMD, PxCMD_SUD);
+  EXPECT_TRUE(becomes(PxTFD, 0x150));
 }
 
 // Whatever a driver does, the controller names the mistake and goes on once it is restarted.

@@ -51,8 +51,9 @@ TEST_F(DriveTest, APowerCutTakesOnlyWhatWasNotFlushed) {
   constexpr unsigned blocks = 32;
   std::minstd_rand random(1);
   unsigned lost = 0, kept = 0, cut = 0;
+  disk disk(controller.port(0), 0);
   for (unsigned round = 0; round < 300; round++) {
-    disk disk(controller.port(0), 0, {}, {}, {}, round + 1);
+    disk.overwrite(block{0}, version(0, blocks));
     std::vector<std::vector<uint8_t>> possible(blocks, {0});
     uint64_t first = 0;
     unsigned count = 0;
@@ -142,8 +143,9 @@ TEST_F(DriveTest, ItsFilesSurvive) {
     disk.replace();
     serial = disk.serial_number();
     write(disk, 5, version(3, 2));
+    disk.make_unreadable(block{9}, 100'000);
+    write(disk, 50, version(0, 1));
     run(disk, {.opcode = ata_flush_cache});
-    disk.make_unreadable(block{9});
   }
   EXPECT_EQ(std::filesystem::file_size(file), 64 * MiB);
   bytes stored(1024);
@@ -157,6 +159,8 @@ TEST_F(DriveTest, ItsFilesSurvive) {
     EXPECT_EQ(disk.blocks(), 64 * MiB / 512) << "a disk that is there keeps its size";
     EXPECT_EQ(disk.dump(block{5}, 2), version(3, 2));
     EXPECT_FALSE(disk.readable(block{9}));
+    EXPECT_TRUE(disk.readable(block{50}));
+    EXPECT_FALSE(disk.readable(block{51}));
     disk.replace();
     EXPECT_NE(disk.serial_number(), serial);
     EXPECT_EQ(disk.dump(block{5}, 2), version(0, 2));

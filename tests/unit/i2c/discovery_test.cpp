@@ -82,6 +82,24 @@ TEST_F(DiscoveryTest, AScanOfEverySelectionLooksBehindMultiplexers) {
   EXPECT_EQ(mux.read(), 0) << "a channel is still joined";
 }
 
+TEST_F(DiscoveryTest, AMultiplexerIsSwitchedForTheDeviceBehindIt) {
+  build({.device = logic_device_kind::qvd4_fet});
+  device->bus(5).attach(0xE2, mux);
+  mux.channel(3).attach(0xA0, backplane);
+  start();
+  i2c_device_entry entry = hal_i2c_scan_entry(5, 0xA0);
+  entry.bus_type = i2c_bus_switched;
+  entry.behind_mux = 1;
+  entry.mux_address = 0xE2;
+  entry.mux_select = 1 << 3;
+  entry.mux_revert = 1 << 7;
+  uint8_t found[130];
+  i2c_request request = {nullptr, &entry, found, 0, sizeof found, i2c_read};
+  EXPECT_EQ(i2c_submit(&request), sizeof found);
+  EXPECT_EQ(found[129], backplane_contents()[129]);
+  EXPECT_EQ(mux.read(), 1 << 7);
+}
+
 class SwitchedBusTest : public DiscoveryTest,
                         public testing::WithParamInterface<logic_device_kind> {};
 

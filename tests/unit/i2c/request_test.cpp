@@ -1,8 +1,10 @@
 // Requests to the local EEPROMs on every platform, and what happens when the bus doesn't play
 // along.
+#include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/i2c_scan.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/registers.h"
 #include "src/bmic/controller_features.h"
 #include "tests/unit/i2c/i2c_fixture.h"
 
@@ -46,13 +48,25 @@ TEST_P(PlatformTest, StartsAndMovesData) {
   EXPECT_TRUE(ctlr_feature_flags & feature_i2c_working);
 
   // Pages, bursts of the block engine, and what lies around their ends.
-  for (const uint32_t length : {1, 14, 15, 30, 100, 127, 128, 129, 144, 256, 300, 4090}) {
-    const std::vector<uint8_t> data = pattern(length, static_cast<uint8_t>(length));
-    EXPECT_EQ(write(local_nvram, 6, data), length);
-    EXPECT_EQ(local.read_back(6, length), data) << length;
-    EXPECT_EQ(read(local_nvram, 6, length), data) << length;
+  for (const bool by_block : {true, false}) {
+    hal_adapter.bte_read_enabled = hal_adapter.bte_write_enabled = by_block;
+    for (const uint32_t length : {1, 14, 15, 30, 100, 127, 128, 129, 144, 256, 300, 4090}) {
+      const std::vector<uint8_t> data = pattern(length, static_cast<uint8_t>(length + by_block));
+      EXPECT_EQ(write(local_nvram, 6, data), length);
+      EXPECT_EQ(local.read_back(6, length), data) << length;
+      EXPECT_EQ(read(local_nvram, 6, length), data) << length;
+    }
   }
   EXPECT_THAT(text(), testing::IsEmpty());
+}
+
+TEST_P(PlatformTest, HoldsABusInResetForTheWantedTime) {
+  build(GetParam());
+  start();
+  const auto before = host::now();
+  HAL_API_I2C_ResetBus(5, 500);
+  EXPECT_GE(host::now() - before, std::chrono::milliseconds(500));
+  EXPECT_EQ(register_read32(hal_adapter.select_reg), 0u);
 }
 
 class RequestTest : public I2cTest {};
@@ -194,6 +208,15 @@ TEST_F(RequestTest, IsRefusedUnderTheStackLockUntilALockUp) {
   EXPECT_EQ(read(local_nvram, 0, 4).size(), 4u);
   EXPECT_EQ(write(local_nvram, 0, pattern(40)), 40u);
   stack_lock_enabled = 1;
+}
+
+TEST_F(RequestTest, TheHostCanForbidAllTraffic) {
+  start();
+  text();
+  hal_host_adapter_table.host_start_option_flags = start_option_vendor;
+  EXPECT_THAT(read(local_nvram, 0, 4), testing::IsEmpty());
+  EXPECT_EQ(write(local_nvram, 0, {1}), 0u);
+  EXPECT_EQ(text(), "");
 }
 
 TEST_F(RequestTest, AWriteBehindTheEndOfAnEepromIsRefused) {

@@ -4,6 +4,8 @@
 #include <numeric>
 
 #include "src/core/scatter_gather.h"
+#include "src/event/event_log.h"
+#include "src/event/event_notifier.h"
 #include "src/parse/command_handler.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/io_path.h"
@@ -89,6 +91,32 @@ TEST_F(AnswerTest, CopiesFindTheirPlaceInTheList) {
   lreq_free(request);
 }
 
+TEST_F(AnswerTest, TheEngineCopiesPieceByPiece) {
+  alignas(8) uint8_t first[8] = {}, last[16] = {};
+  lreq_struct* request = lreq_alloc();
+  request->transfer.sg = request->transfer.simple_array;
+  request->transfer.sg_count = 2;
+  request->transfer.simple_array[0] = {reinterpret_cast<uint64_t>(first), sizeof first, 0};
+  request->transfer.simple_array[1] = {reinterpret_cast<uint64_t>(last), sizeof last, 0};
+
+  bytes numbers(24);
+  std::iota(numbers.begin(), numbers.end(), 1);
+  EXPECT_EQ(copy_sg_data(*request, numbers.data(), 24, 0, copy_to_list), 0u);
+  EXPECT_EQ(first[7], 8);
+  EXPECT_EQ(last[15], 24);
+
+  bytes back(24);
+  dma_xfer_status record = {};
+  EXPECT_EQ(copy_sg_data(*request, back.data(), 24, 0, copy_asynchronously, &record), 0u);
+  EXPECT_EQ(back, numbers);
+  EXPECT_EQ(record.sequence_count, 0u);
+
+  EXPECT_EQ(copy_sg_data(*request, numbers.data(), 24, 0, copy_to_list | copy_by_xor), 0u);
+  EXPECT_THAT(first, testing::Each(0));
+  EXPECT_THAT(last, testing::Each(0));
+  lreq_free(request);
+}
+
 TEST_F(AnswerTest, CopiesStayWithinTheHostsData) {
   sent& command = make({0x12}, 8);
   lreq_struct* request = accept(command);
@@ -155,6 +183,20 @@ TEST_F(CompletionTest, AnAnswerOfTheHandlerStands) {
   refuse(*request, sense_no_such_unit);
   fail(*request, SMGR_ERR_COMPLETION);
   EXPECT_EQ(command.sense_data(), sense(5, 0x25));
+}
+
+TEST_F(CompletionTest, TheFailingDriveIsAnEvent) {
+  init_event_notifier();
+  event_notifier_enable(0);
+  lreq_struct* request = accept(make({0x12}));
+  request->fatal_phys_drive = 3;
+  fail(*request, logical_fatal);
+  const event_record* event = event_notifier_next(0);
+  ASSERT_TRUE(event);
+  EXPECT_EQ(event->event_class, 5);
+  EXPECT_EQ(event->subclass, 1);
+  fail(*accept(make({0x12})), logical_fatal);
+  EXPECT_EQ(event_notifier_next(0), nullptr) << "no drive is to blame";
 }
 
 TEST_F(CompletionTest, TheCallbackDecidesWhatFollows) {

@@ -1,0 +1,78 @@
+// The server's drives: where they are, and what a power cut does to them.
+#include "host/driver/server.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "host/driver/controller.h"
+#include "tests/support/ahci_driver.h"
+
+namespace {
+
+using namespace host;
+using namespace std::chrono_literals;
+
+TEST(ServerTest, DrivesFillThePortsOfItsControllers) {
+  server_options options{.ahci = {{.board_id = board_8_6_split_a},
+                                  {.board_id = board_8_6_split_b, .ports = 6, .implemented = 0x3C}},
+                         .optical_drive = true};
+  options.disks.resize(9);
+  Server server(options);
+  const host_adapter_table& table = server.adapter_table();
+  ASSERT_EQ(table.secondary_count, 2);
+  EXPECT_EQ(table.secondary[0].board_id, board_8_6_split_a);
+  EXPECT_EQ(table.secondary[1].board_id, board_8_6_split_b);
+
+  EXPECT_TRUE(server.ahci()[0]->port(7).attached());
+  EXPECT_FALSE(server.ahci()[1]->port(1).attached()) << "the port isn't there";
+  EXPECT_TRUE(server.ahci()[1]->port(2).attached());
+  EXPECT_EQ(ahci_driver(*server.ahci()[1], 3).read(ahci::PxSIG), server.optical().signature());
+  server.drive(8).unplug();
+  EXPECT_FALSE(server.ahci()[1]->port(2).attached());
+}
+
+// Without a device layer that takes them, nothing happens.
+TEST(ServerTest, TheStackGetsTheControllersWithItsRoot) {
+  Server server;
+  Controller controller(server);
+  const auto find_table = [](void* table, uint64_t out, uint64_t, uint64_t) -> uint64_t {
+    *reinterpret_cast<host_services**>(out) = static_cast<host_services*>(table);
+    return 0;
+  };
+  EXPECT_TRUE(controller.call([&](const ts_interface& entries) {
+    host_services* services;
+    entries.fill_host_service_table(find_table, reinterpret_cast<uintptr_t>(&services), 0, 0);
+    EXPECT_EQ(services->HOST_register_pal_root(nullptr, 0), 0u);
+  }));
+}
+
+// A write on its way to the disk ends behind any of its blocks, and nobody hears of it.
+TEST(ServerTest, APowerCutEndsAWriteAnywhere) {
+  constexpr uint16_t blocks = 8;
+  std::set<size_t> lengths;
+  for (uint64_t seed = 1; seed <= 60; seed++) {
+    Server server({.machine = {.seed = seed}, .disks = {{}}});
+    server.drive(0).at_power_loss(unflushed::survive);
+    ahci_driver driver(*server.ahci()[0], 0);
+    const buffer data(std::vector<uint8_t>(blocks * 512, 7));
+    driver.start();
+    driver.prepare(0, ata_fis(ata_write_dma, 0, blocks), data.data(), blocks * 512);
+    driver.issue(1);
+    sleep_for(10us);
+    server.kernel().cut_power();
+
+    const std::vector<uint8_t> found = server.drive(0).dump(block{0}, blocks);
+    const auto end = std::find(found.begin(), found.end(), 0);
+    EXPECT_EQ(std::count(end, found.end(), 0), found.end() - end);
+    EXPECT_EQ((end - found.begin()) % 512, 0);
+    lengths.insert((end - found.begin()) / 512);
+
+    server.kernel().power_on();
+    EXPECT_EQ(driver.read(ahci::PxCI), 0u);
+    EXPECT_EQ(driver.read(ahci::PxTFD), 0x150u) << "the firmware has brought the drive up again";
+  }
+  EXPECT_GE(lengths.size(), 5u);
+}
+
+}  // namespace
