@@ -124,13 +124,9 @@ class RefusedStartTest : public StartTest {
 
   void expect_refusal(std::initializer_list<const char*> report) {
     load();
-    server.kernel().spawn("host", [this] {
-      controller->call([](const ts_interface& entries) { entries.ts_start(); });
-    });
-    EXPECT_TRUE(controller->wait_for_log("Waiting for CLI input...\n"));
+    EXPECT_FALSE(controller->start(seconds(10)));
     expect_log(report);
     controller.reset();
-    server.kernel().join_spawned();
   }
 };
 
