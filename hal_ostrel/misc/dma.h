@@ -88,7 +88,7 @@ enum dma_flag : uint32_t {
   dma_no_completion = 0x8000,  // a move leaves the record alone
 };
 
-// What drive commands that XOR carry for an engine's sake: this one needs nothing.
+// What a drive command with an XOR passes on to an engine in hardware: nothing here.
 constexpr uint32_t dma_flag_template = 0;
 constexpr uint32_t dma_field_shift = 0;
 constexpr uint32_t dma_field_mask = 0xFF;

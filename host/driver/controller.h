@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -88,6 +89,7 @@ class Controller {
 
   mutable std::mutex log_guard_;
   std::string log_;
+  std::ofstream log_file_;
   size_t log_read_ = 0;
   signal printed_;
   uint32_t cli_lines_ = 0;

@@ -333,7 +333,7 @@ bool sequence_test::run_iteration(uint64_t iteration) {
   if (!params_.samereq) take_request();
   record_->status = 0;
   record_->offset_to_first_mismatch = 0;
-  // Shows in the flags of every operation whose request it is; the engine's own flags stay clear.
+  // Tags the operations' flags with their request; the lower half belongs to the engine.
   record_->sequence_num = static_cast<uint32_t>(address_of(physical_)) << 16;
   if (!params_.static_buffers) take_buffers(blocks);
 

@@ -1,6 +1,7 @@
 // What the engine promises about completion records, and how it takes bad requests.
 #include "hal_ostrel/misc/dma.h"
 
+#include <atomic>
 #include <cstring>
 
 #include "hal_ostrel/hw/adapter_table.h"
@@ -91,10 +92,10 @@ TEST_F(DmaTest, FillsNeverCallAndChecksLeaveTheCallbackSet) {
 }
 
 TEST_F(DmaTest, AFillThatWaitsWaitsForTheOthersOfItsRecord) {
-  for (const uint32_t options : {0u, uint32_t{start_option_crash}}) {
-    hal_host_adapter_table.host_start_option_flags = options;
+  for (const bool crash_mode : {false, true}) {
+    hal_host_adapter_table.host_start_option_flags = crash_mode ? uint32_t{start_option_crash} : 0;
     record = {.sequence_count = 2};
-    machine.spawn("other", [this] {
+    start(crash_mode ? task_PARSE : task_BKGND, [this] {
       OS_thread_sleep(5);
       HAL_API_DMA_SimpleMove(0, at(source), at(destination), 8, &record);
     });
@@ -102,6 +103,7 @@ TEST_F(DmaTest, AFillThatWaitsWaitsForTheOthersOfItsRecord) {
     HAL_API_DMA_PatternFill(dma_wait, 0, 0, at(destination), 8, &record);
     EXPECT_GE(OS_time_get() - start, 4u);
     EXPECT_EQ(record.sequence_count, 0u);
+    join();
   }
 }
 
@@ -218,6 +220,33 @@ TEST_F(DmaTest, AFailedTransferFailsItsRequest) {
   EXPECT_EQ(logical->status, 4);
   EXPECT_THAT(text(), HasSubstr("NO_DMA_WAIT_CACHE completed w/ error=0x20\n"));
   lreq_free(logical);
+}
+
+class WallClockDmaTest : public PoolTest {
+ protected:
+  WallClockDmaTest() : PoolTest(on_wall_clock()) { OS_spin_lock_init(&xor_spin_lock); }
+};
+
+TEST_F(WallClockDmaTest, DataOfSeveralTasksMeetsInOneBuffer) {
+  constexpr task_id tasks[] = {task_PARSE, task_BKGND, task_FLUSH, task_ERROR};
+  constexpr uint32_t moves = 301;  // odd: each source is in the result at the end
+  static std::atomic<uint32_t> calls;
+  calls = 0;
+  uint8_t result[600] = {};
+  dma_xfer_status record = {.sequence_count = moves * static_cast<uint32_t>(std::size(tasks)),
+                            .callback = [](dma_xfer_status*) { calls++; }};
+  for (const task_id task : tasks) {
+    start(task, [&, task] {
+      uint8_t source[600];
+      memset(source, 1 << task, sizeof source);
+      for (uint32_t i = 0; i < moves; i++) {
+        HAL_API_DMA_SimpleMove(dma_xor, at(source), at(result), sizeof source, &record);
+      }
+    });
+  }
+  join();
+  EXPECT_EQ(calls, 1u);
+  EXPECT_EQ(std::count(result, std::end(result), 0b11110), std::ssize(result));
 }
 
 }  // namespace

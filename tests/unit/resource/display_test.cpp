@@ -75,6 +75,26 @@ TEST_F(DisplayTest, RequestPoolsAreListed) {
   EXPECT_THAT(physicals, HasSubstr("Allocated: 64\nFree: 132\n"));
 }
 
+TEST_F(DisplayTest, ListsThatDontMatchTheirBlocksAreReported) {
+  lreq_struct* const request = lreq_alloc();
+  request->request_type = req_unit;
+  request->block_count = 2;
+  request->transfer.sg = request->transfer.simple_array;
+  request->transfer.sg_count = 2;
+  request->transfer.simple_array[0].length = 1000;
+  request->transfer.simple_array[1].length = 24;
+  const std::string summary = "Logicals Qualified (analyzed + skipped)=64 (1 + 63).  Errors=";
+  const auto checked = [this] {
+    text();
+    check_sg_data(0);
+    return text();
+  };
+  EXPECT_EQ(checked(), summary + "0.\n");
+  request->transfer.simple_array[1].length = 0;
+  EXPECT_THAT(checked(), testing::AllOf(HasSubstr("check_sg_data() error LREQ=0"),
+                                        testing::EndsWith(summary + "1.\n")));
+}
+
 TEST_F(DisplayTest, TheGlobalsCountEveryFreeRequest) {
   lreq_free(lreq_alloc());
   preq_free(preq_alloc());

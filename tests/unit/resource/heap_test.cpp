@@ -6,7 +6,10 @@
 
 using testing::HasSubstr;
 
-class HeapTest : public PoolTest {};
+class HeapTest : public PoolTest {
+ protected:
+  using PoolTest::PoolTest;
+};
 
 TEST_F(HeapTest, SharedBlocksComeFromTheEndAndMergeAgain) {
   EXPECT_EQ(SHRAM_Avail(), 0x3FF000u);
@@ -64,13 +67,15 @@ TEST_F(HeapTest, ATransferBlockIsFreeWhenItsLastHolderReleasesIt) {
 
 class HeapWaitTest : public HeapTest {
  protected:
+  using HeapTest::HeapTest;
+
   // Takes the whole transfer heap in blocks of these sizes.
   void fill(std::initializer_list<uint32_t> sectors) {
     for (uint32_t size : sectors) XRRAM_Alloc(size, &held_.emplace_back(), 1);
     ASSERT_EQ(XRRAM_Free_Sectors(), 0u);
   }
-  void release(size_t index) {
-    XRRAM_Free(held_[index]);
+  void release(std::initializer_list<size_t> indexes) {
+    for (size_t index : indexes) XRRAM_Free(held_[index]);
     OS_thread_sleep(1);
   }
   // Tasks that want a block and keep it.
@@ -92,9 +97,9 @@ TEST_F(HeapWaitTest, OneReleaseServesTheOldestWaitersWhileTheyFit) {
   want(task_PARSE, 60);
   want(task_ERROR, 40);
   want(task_BKGND, 1);
-  release(1);
+  release({1});
   EXPECT_EQ(served_, "2 1 ");
-  release(0);
+  release({0});
   EXPECT_EQ(served_, "2 1 4 ");
 }
 
@@ -102,8 +107,25 @@ TEST_F(HeapWaitTest, AYoungerWaiterDoesNotOvertakeALargerOlderOne) {
   fill({8, 900, 100, 16});
   want(task_PARSE, 100);
   want(task_ERROR, 8);
-  release(0);
+  release({0});
   EXPECT_EQ(served_, "") << "the oldest wants more than this";
-  release(2);
+  release({2});
   EXPECT_EQ(served_, "2 1 ") << "the second fits into what was free before";
+}
+
+// Not a fixture: the order of the two depends on the seed.
+class WokenAtOnce : public HeapWaitTest {
+ public:
+  explicit WokenAtOnce(uint64_t seed) : HeapWaitTest({.seed = seed}) {}
+  void TestBody() override {
+    fill({8, 900, 100, 16});
+    want(task_PARSE, 100);
+    want(task_ERROR, 8);
+    release({2, 0});
+    EXPECT_EQ(served_.size(), 4u) << "the younger took its part from the other's block";
+  }
+};
+
+TEST(HeapTurnTest, AWokenWaiterKeepsItsRoom) {
+  for (uint64_t seed = 1; seed <= 20; seed++) WokenAtOnce(seed).TestBody();
 }

@@ -32,8 +32,11 @@ TEST_F(MemoryTest, LpramGivesNullOrWaits) {
   });
   OS_thread_sleep(100);
   EXPECT_EQ(got, nullptr);
+  OS_stall_us(5000);  // between its tries
+  const uint32_t before = OS_timestamp();
   {
     stack_lock_guard the_waiter_is_outside;
+    EXPECT_LT(OS_timestamp() - before, 100u);
     __mem_free(LPRAM, blocks[0]);
   }
   join();
