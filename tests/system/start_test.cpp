@@ -148,6 +148,13 @@ TEST_F(RefusedStartTest, LocksUpWithoutMemoryForItsHeaps) {
   expect_refusal(report);
 }
 
+TEST_F(RefusedStartTest, LocksUpWithoutItsTasks) {
+  server.kernel().fail_creations("queue", 1);
+  expect_refusal({"Task Init Failed 5\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
+  server.kernel().fail_creations("thread", 1);
+  expect_refusal({"Task 0x0 Init Failed 3 0x1\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
+}
+
 TEST_F(RefusedStartTest, LocksUpWhenTheHostHasSeveralAdapters) {
   server.adapter_table().adapter_count = 2;
   expect_refusal(
