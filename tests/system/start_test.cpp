@@ -118,6 +118,26 @@ TEST_F(StartTest, WaitsForAdaptersThatTheHostIsStillFinding) {
   }
 }
 
+decltype(os_services::OS_thread_create) create_thread;
+
+TEST_F(StartTest, ATaskMayRunLongBeforeTheOthersExist) {
+  load();
+  controller->call([](const ts_interface& entries) {
+    const auto make_slow = [](void* table, uint64_t, uint64_t, uint64_t) -> uint64_t {
+      auto& service = static_cast<os_services*>(table)->OS_thread_create;
+      create_thread = service;
+      service = [](thread_block* thread, const char* name, thread_entry entry, uintptr_t argument,
+                   uint32_t zero1, uint32_t zero2, uint32_t auto_start) {
+        sleep_for(seconds(1));
+        return create_thread(thread, name, entry, argument, zero1, zero2, auto_start);
+      };
+      return 0;
+    };
+    entries.fill_os_service_table(make_slow, 0, 0, 0);
+  });
+  EXPECT_TRUE(controller->start());
+}
+
 class RefusedStartTest : public StartTest {
  protected:
   RefusedStartTest() { expect_lockup(); }
