@@ -116,6 +116,7 @@ Controller::Controller(Server& server) : server_(server) {
 
 Controller::~Controller() {
   if (state_ != state::dead) cut_power();
+  while (starting_) sleep_for(1ms);
   server_.logic().on_interrupt = nullptr;
   for (const auto& ahci : server_.ahci()) ahci->on_interrupt = nullptr;
   server_.kernel().on_print = nullptr;
@@ -175,8 +176,13 @@ bool Controller::call(const std::function<void(const ts_interface&)>& code) {
 
 bool Controller::start(nanoseconds limit) {
   state_ = state::started;
-  if (!call([](const ts_interface& entries) { entries.ts_start(); })) return false;
-  for (const nanoseconds end = now() + limit; !ready(); sleep_for(10ms)) {
+  // On a thread of its own: a stack that locks up in there never returns.
+  starting_ = true;
+  server_.kernel().spawn("start", [this] {
+    call([](const ts_interface& entries) { entries.ts_start(); });
+    starting_ = false;
+  });
+  for (const nanoseconds end = now() + limit; starting_ || !ready(); sleep_for(10ms)) {
     if (now() > end || !server_.kernel().powered()) return false;
   }
   return true;

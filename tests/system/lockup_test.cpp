@@ -68,6 +68,9 @@ TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
   EXPECT_THAT(controller->log(), HasSubstr(" Cannot allocate enough memory for PALDeviceInfo !!!"));
   EXPECT_THAT(controller->log(), HasSubstr("  task=2\n"));
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+  // The host gives up on it after a minute.
+  controller->call([](const ts_interface& entries) { entries.wait_for_ts_start(); });
+  EXPECT_THAT(controller->log(), HasSubstr("wait_for_ts_start: i= 0.\n"));
 }
 
 TEST_F(LockupTest, AfterADumpTheStackGoesOn) {
