@@ -1,4 +1,5 @@
 // A server with the controller in it, steered by one command a line: see `help`.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -6,7 +7,6 @@
 #include <fstream>
 #include <functional>
 #include <iostream>
-#include <map>
 #include <memory>
 #include <optional>
 #include <sstream>
@@ -23,6 +23,7 @@ namespace {
 struct failure {
   std::string reason;
 };
+struct wrong_usage {};
 
 struct options {
   std::string directory = "./server";
@@ -96,11 +97,12 @@ class console {
 
  private:
   struct entry {
-    const char* usage;
+    std::string_view name;
+    const char* arguments;
     const char* does;
     void (console::*run)(const words&);
   };
-  static const std::map<std::string, entry> commands;
+  static const std::vector<entry> commands;
 
   Controller& controller() {
     if (!controller_) throw failure{"the controller is off"};
@@ -108,7 +110,6 @@ class console {
   }
   void start();
   void stop();
-  void save_log();
 
   void help(const words&);
   void start_command(const words&) { start(); }
@@ -128,34 +129,32 @@ class console {
   std::string rest_;  // the line after its first word, as typed
 };
 
-const std::map<std::string, console::entry> console::commands = {
-    {"help", {"help", "this list", &console::help}},
-    {"start",
-     {"start", "starts the controller; returns when it is ready for commands",
-      &console::start_command}},
-    {"stop", {"stop", "the clean stop", &console::stop_command}},
-    {"power",
-     {"power cut | on", "cuts the power at once, without warning; a new life", &console::power}},
-    {"cmd",
-     {"cmd LUN CDB [in N] [out HEX... | @FILE] [nowait]",
-      "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", &console::cmd}},
-    {"cli", {"cli TEXT", "a line for the debug command line", &console::cli}},
-    {"log", {"log", "the controller's log text since the last `log`", &console::log}},
-    {"read", {"read UNIT LBA COUNT [FILE]", "reads blocks of a unit", &console::no_units}},
-    {"write",
-     {"write UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit", &console::no_units}},
-    {"check",
-     {"check UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", &console::no_units}},
+// In the order in which one needs them.
+const std::vector<console::entry> console::commands = {
+    {"help", "", "this list", &console::help},
+    {"start", "", "starts the controller; returns when it is ready for commands",
+     &console::start_command},
+    {"stop", "", "the clean stop", &console::stop_command},
+    {"power", "cut | on", "cuts the power at once, without warning; a new life", &console::power},
+    {"cmd", "LUN CDB [in N] [out HEX... | @FILE] [nowait]",
+     "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", &console::cmd},
+    {"cli", "TEXT", "a line for the debug command line", &console::cli},
+    {"log", "", "the controller's log text since the last `log`", &console::log},
+    {"read", "UNIT LBA COUNT [FILE]", "reads blocks of a unit", &console::no_units},
+    {"write", "UNIT LBA COUNT FILE | pattern:N", "writes blocks of a unit", &console::no_units},
+    {"check", "UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", &console::no_units},
     {"disk",
-     {"disk N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | "
-      "dump LBA COUNT | trace",
-      "a drive's knobs, raw contents, and the commands it received", &console::disk}},
-    {"eeprom", {"eeprom A4 | AC OFFSET COUNT", "raw bytes", &console::eeprom}},
-    {"sleep", {"sleep SECONDS", "on the controller's clock", &console::sleep}},
+     "N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | dump LBA COUNT | "
+     "trace",
+     "a drive's knobs, raw contents, and the commands it received", &console::disk},
+    {"eeprom", "A4 | AC OFFSET COUNT", "raw bytes", &console::eeprom},
+    {"sleep", "SECONDS", "on the controller's clock", &console::sleep},
 };
 
 void console::help(const words&) {
-  for (const auto& [name, entry] : commands) std::printf("%s\n    %s\n", entry.usage, entry.does);
+  for (const entry& entry : commands) {
+    std::printf("%s %s\n    %s\n", entry.name.data(), entry.arguments, entry.does);
+  }
 }
 
 void console::start() {
@@ -166,25 +165,18 @@ void console::start() {
 
 void console::stop() {
   const bool clean = controller().stop();
-  save_log();
   controller_.reset();
   if (!clean) throw failure{"the controller doesn't stop"};
-}
-
-void console::save_log() {
-  std::ofstream file(options_.directory + "/log", std::ios::app);
-  file << controller().log();
 }
 
 void console::power(const words& arguments) {
   if (arguments == words{"cut"}) {
     controller().cut_power();
-    save_log();
     controller_.reset();
   } else if (arguments == words{"on"}) {
     start();
   } else {
-    throw failure{"power cut | on"};
+    throw wrong_usage{};
   }
 }
 
@@ -192,7 +184,7 @@ void console::cmd(const words& arguments) {
   command command;
   size_t at = 0;
   const auto next = [&]() -> const std::string& {
-    if (at == arguments.size()) throw failure{commands.at("cmd").usage};
+    if (at == arguments.size()) throw wrong_usage{};
     return arguments[at++];
   };
 
@@ -249,21 +241,21 @@ void console::cmd(const words& arguments) {
 void console::cli(const words&) { std::fputs(controller().cli(rest_).c_str(), stdout); }
 
 void console::eeprom(const words& arguments) {
-  if (arguments.size() != 3) throw failure{commands.at("eeprom").usage};
+  if (arguments.size() != 3) throw wrong_usage{};
   const uint64_t offset = number(arguments[1]);
   const uint64_t count = number(arguments[2]);
   if (offset > 8192 || count > 8192 - offset) throw failure{"an EEPROM has 8192 bytes"};
   host::eeprom* device = nullptr;
   if (arguments[0] == "A4") device = &server_.local_nvram();
   if (arguments[0] == "AC") device = &server_.bootstrap_nvram();
-  if (!device) throw failure{commands.at("eeprom").usage};
+  if (!device) throw wrong_usage{};
   print_bytes(device->read_back(static_cast<uint32_t>(offset), static_cast<uint32_t>(count)),
               offset);
 }
 
 void console::disk(const words& arguments) {
   const auto argument = [&](size_t i) {
-    if (i >= arguments.size()) throw failure{commands.at("disk").usage};
+    if (i >= arguments.size()) throw wrong_usage{};
     return arguments[i];
   };
   const uint64_t index = number(argument(0));
@@ -279,7 +271,7 @@ void console::disk(const words& arguments) {
 
   const std::string& what = argument(1);
   if (arguments.size() != (what == "bad" || what == "dump" ? 4 : what == "slow" ? 3 : 2)) {
-    throw failure{commands.at("disk").usage};
+    throw wrong_usage{};
   } else if (what == "pull") {
     disk.unplug();
   } else if (what == "insert") {
@@ -308,12 +300,12 @@ void console::disk(const words& arguments) {
                   static_cast<unsigned long long>(command.lba), command.count);
     }
   } else {
-    throw failure{commands.at("disk").usage};
+    throw wrong_usage{};
   }
 }
 
 void console::sleep(const words& arguments) {
-  if (arguments.size() != 1) throw failure{"sleep SECONDS"};
+  if (arguments.size() != 1) throw wrong_usage{};
   sleep_for(std::chrono::seconds(number(arguments[0])));
 }
 
@@ -322,13 +314,18 @@ void console::run_line(const std::string& line) {
   words arguments;
   std::string name;
   if (!(stream >> name) || name[0] == '#') return;
+  rest_.clear();
   std::getline(stream >> std::ws, rest_);
   std::istringstream rest(rest_);
   for (std::string word; rest >> word;) arguments.push_back(word);
 
-  const auto found = commands.find(name);
+  const auto found = std::ranges::find(commands, name, &entry::name);
   if (found == commands.end()) throw failure{"unknown command: " + name};
-  (this->*found->second.run)(arguments);
+  try {
+    (this->*found->run)(arguments);
+  } catch (wrong_usage) {
+    throw failure{"usage: " + name + " " + found->arguments};
+  }
 }
 
 options read_options(int argc, char** argv) {

@@ -89,6 +89,7 @@ Controller* Controller::current_ = nullptr;
 
 Controller::Controller(Server& server) : server_(server) {
   current_ = this;
+  if (!server.log_file().empty()) log_file_.open(server.log_file(), std::ios::app);
   for (uint32_t i = slot_count; i-- > 0;) free_slots_.push_back(i);
   slots_.resize(slot_count);
   if (!server_.kernel().powered()) server_.kernel().power_on();
@@ -365,6 +366,7 @@ void Controller::print(std::string_view text) {
   {
     const std::lock_guard guard(log_guard_);
     log_ += text;
+    if (log_file_.is_open()) log_file_ << text << std::flush;
   }
   printed_.notify_all();
 }

@@ -2,6 +2,7 @@
 // text out.
 #pragma once
 
+#include <fstream>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -86,6 +87,7 @@ class Controller {
 
   mutable std::mutex log_guard_;
   std::string log_;
+  std::ofstream log_file_;
   size_t log_read_ = 0;
   signal printed_;
   uint32_t cli_lines_ = 0;

@@ -23,7 +23,8 @@ std::filesystem::path file_in(const std::string& directory, const std::string& n
 }  // namespace
 
 Server::Server(const server_options& options)
-    : line_interrupts_(options.line_interrupts),
+    : log_file_(file_in(options.directory, "log")),
+      line_interrupts_(options.line_interrupts),
       machine_(options.machine),
       shared_memory_(add_segment(segment_shared, shared_size)),
       read_cache_(add_segment(segment_read_cache, read_cache_size)),

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -21,7 +22,7 @@ namespace host {
 
 struct server_options {
   machine_options machine;
-  std::string directory;  // EEPROMs and disks live here; empty: in memory
+  std::string directory;  // EEPROMs, disks and the log live here; empty: in memory
   logic_device_kind logic_device = logic_device_kind::qvd5;
   bool line_interrupts = false;  // of the logic device, in place of MSI-X
   uint32_t start_options = 0;    // host_start_option
@@ -39,6 +40,8 @@ class Server {
   Server& operator=(const Server&) = delete;
 
   machine& kernel() { return machine_; }
+  // Every controller's log goes here, too; empty: nowhere.
+  const std::filesystem::path& log_file() const { return log_file_; }
 
   // What the stack is told at its next start; tests may change it before.
   host_adapter_table& adapter_table() { return adapter_table_; }
@@ -60,6 +63,7 @@ class Server {
   void add_drives(const server_options& options);
   void power_cycle();
 
+  const std::filesystem::path log_file_;
   const bool line_interrupts_;
   machine machine_;
   host_adapter_table adapter_table_{};

@@ -59,11 +59,13 @@ class request_pool {
 
   // Wakes the oldest waiter.
   void give_back(Request* request) {
-    if (keep_at_hand(request)) return;
+    const bool at_hand = !read_interlocked(tasks_wait_) && put_at(own_place(), request);
+    // A task that has begun to wait since may have looked there too early.
+    if (at_hand && !read_interlocked(tasks_wait_)) return;
     uint32_t waiter;
     {
       spin_guard guard(*lock_);
-      push(request);
+      if (!at_hand) push(request);
       waiter = waiters_.take_oldest();
       write_interlocked(tasks_wait_, !waiters_.empty());
     }
@@ -89,15 +91,10 @@ class request_pool {
     return number ? &records_[number - 1] : nullptr;
   }
 
-  bool keep_at_hand(Request* request) {
-    if (read_interlocked(tasks_wait_)) return false;
-    volatile uint32_t& place = own_place().request;
+  // False when there is another.
+  bool put_at(place& there, Request* request) {
     const auto number = static_cast<uint32_t>(request - records_.data()) + 1;
-    if (OS_atomic_compare_exchange(&place, number, 0) != 0) return false;
-    // A task that has begun to wait since may have looked here before: then it gets the request,
-    // unless somebody else has already taken it.
-    return !read_interlocked(tasks_wait_) ||
-           OS_atomic_compare_exchange(&place, 0, number) != number;
+    return OS_atomic_compare_exchange(&there.request, number, 0) == 0;
   }
 
   Request* pop_any() {

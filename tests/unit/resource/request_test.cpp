@@ -81,6 +81,25 @@ TEST_F(RequestTest, AWakeMeantForSomethingElseChangesNothing) {
   EXPECT_EQ(served, 2);
 }
 
+TEST_F(RequestTest, AReleaseNeverOverlooksATaskThatBeginsToWait) {
+  static decltype(os_services::OS_atomic_compare_exchange) exchange;
+  exchange = std::exchange(os_service_table.OS_atomic_compare_exchange,
+                           [](volatile uint32_t* word, uint32_t value, uint32_t comparand) {
+                             OS_thread_sleep(1);
+                             return exchange(word, value, comparand);
+                           });
+  std::vector<lreq_struct*> taken;
+  while (lreq_struct* request = lreq_alloc_no_wait()) taken.push_back(request);
+  // Both see nobody wait, and are held up before they put their requests down.
+  start(task_PARSE, [&] { lreq_free(taken[0]); });
+  start(task_FLUSH, [&] { lreq_free(taken[1]); });
+  OS_stall_us(1000);
+  start(task_ERROR, [] { lreq_alloc(); });
+  OS_stall_us(14000);
+  EXPECT_NE(lreq_alloc_no_wait(), nullptr);
+  join();
+}
+
 TEST_F(RequestTest, EachLogicalRequestKeepsItsOwnPhysicalOne) {
   lreq_struct* const request = lreq_alloc();
   preq_struct* const own = lreq_take_embedded_preq(*request);
