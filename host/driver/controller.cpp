@@ -10,6 +10,8 @@ namespace host {
 
 using namespace std::chrono_literals;
 
+constexpr nanoseconds longest_command = 1h;
+
 struct Controller::slot {
   enum class state : uint8_t { free, in_flight, completing } state = state::free;
   CommandList_struct* list = nullptr;
@@ -217,12 +219,14 @@ void Controller::cut_power() {
 }
 
 void Controller::fail_open_commands() {
-  for (auto& slot : slots_) {
-    if (!slot || slot->state == slot::state::free) continue;
-    slot->answer = {};
-    slot->answer.lost = true;
-    if (slot->state == slot::state::in_flight) slot->done(slot->answer);
-    slot->state = slot::state::free;
+  for (uint32_t i = 0; i < slot_count; i++) {
+    slot* const open = slots_[i].get();
+    if (!open || open->state == slot::state::free) continue;
+    open->answer = {};
+    open->answer.lost = true;
+    if (open->state == slot::state::in_flight) open->done(open->answer);
+    open->state = slot::state::free;
+    free_slots_.push_back(i);
   }
 }
 
@@ -302,9 +306,11 @@ reply Controller::run(const command& command) {
     wait->finished = true;
     wait->changed.notify_all();
   });
+  const nanoseconds end = now() + longest_command;
   while (!wait_until(
       wait->changed, [&] { return wait->finished.load(); }, 1s)) {
     if (!server_.kernel().powered()) cut_power();
+    if (now() > end) return {.lost = true};
   }
   return wait->answer;
 }

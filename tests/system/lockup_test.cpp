@@ -29,6 +29,12 @@ TEST_F(LockupTest, ReportsKeepsItsHistoryAndServesTheCommandLine) {
                         "Waiting for CLI input...\n"));
   EXPECT_EQ(history(0), LOCKUP_FAULT_INJECTION);
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+
+  // A flush can't end any more, and holds up the task that takes in the host's text.
+  constexpr uint8_t flush_cache = 0xC2;
+  EXPECT_TRUE(controller->write_management(flush_cache, {0, 0, 0, 0}).lost);
+  EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+  controller->cut_power();
 }
 
 // The command line runs in other contexts, too; each of them may fail.
