@@ -173,12 +173,12 @@ void add_formatted(output& out, const char* format, argument_list list) {
     }
     const char* const start = format++;
     conversion how = read_conversion(format, list);
-    const char conversion = *format;
+    const char letter = *format;
     const auto number = [&] {
       const uint64_t value = list.next().value;
       return how.wide ? value : static_cast<uint32_t>(value);
     };
-    switch (conversion) {
+    switch (letter) {
       case 'u':
         add_decimal(out, how, number(), false);
         break;
