@@ -512,10 +512,10 @@ void ahci_port::accept(unsigned slot) {
   }
   if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
   if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
-  issued_ &= ~bit(slot);
   taken_ |= bit(slot);
   if (time != never) running_ |= bit(slot);
   answer({}, false);
+  issued_ &= ~bit(slot);
 }
 
 // Queued commands end in any order, and now and then several at once.
@@ -593,24 +593,28 @@ void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buff
     return halt();
   }
   commands_[slot].header->bytes_moved = data.moved();
-  issued_ &= ~bit(slot);
-  if (!outcome.programmed_io) return answer(outcome, true);
+  outcome.programmed_io ? end_transfer(outcome, data.moved()) : answer(outcome, true);
+  issued_ &= ~bit(slot);  // last: a driver that looks just now reads the answer
+}
+
+// Where the data is all there is to say.
+void ahci_port::end_transfer(const ata_outcome& outcome, uint32_t length) {
   task_file_ = outcome.status;
   if (received_fises* const area = received()) {
     area->pio_setup = make_answer(0x5F, outcome, true);
     area->pio_setup.end_status = outcome.status;
-    area->pio_setup.length = static_cast<uint16_t>(data.moved());
+    area->pio_setup.length = static_cast<uint16_t>(length);
   }
   raise(PxIS_PSS);
 }
 
 void ahci_port::finish_queued(uint32_t slots, const ata_outcome& outcome) {
   if (!slots && !outcome.failed()) return;
-  queued_ &= ~slots;
   taken_ &= ~slots;
   task_file_ = outcome.status | outcome.error << 8;
   if (received_fises* const area = received())
     area->device_bits = {0xA1, interrupting, outcome.status, outcome.error, slots};
+  queued_ &= ~slots;
   raise(PxIS_SDBS | (outcome.failed() ? PxIS_TFES : 0));
   if (outcome.failed()) halt();
 }

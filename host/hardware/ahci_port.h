@@ -83,6 +83,7 @@ class ahci_port {
   uint32_t due_commands(nanoseconds time) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data, lock& hold);
   void finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data);
+  void end_transfer(const ata_outcome& outcome, uint32_t length);
   void finish_queued(uint32_t slots, const ata_outcome& outcome);
   void answer(const ata_outcome& outcome, bool interrupt);
   ahci::received_fises* received() const;

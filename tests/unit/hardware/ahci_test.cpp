@@ -130,6 +130,17 @@ TEST_P(BothClocksTest, QueuedCommandsReadWhatOthersWrote) {
     EXPECT_TRUE(std::equal(&data[slot * 512], &data[slot * 512 + 512], driver.page(slot))) << slot;
 }
 
+TEST_P(BothClocksTest, AnAnswerIsThereBeforeItsSlotIsFree) {
+  for (int i = 0; i < 500; i++) {
+    const bool failing = i % 2;
+    disk.set_health({.failing = failing});
+    driver.prepare(0, ata_fis(ata_smart, 0xC24F00, 0, 0xDA));
+    driver.issue(1);
+    while (driver.read(PxCI)) OS_stall_us(1);
+    ASSERT_EQ(driver.received().answer.lba_low[1], failing ? 0xF4 : 0x4F) << i;
+  }
+}
+
 TEST_P(BothClocksTest, ACommandThatIsNotQueuedEndsBeforeLaterOnesBegin) {
   for (unsigned slot = 0; slot < 32; slot++) {
     const unsigned next = (slot + 1) % 32;
