@@ -89,6 +89,8 @@ uint32_t ahci_port::read(uint32_t offset) {
   if (offset == PxSACT) return queued_;
   if (offset == PxCI) return issued_;
   const std::lock_guard hold(guard_);
+  // A driver that gives the link so much time must find it up, however busy the port's thread is.
+  while (settle_link()) continue;
   switch (offset) {
     case PxCLB:
       return static_cast<uint32_t>(command_list_);
@@ -303,6 +305,22 @@ void ahci_port::begin_link(nanoseconds start) {
   look_at(link_due_);
 }
 
+// Does what is due to happen on the link; false when nothing is.
+bool ahci_port::settle_link() {
+  const nanoseconds time = now();
+  if (flicker_end_ <= time) {
+    flicker_end_ = never;
+    raise_link_error(PxSERR_N);
+  } else if (link_due_ <= time) {
+    establish_link();
+  } else if (link_ == link::up && signature_due_ <= time && !drive_->hangs()) {
+    take_signature();
+  } else {
+    return false;
+  }
+  return true;
+}
+
 void ahci_port::establish_link() {
   link_due_ = never;
   if (drive_->speaks_sata()) {
@@ -418,25 +436,11 @@ void ahci_port::work() {
 
 // Does something that is due; false when nothing is.
 bool ahci_port::proceed(lock& hold) {
-  const nanoseconds time = now();
-  if (flicker_end_ <= time) {
-    flicker_end_ = never;
-    raise_link_error(PxSERR_N);
-    return true;
-  }
-  if (link_due_ <= time) {
-    establish_link();
-    return true;
-  }
-  if (link_ != link::up) return false;
-  const bool hangs = drive_->hangs();
-  if (signature_due_ <= time && !hangs) {
-    take_signature();
-    return true;
-  }
+  if (settle_link()) return true;
   if (!can_run()) return false;
+  const bool hangs = drive_->hangs();
   send_commands(hangs);
-  return !hangs && run_due(time, hold);
+  return !hangs && run_due(now(), hold);
 }
 
 bool ahci_port::can_run() const {

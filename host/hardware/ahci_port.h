@@ -62,6 +62,7 @@ class ahci_port {
   void stop();
 
   void begin_link(nanoseconds start);
+  bool settle_link();
   void establish_link();
   void take_signature();
   void reset(lock& hold);

@@ -281,6 +281,23 @@ TEST_F(InterruptTest, ComesAgainWhenNobodyWantedIt) {
   EXPECT_LT(count, 20u);
 }
 
+// Drivers give it 2 ms.
+TEST_F(InterruptTest, ALinkIsUpInTimeHoweverBusyItsPortIs) {
+  controller.on_interrupt = [&] {
+    hba(GHC, GHC_AE);
+    sleep_for(1s);
+    return true;
+  };
+  hba(GHC, GHC_AE | GHC_IE);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.issue(1);
+  sleep_for(1ms);
+  reset_link();
+  sleep_for(1ms);
+  EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+  EXPECT_EQ(driver.read(PxTFD), 0x150u);
+}
+
 class FaultTest : public AhciTest {
  protected:
   FaultTest() { driver.start(); }
