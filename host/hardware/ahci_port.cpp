@@ -185,7 +185,7 @@ uint32_t ahci_port::link_status() const {
   constexpr uint32_t detected = 1;
   constexpr uint32_t active = 0x103;
   if (link_ == link::down) return 0;
-  const bool away = flicker_end_ != never && now() / flicker_period % 2;
+  const bool away = flicker_end_ != never && (now() - flicker_start_) / flicker_period % 2 == 0;
   if (link_ == link::unrecognized || away) return detected;
   return active | drive_->link_speed() << 4;
 }
@@ -289,7 +289,8 @@ bool ahci_port::attached() const {
 void ahci_port::flicker(nanoseconds time) {
   const std::lock_guard hold(guard_);
   if (link_ != link::up) return;
-  flicker_end_ = now() + time;
+  flicker_start_ = now();
+  flicker_end_ = flicker_start_ + time;
   raise_link_error(PxSERR_N);
   look_at(flicker_end_);
 }

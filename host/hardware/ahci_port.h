@@ -122,6 +122,7 @@ class ahci_port {
   bool resetting_ = false;
   nanoseconds link_due_;
   nanoseconds signature_due_;
+  nanoseconds flicker_start_;
   nanoseconds flicker_end_;
 
   std::array<running_command, 32> commands_;

@@ -379,6 +379,7 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
 TEST_F(FaultTest, AFlickeringLinkSettles) {
   disk.flicker(50ms);
   EXPECT_EQ(driver.read(PxIS), PxIS_PRCS);
+  EXPECT_EQ(driver.read(PxSSTS), 1u) << "who looks at once finds the link away";
   unsigned changes = 0;
   const nanoseconds start = now();
   for (uint32_t equal = 0, last = 0; equal < 10'000; equal++) {
