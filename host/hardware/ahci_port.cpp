@@ -297,6 +297,8 @@ void ahci_port::flicker(nanoseconds time) {
 
 void ahci_port::wake() {
   const std::lock_guard hold(guard_);
+  // The driver may have given up the command that kept the drive busy.
+  if (can_talk() && !busy_ && !halted_ && task_file_ & status_busy) task_file_ = status_ready;
   look_at({});
 }
 
@@ -444,9 +446,10 @@ bool ahci_port::proceed(lock& hold) {
   return !hangs && run_due(now(), hold);
 }
 
+bool ahci_port::can_talk() const { return link_ == link::up && signature_due_ == never; }
+
 bool ahci_port::can_run() const {
-  return command_ & PxCMD_ST && !halted_ && !pausing_ && link_ == link::up &&
-         signature_due_ == never;
+  return command_ & PxCMD_ST && !halted_ && !pausing_ && can_talk();
 }
 
 nanoseconds ahci_port::next_due() const {

@@ -73,6 +73,7 @@ class ahci_port {
   void look_at(nanoseconds time);
   void work();
   bool proceed(lock& hold);
+  bool can_talk() const;
   bool can_run() const;
   nanoseconds next_due() const;
 

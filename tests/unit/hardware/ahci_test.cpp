@@ -321,6 +321,14 @@ TEST_F(FaultTest, ADriveThatHangsIsBusyUntilItsLinkIsReset) {
   EXPECT_EQ(driver.read(PxTFD), status_busy);
   disk.wake();
   EXPECT_TRUE(becomes(PxTFD, 0x150));
+
+  disk.hang();
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxTFD, status_busy, status_busy));
+  driver.stop();
+  EXPECT_EQ(driver.read(PxTFD) & status_busy, status_busy);
+  disk.wake();
+  EXPECT_EQ(driver.read(PxTFD) & status_busy, 0u);
 }
 
 TEST_F(FaultTest, TheSignatureComesWhenTheDriveIsReady) {
