@@ -394,6 +394,7 @@ void ahci_port::lose_power_of_drive(lock& hold) {
     if (last) data.stop_after(random_() % (data.size() / block + 1) * block);
     drive_->run(commands_[slot].command, data);
   }
+  drive_->reset_link();
   drive_->lose_power();
 }
 

@@ -183,7 +183,6 @@ void disk::reset_link() {
 void disk::lose_power() {
   const std::lock_guard hold(guard_);
   medium_->lose_power(fate_, random_);
-  queue_error_.reset();
   write_cache_ = true;
   activate_microcode();
   if (medium_->unreadable() != labelled_unreadable_) save_label();
