@@ -53,6 +53,14 @@ answer_fis make_answer(uint8_t type, const ata_outcome& outcome, bool interrupt)
           .count_high = static_cast<uint8_t>(outcome.count >> 8)};
 }
 
+bool writes_blocks(const ata_command& command) {
+  return command.opcode == ata_write_dma || command.opcode == ata_write_queued;
+}
+bool moves_blocks(const ata_command& command) {
+  return writes_blocks(command) || command.opcode == ata_read_dma ||
+         command.opcode == ata_read_queued;
+}
+
 ata_command read_command(const command_table& table) {
   const register_fis& fis = table.fis;
   uint64_t lba = 0;
@@ -500,6 +508,9 @@ bool ahci_port::fetch(unsigned slot) {
   command.descriptors = {reinterpret_cast<const descriptor*>(table + 1), descriptors};
   if ((command.command.opcode == ata_packet) != !!(header->flags & header_packet))
     return refuse("the header and the FIS differ on whether this is a packet command");
+  if (moves_blocks(command.command) &&
+      !!(header->flags & header_write) != writes_blocks(command.command))
+    complain("the header and the FIS differ on the direction of the data");
   return true;
 }
 

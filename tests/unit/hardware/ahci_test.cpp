@@ -518,6 +518,10 @@ TEST_F(HostileDriverTest, CommandsKeepTheRulesOfTheQueue) {
   driver.prepare(3, queued_fis(ata_read_queued, 4, 0, 1));
   driver.issue_queued(8);
   expect_complaint("a queued command with the tag of another slot");
+  driver.prepare(3, ata_fis(ata_write_dma, 0, 1));
+  driver.header(3).flags &= ~header_write;
+  driver.issue(8);
+  expect_complaint("the header and the FIS differ on the direction of the data");
   driver.prepare(3, queued_fis(ata_read_queued, 3, 0, 1));
   driver.issue(8);
   expect_complaint("a queued command without its bit in PxSACT");
