@@ -316,6 +316,9 @@ TEST_F(DriveTest, AnOpticalDriveReadsItsDisc) {
 
   bytes disc(3 * 2048);
   for (size_t i = 0; i < disc.size(); i++) disc[i] = static_cast<uint8_t>(i / 2048 + i);
+  drive.fail_next(1, status_failed, 0x40);
+  EXPECT_TRUE(packet({0x00}).failed());
+  EXPECT_THAT(sense(), ElementsAre(4, 0, 0));
   drive.insert(disc);
   EXPECT_FALSE(packet({0x00}).failed());
   EXPECT_FALSE(packet({0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}).failed());
