@@ -95,6 +95,8 @@ Controller::Controller(Server& server) : server_(server) {
   for (uint32_t i = slot_count; i-- > 0;) free_slots_.push_back(i);
   slots_.resize(slot_count);
   if (!server_.kernel().powered()) server_.kernel().power_on();
+  // The firmware brings up the drives that are there now.
+  for (const auto& ahci : server.ahci()) ahci->reset();
   server_.kernel().on_print = [this](std::string_view text) { print(text); };
   server_.kernel().find_command_buffer = [this](uint64_t tag, uint32_t kind) {
     return find_command_buffer(tag, kind);
