@@ -45,6 +45,9 @@ using thread_entry = void (*)(uintptr_t argument);
 using timer_routine = void (*)(uintptr_t argument);
 using dpc_routine = void (*)(uintptr_t context, uintptr_t a, uintptr_t b);
 
+constexpr uint32_t ticks_per_second = 100;          // of OS_time_get and of every time limit
+constexpr uint32_t timestamps_per_second = 100000;  // of OS_timestamp
+
 constexpr int32_t no_time_limit = -1;
 constexpr uint32_t host_timed_out = 26;  // the status of a wait that ended by its time limit
 
