@@ -157,8 +157,6 @@ bool classify(uint32_t board_id) {
   return true;
 }
 
-}  // namespace
-
 const char* board_architecture_name(uint32_t architecture) {
   switch (architecture) {
     case architecture_6_4_split:
@@ -178,6 +176,7 @@ const char* board_architecture_name(uint32_t architecture) {
   }
 }
 
+// Tells from the PCI subsystem IDs how the AHCI ports are split between controllers.
 void board_set_architecture() {
   board_architecture = architecture_unknown;
   const uint32_t own = hal_get_board_id();
@@ -196,6 +195,8 @@ void board_set_architecture() {
   }
   debug_printf(0, "Board mode is: %s\n", board_architecture_name(board_architecture));
 }
+
+}  // namespace
 
 void board_define() {
   set_defaults();
