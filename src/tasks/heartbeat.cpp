@@ -27,7 +27,7 @@ std::atomic<bool> cli_lockup_requested;
 
 namespace {
 
-constexpr uint32_t beat_ticks = 100;
+constexpr uint32_t beat_ticks = ticks_per_second;
 
 event_group heartbeat_events;
 timer_object heartbeat_timer;

@@ -88,7 +88,7 @@ void vox9_backplane_buses(uint8_t* buses, uint32_t* count) {
   *count = groups;
 }
 
-void start_cache_module() {
+void run_cache_module() {
   if (cache_module_start) cache_module_start();
 }
 
@@ -108,7 +108,7 @@ void define_vox10_swraid() {
 }
 
 void define_vox9() {
-  hw_board.start = start_cache_module;
+  hw_board.start = run_cache_module;
   hw_board.get_nv_params = vox9_nv_params;
   set_padded(hw_board.product_id, "T330q");
   if (board_architecture == architecture_6_4_split) {
