@@ -56,14 +56,17 @@ uint32_t event_flags_get(event_group* group, uint32_t event, uint32_t, uint32_t*
 }
 
 uint32_t event_flags_set(event_group* group, uint32_t event, uint32_t) {
-  enter_service();
+  thread& self = enter_service();
   auto& record = record_of<event_record>(group->host, "event group");
   if (event >= event_count) return refused;
-  std::lock_guard hold(record.guard);
-  if (thread* waiting = record.waiting.take(static_cast<int>(event)))
-    let_go(*waiting);
-  else
-    record.latched |= uint64_t{1} << event;
+  {
+    std::lock_guard hold(record.guard);
+    if (thread* waiting = record.waiting.take(static_cast<int>(event)))
+      let_go(*waiting);
+    else
+      record.latched |= uint64_t{1} << event;
+  }
+  let_others_go_on(self);
   return 0;
 }
 
@@ -111,11 +114,14 @@ uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
 
 // Never full: one wake-up more or less would leave a task asleep.
 uint32_t queue_send(queue_object* queue, const void* sent, int32_t) {
-  enter_service();
+  thread& self = enter_service();
   auto& record = record_of<queue_record>(queue->host, "queue");
-  std::lock_guard hold(record.guard);
-  std::memcpy(record.messages.emplace_back().bytes, sent, record.message_size);
-  if (thread* waiting = record.waiting.take()) let_go(*waiting);
+  {
+    std::lock_guard hold(record.guard);
+    std::memcpy(record.messages.emplace_back().bytes, sent, record.message_size);
+    if (thread* waiting = record.waiting.take()) let_go(*waiting);
+  }
+  let_others_go_on(self);
   return 0;
 }
 

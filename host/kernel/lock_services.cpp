@@ -73,12 +73,11 @@ uint32_t stack_lock_not_held() { return !stack_lock.held_by(enter_service()); }
 void stack_lock_control(uint32_t operation, void* handle) {
   thread& self = enter_service();
   if (handle != &stack_lock) fail("OS_stack_lock_control got another lock than the stack's.");
-  if (operation == 0)
-    stack_lock.enter(self, for_ever);
-  else if (stack_lock.held_by(self))
-    stack_lock.leave();
-  else
+  if (operation == 0) return void(stack_lock.enter(self, for_ever));
+  if (!stack_lock.held_by(self))
     fail("\"%s\" leaves the stack lock, which it doesn't hold.", self.name.c_str());
+  stack_lock.leave();
+  let_others_go_on(self);
 }
 
 uint32_t mutex_create(mutex_object* mutex, const char* name, uint32_t) {
@@ -101,6 +100,7 @@ uint32_t mutex_put(mutex_object* mutex) {
   auto& record = record_of<lock_record>(mutex->host, "mutex");
   if (!record.held_by(self)) return 1;
   record.leave();
+  let_others_go_on(self);
   return 0;
 }
 
@@ -135,6 +135,7 @@ void spin_lock_release(spin_lock* lock) {
     fail("\"%s\" releases a spin lock that it doesn't hold.", self.name.c_str());
   owner_of(lock).store(0, std::memory_order_release);
   the_scheduler().spin_lock_released();
+  let_others_go_on(self);
 }
 
 void deferred_enter() { ++enter_service().deferred_sections; }

@@ -205,4 +205,9 @@ thread& enter_service() {
   return self;
 }
 
+void let_others_go_on(thread& self) {
+  the_scheduler().service_call(self);
+  leave_if_power_is_cut(self);
+}
+
 }  // namespace host

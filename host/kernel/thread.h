@@ -110,6 +110,9 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
 thread& enter_service();
 // What a service does after every wait.
 void leave_if_power_is_cut(thread& self);
+// The last act of a service that let somebody else go on: he may come first, before the caller does
+// anything more.
+void let_others_go_on(thread& self);
 
 // Ends the process with a message, the seed and a list of the threads.
 [[noreturn, gnu::format(printf, 1, 2)]] void fail(const char* format, ...);

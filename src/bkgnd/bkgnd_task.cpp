@@ -42,7 +42,7 @@ void start_background() {
 void rest(bool did_work) {
   static uint32_t busy_cycles;
   constexpr uint32_t most_busy_cycles = 1000;
-  if (did_work && ++busy_cycles < most_busy_cycles && !in_crash_mode()) return;
+  if (did_work && ++busy_cycles < most_busy_cycles && !in_crash_or_vendor_mode()) return;
   if (did_work) busy_cycles = 0;
   OS_thread_sleep(2);
 }

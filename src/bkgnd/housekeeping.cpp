@@ -51,6 +51,9 @@ class timer {
   uint32_t start_ = 0;
 };
 
+// For flags that other tasks raise without a lock, perhaps at this moment.
+bool take_flag(uint8_t& flag) { return __atomic_exchange_n(&flag, uint8_t{0}, __ATOMIC_ACQ_REL); }
+
 bool is_being_rebuilt(uint32_t drive) {
   return IoPathVars.rebuild_running && rebuild_state.drive_rebuilding == drive &&
          !rebuild_state.spare_building && drive_params[drive].authentic_kr_yarrow_carrier != 1;
@@ -66,7 +69,7 @@ void log_worn_out(uint32_t drive) {
 }
 
 void look_after_failing_drives() {
-  if (!std::exchange(drive_attention_flag, 0)) return;
+  if (!take_flag(drive_attention_flag)) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     drive_params_entry& params = drive_params[drive];
     if (!params.drive_present) continue;
@@ -77,7 +80,7 @@ void look_after_failing_drives() {
       }
       params.predictive_failure_detected = 0;
       predictive_fail_device(drive);
-    } else if (std::exchange(params.ssd_wearout_service_needed, 0)) {
+    } else if (take_flag(params.ssd_wearout_service_needed)) {
       log_worn_out(drive);
     }
   }
@@ -96,7 +99,7 @@ void prepare_spares() {
   if (!global_ris || IoPathVars.spare_activation_state != spare_activation_wanted) return;
   IoPathVars.spare_activation_state = spare_activation_idle;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!std::exchange(unit_pending_flags[unit].spare_activation_requested, 0)) continue;
+    if (!take_flag(unit_pending_flags[unit].spare_activation_requested)) continue;
     spin_up_spares(ris_unit(unit));
     unit_pending_flags[unit].spare_activation = 1;
   }
@@ -109,7 +112,7 @@ void prepare_spares() {
 }
 
 void check_expander_phys() {
-  if (!std::exchange(bkgnd_phy_event_flag, 0)) return;
+  if (!take_flag(bkgnd_phy_event_flag)) return;
   for (uint32_t device = last_management_device; device > PALMGR.MaxDriveIndex; device--) {
     const PAL_DEVICE_INFO& info = PALMGR.PALDeviceInfo[device];
     const bool due = take_expander_phy_event(device);
@@ -173,7 +176,7 @@ void obey_diagnostic_options(uint32_t now) {
 }
 
 void save_configuration() {
-  if (std::exchange(cache_state_changed, 0)) ris_save_pending = 1;
+  if (take_flag(cache_state_changed)) ris_save_pending = 1;
   if (!ris_save_pending) return;
   while (read_interlocked(ris_save_in_progress)) {
     if (read_interlocked(background_pause_requested_by_kx)) return;

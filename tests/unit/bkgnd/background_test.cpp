@@ -180,9 +180,11 @@ class PauseStorm : public BackgroundTest {
       });
     }
     run_with_background();
-    EXPECT_GT(ran.size(), 5u);
+    work_done += ran.size();
     EXPECT_EQ(background_pause_requested_by_kx, 0u);
   }
+
+  static inline size_t work_done;
 
  private:
   static void work() {
@@ -214,6 +216,7 @@ TEST(PauseStormTest, NothingRunsWhileTheConfigurationChanges) {
     SCOPED_TRACE(seed);
     PauseStorm(seed).TestBody();
   }
+  EXPECT_GT(PauseStorm::work_done, 500u) << "there was hardly anything to pause";
 }
 
 }  // namespace

@@ -9,7 +9,9 @@
 #include "src/ris/ris.h"
 #include "tests/support/pool_fixture.h"
 
-using testing::HasSubstr;
+using testing::AllOf;
+using testing::Ge;
+using testing::Le;
 
 namespace {
 
@@ -28,11 +30,13 @@ class EventTest : public PoolTest {
     fw_clock = {.date = 2024 << 16 | 2 << 8 | 28, .seconds = 0};
   }
 
-  // A NOTIFY_ON_EVENT without a host behind it.
+  // A host's NOTIFY_ON_EVENT.
   struct notification {
     uint8_t data[512] = {};
     uint8_t status = 0;
     std::atomic<bool> answered = false;
+    CommandList_struct list = {.tag = reinterpret_cast<uint64_t>(data)};
+    ciss_cmd command = {.command_list = &list};
 
     event_record event() const {
       event_record record;
@@ -46,10 +50,13 @@ class EventTest : public PoolTest {
     asked.answered = false;
     lreq_struct* request = lreq_alloc();
     request->status = SMGR_OK;
+    request->request_type = req_host_addresses;
+    request->host_object.type = transport_ciss;
+    request->host_object.transport.data = &asked.command;
     request->block = options;
     request->transfer.sg = request->transfer.simple_array;
     request->transfer.sg_count = 1;
-    request->transfer.simple_array[0] = {reinterpret_cast<uint64_t>(asked.data), 512, 0};
+    request->transfer.simple_array[0] = {.length = sizeof asked.data};
     request->private_ = &asked;
     request->callback = [](lreq_struct* done, void* private_, uint8_t) {
       auto& answered = *static_cast<notification*>(private_);
@@ -63,10 +70,16 @@ class EventTest : public PoolTest {
     lreq_free(request);
   }
 
+  // Again while it is refused because another answer is on its way.
+  static void ask_until_accepted(notification& asked, uint32_t options) {
+    do ask(asked, options);
+    while (asked.answered && asked.status != SMGR_OK);
+  }
+
   // The notifier's next event, or "No events to report."
   static event_record next(uint32_t options = 0) {
     notification asked;
-    ask(asked, options | answer_at_once);
+    ask_until_accepted(asked, options | answer_at_once);
     EXPECT_TRUE(asked.answered);
     return asked.event();
   }
@@ -185,32 +198,43 @@ TEST_F(KeptEventTest, TheImageIsSavedOnceAnHour) {
 }
 
 TEST_F(EventTest, AnAnswerThatDoesntArriveIsAFailure) {
-  CommandList_struct list = {};
-  ciss_cmd command = {.command_list = &list};
-  uint8_t status = 0;
-  start(task_PARSE, [&] {
-    // The host has no memory for the command's data.
-    lreq_struct* request = lreq_alloc();
-    request->status = SMGR_OK;
-    request->request_type = req_host_addresses;
-    request->host_object.type = transport_ciss;
-    request->host_object.transport.data = &command;
-    request->block = answer_at_once;
-    request->transfer.sg = request->transfer.simple_array;
-    request->transfer.sg_count = 1;
-    request->transfer.simple_array[0] = {0x1000, 512, 0};
-    request->private_ = &status;
-    request->callback = [](lreq_struct*, void* private_, uint8_t ended) {
-      *static_cast<uint8_t*>(private_) = ended;
-      return 1u;
-    };
-    machine.find_command_buffer = [](uint64_t, uint32_t) -> void* { return nullptr; };
-    EXPECT_EQ(bmic_notify_on_event(*request), handler_result::kept);
+  in_parse_task([] {
+    notification asked;
+    asked.list.tag = 0;  // the host has no memory for its data
+    ask(asked, answer_at_once);
+    EXPECT_EQ(asked.status, SMGR_ERR_AUTO);
+    EXPECT_EQ(asked.command.error.sense[2], sense_hardware_error);
+    EXPECT_EQ(asked.command.error.sense[12], 0x43);
   });
-  join();
-  EXPECT_EQ(status, SMGR_ERR_AUTO);
-  EXPECT_EQ(command.error.sense[2], sense_hardware_error);
-  EXPECT_EQ(command.error.sense[12], 0x43);
+}
+
+// Both hosts are answered at the same moment, and the ring is so full that new events write over
+// those that have just been read.
+class AnswerRace : public EventTest {
+ public:
+  explicit AnswerRace(uint64_t seed) : EventTest({.seed = seed}) {}
+
+  void TestBody() override {
+    for (uint32_t number : {0u, 1u}) event_notifier_enable(number);
+    log_many(299);
+    for (int i = 0; i < 100; i++) event_notifier_next(1);
+    uint32_t first = 0;
+    uint32_t second = 0;
+    start(task_PARSE, [&] { first = next().sequence; });
+    start(task_BKGND, [&] { second = next(second_notifier).sequence; });
+    start(task_ERROR, [] { log_many(5); });
+    join();
+    EXPECT_THAT(first, AllOf(Ge(1u), Le(6u)));  // new events may have pushed the oldest out
+    EXPECT_EQ(second, 101u);
+  }
+};
+
+TEST(AnswerRaceTest, EachHostGetsItsOwnEvent) {
+  const uint64_t first = simulated().seed;
+  for (uint64_t seed = first; seed < first + 500 && !testing::Test::HasFailure(); seed++) {
+    SCOPED_TRACE(seed);
+    AnswerRace(seed).TestBody();
+  }
 }
 
 // Everybody at once: tasks log events, and two hosts ask for them, time out and let go.
@@ -298,12 +322,11 @@ class EventStorm : public EventTest {
     hosts_are_done_ = true;
   }
 
-  // Looks at the last answer first. Refused while another answer is on its way.
+  // Looks at the last answer first.
   void ask_again(uint32_t number, uint32_t options) {
     reader& reader = readers_[number];
     reader.check();
-    do ask(reader.asked, options | number * second_notifier);
-    while (reader.asked.answered && reader.asked.status != SMGR_OK);
+    ask_until_accepted(reader.asked, options | number * second_notifier);
   }
 
   void end_wait(uint32_t number) {
