@@ -19,6 +19,7 @@ enum notify_option : uint32_t {
   answer_at_once = 0x01,
   read_log = 0x02,
   rewind_log = 0x04,
+  discard_unread = 0x08,
   second_notifier = 0x10,
   one_second = 0x10000,
 };
@@ -127,6 +128,15 @@ TEST_F(EventTest, ASlowReaderLosesTheOldestEvents) {
   });
 }
 
+TEST_F(EventTest, AReaderMaySkipWhatItHasntRead) {
+  in_parse_task([] {
+    log_many(3);
+    EXPECT_STREQ(next(discard_unread).text, "No events to report.");
+    log_many(1);
+    EXPECT_EQ(next().sequence, 4u);
+  });
+}
+
 TEST_F(EventTest, ASecondReaderStartsWhereTheFirstIs) {
   in_parse_task([] {
     next();
@@ -181,7 +191,8 @@ TEST_F(KeptEventTest, TheConfigurationKeepsTheLatest) {
     log_many(130);
     EXPECT_EQ(ris_event_log()->count, 128);
     // The oldest is the next to be written over: it isn't told any more.
-    const event_record oldest = next(read_log | rewind_log);
+    const event_record oldest = next(read_log);
+    EXPECT_EQ(next(read_log | rewind_log).sequence, oldest.sequence);
     for (uint32_t i = 1; i < 127; i++) EXPECT_EQ(next(read_log).sequence, oldest.sequence + i);
     EXPECT_STREQ(next(read_log).text, "No events to report.");
   });
