@@ -3,6 +3,7 @@
 #include <random>
 
 #include "src/cli/host_time.h"
+#include "src/drive/common/connector_mode.h"
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/resource/lreq.h"
@@ -161,6 +162,19 @@ TEST_F(EventTest, ARepeatedEventIsToldOnce) {
     log(2, 4, 1, 7);  // news to the first reader
     EXPECT_EQ(event_notifiers[0].unread_count, 2u);
     EXPECT_EQ(event_notifiers[1].unread_count, 3u);
+  });
+}
+
+TEST_F(EventTest, InSwitchModeMostEventsArentTold) {
+  in_parse_task([] {
+    IoPathVars.connectors_all_hba = 1;
+    local_nvram_image.hal.more_nvram_flags |= more_nvram_flag_switch_mode;
+    log(5, 0, 0);
+    log(0x8000 | 2, 1, 0);
+    log(2, 1, 0);
+    local_nvram_image.hal.more_nvram_flags &= ~more_nvram_flag_switch_mode;
+    EXPECT_EQ(next().event_class, 2);
+    EXPECT_STREQ(next().text, "No events to report.");
   });
 }
 
