@@ -1,5 +1,7 @@
-// The DMA engine beside a plain memcpy that reads and writes as many bytes altogether. All data
-// comes from memory, not from a cache, as that of drives and hosts does.
+// The DMA engine beside a plain memcpy that reads and writes as many bytes altogether: on data that
+// comes from memory, as that of drives and hosts does, and on data that still lies in the
+// processor's caches. There memcpy can be ahead of any loop of loads and stores, a plain copying
+// one included: it uses the processor's own copy instruction.
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
@@ -52,14 +54,14 @@ double median(std::vector<double>& values) {
 // Both run in turns, since the speed of the machine changes with what else it does. The results are
 // medians; `of_memcpy` is above 1 where the operation is faster.
 template <class Operation>
-void beside_memcpy(benchmark::State& state, size_t traffic, Operation operation) {
+void beside_memcpy(benchmark::State& state, size_t traffic, bool cached, Operation operation) {
   using clock = std::chrono::steady_clock;
   server& server = the_server();
   const size_t count = std::max<size_t>(1, piece / traffic);
   const auto time = [&](auto code) {
-    uint8_t* memory = server.take(count * traffic);
+    uint8_t* memory = cached ? server.memory : server.take(count * traffic);
     const auto start = clock::now();
-    for (size_t i = 0; i < count; i++, memory += traffic) code(memory);
+    for (size_t i = 0; i < count; i++, memory += cached ? 0 : traffic) code(memory);
     return std::chrono::duration<double>(clock::now() - start).count();
   };
   std::vector<double> copying, operating, ratio;
@@ -79,11 +81,18 @@ void xor_of_sources(benchmark::State& state) {
   const auto size = static_cast<size_t>(state.range(0)) * kib;
   const auto count = static_cast<size_t>(state.range(1));
   const auto shift = static_cast<size_t>(state.range(2));
-  beside_memcpy(state, (count + 1) * size, [&](uint8_t* memory) {
+  beside_memcpy(state, (count + 1) * size, state.range(3), [&](uint8_t* memory) {
     const void* sources[32];
     for (size_t i = 0; i < count; i++) sources[i] = memory + (i + 1) * size + shift;
     HalDmaSoftParity(memory, {sources, count}, size);
   });
+}
+
+void xor_into(benchmark::State& state) {
+  const auto size = static_cast<size_t>(state.range(0)) * kib;
+  const auto shift = static_cast<size_t>(state.range(1));
+  beside_memcpy(state, 3 * size, state.range(2),
+                [&](uint8_t* memory) { HalDmaSoftXor(memory, memory + size + shift, size); });
 }
 
 dma_xfer_status* counting_one() {
@@ -94,30 +103,33 @@ dma_xfer_status* counting_one() {
 
 void move(benchmark::State& state) {
   const auto size = static_cast<uint32_t>(state.range(0) * kib);
-  beside_memcpy(state, 2 * size, [&](uint8_t* memory) {
+  beside_memcpy(state, 2 * size, state.range(1), [&](uint8_t* memory) {
     HAL_API_DMA_SimpleMove(0, at(memory + size), at(memory), size, counting_one());
   });
 }
 
 void fill(benchmark::State& state) {
   const auto size = static_cast<uint32_t>(state.range(0) * kib);
-  beside_memcpy(state, size, [&](uint8_t* memory) {
+  beside_memcpy(state, size, state.range(1), [&](uint8_t* memory) {
     HAL_API_DMA_PatternFill(0, 0, 0, at(memory), size, counting_one());
   });
 }
 
 void check(benchmark::State& state) {
   const auto size = static_cast<uint32_t>(state.range(0) * kib);
-  beside_memcpy(state, size, [&](uint8_t* memory) {
+  beside_memcpy(state, size, state.range(1), [&](uint8_t* memory) {
     HAL_API_DMA_PatternCheck(0, 0, 0, at(memory), size, counting_one());
   });
 }
 
 BENCHMARK(xor_of_sources)
-    ->ArgNames({"KiB", "sources", "shift"})
-    ->ArgsProduct({{4, 64, 1024}, {2, 3, 5, 8, 16, 32}, {0, 8}});
-BENCHMARK(move)->ArgName("KiB")->RangeMultiplier(16)->Range(4, 1024);
-BENCHMARK(fill)->ArgName("KiB")->RangeMultiplier(16)->Range(4, 1024);
-BENCHMARK(check)->ArgName("KiB")->RangeMultiplier(16)->Range(4, 1024);
+    ->ArgNames({"KiB", "sources", "shift", "cached"})
+    ->ArgsProduct({{4, 64, 1024}, {2, 3, 5, 8, 16, 32}, {0, 8}, {0, 1}});
+BENCHMARK(xor_into)
+    ->ArgNames({"KiB", "shift", "cached"})
+    ->ArgsProduct({{4, 64, 1024}, {0, 8}, {0, 1}});
+BENCHMARK(move)->ArgNames({"KiB", "cached"})->ArgsProduct({{4, 64, 1024}, {0, 1}});
+BENCHMARK(fill)->ArgNames({"KiB", "cached"})->ArgsProduct({{4, 64, 1024}, {0, 1}});
+BENCHMARK(check)->ArgNames({"KiB", "cached"})->ArgsProduct({{4, 64, 1024}, {0, 1}});
 
 }  // namespace

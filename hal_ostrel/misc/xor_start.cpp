@@ -57,8 +57,8 @@ uint32_t XOR_Init(uint8_t again) {
   if (!again) {
     cache_find_read_region();
     failed = OS_spin_lock_init(&xor_spin_lock);
+    use_vectors(best_vectors());
   }
-  use_vectors(best_vectors());
   test_xor();
   if (!again) {
     failed |= XRRAM_Init();

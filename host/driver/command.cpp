@@ -16,7 +16,7 @@ buffer::buffer(const std::vector<uint8_t>& contents) : buffer(contents.size()) {
 }
 
 std::string reply::text() const {
-  if (lost) return "lost: the power was cut";
+  if (lost) return "lost: the power was cut, or the stack is locked up";
   char line[64];
   std::snprintf(line, sizeof line, "command=%u scsi=%02X residual=%u info=", command_status,
                 scsi_status, residual);

@@ -55,7 +55,7 @@ struct reply {
   std::array<uint8_t, 8> info{};  // more error information, of invalid commands
   std::vector<uint8_t> sense;
   bool error_written = false;  // bit 1 of the tag: the fields above come from the error buffer
-  bool lost = false;           // the power was cut first
+  bool lost = false;           // the power was cut first, or the stack is locked up
 
   bool good() const { return !error_written && !lost; }
   uint8_t sense_key() const { return sense.size() > 2 ? sense[2] & 0xF : 0; }

@@ -10,6 +10,8 @@ namespace host {
 
 using namespace std::chrono_literals;
 
+constexpr nanoseconds longest_command = 1h;
+
 struct Controller::slot {
   enum class state : uint8_t { free, in_flight, completing } state = state::free;
   CommandList_struct* list = nullptr;
@@ -93,6 +95,8 @@ Controller::Controller(Server& server) : server_(server) {
   for (uint32_t i = slot_count; i-- > 0;) free_slots_.push_back(i);
   slots_.resize(slot_count);
   if (!server_.kernel().powered()) server_.kernel().power_on();
+  // The firmware brings up the drives that are there now.
+  for (const auto& ahci : server.ahci()) ahci->reset();
   server_.kernel().on_print = [this](std::string_view text) { print(text); };
   server_.kernel().find_command_buffer = [this](uint64_t tag, uint32_t kind) {
     return find_command_buffer(tag, kind);
@@ -116,6 +120,7 @@ Controller::Controller(Server& server) : server_(server) {
 
 Controller::~Controller() {
   if (state_ != state::dead) cut_power();
+  while (starting_) sleep_for(1ms);
   server_.logic().on_interrupt = nullptr;
   for (const auto& ahci : server_.ahci()) ahci->on_interrupt = nullptr;
   server_.kernel().on_print = nullptr;
@@ -175,8 +180,13 @@ bool Controller::call(const std::function<void(const ts_interface&)>& code) {
 
 bool Controller::start(nanoseconds limit) {
   state_ = state::started;
-  if (!call([](const ts_interface& entries) { entries.ts_start(); })) return false;
-  for (const nanoseconds end = now() + limit; !ready(); sleep_for(10ms)) {
+  // On a thread of its own: a stack that locks up in there never returns.
+  starting_ = true;
+  server_.kernel().spawn("start", [this] {
+    call([](const ts_interface& entries) { entries.ts_start(); });
+    starting_ = false;
+  });
+  for (const nanoseconds end = now() + limit; starting_ || !ready(); sleep_for(10ms)) {
     if (now() > end || !server_.kernel().powered()) return false;
   }
   return true;
@@ -211,12 +221,14 @@ void Controller::cut_power() {
 }
 
 void Controller::fail_open_commands() {
-  for (auto& slot : slots_) {
-    if (!slot || slot->state == slot::state::free) continue;
-    slot->answer = {};
-    slot->answer.lost = true;
-    if (slot->state == slot::state::in_flight) slot->done(slot->answer);
-    slot->state = slot::state::free;
+  for (uint32_t i = 0; i < slot_count; i++) {
+    slot* const open = slots_[i].get();
+    if (!open || open->state == slot::state::free) continue;
+    open->answer = {};
+    open->answer.lost = true;
+    if (open->state == slot::state::in_flight) open->done(open->answer);
+    open->state = slot::state::free;
+    free_slots_.push_back(i);
   }
 }
 
@@ -296,9 +308,11 @@ reply Controller::run(const command& command) {
     wait->finished = true;
     wait->changed.notify_all();
   });
+  const nanoseconds end = now() + longest_command;
   while (!wait_until(
       wait->changed, [&] { return wait->finished.load(); }, 1s)) {
     if (!server_.kernel().powered()) cut_power();
+    if (now() > end) return {.lost = true};
   }
   return wait->answer;
 }

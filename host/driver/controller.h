@@ -2,6 +2,7 @@
 // text out.
 #pragma once
 
+#include <atomic>
 #include <fstream>
 #include <functional>
 #include <memory>
@@ -78,6 +79,7 @@ class Controller {
   std::vector<host_adapter_context> ahci_contexts_;
   library library_;
   enum class state : uint8_t { loaded, started, stopped, dead } state_ = state::loaded;
+  std::atomic<bool> starting_ = false;  // the stack's start entry hasn't returned
 
   mutable std::mutex slots_guard_;
   std::vector<std::unique_ptr<slot>> slots_;

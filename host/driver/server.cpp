@@ -95,7 +95,7 @@ void Server::add_drives(const server_options& options) {
   std::vector<ahci_port*> bays;
   for (const auto& controller : ahci_)
     for (unsigned i = 0; i < controller->options().ports; i++)
-      if (controller->options().implemented >> i & 1) bays.push_back(&controller->port(i));
+      if (controller->options().has_port(i)) bays.push_back(&controller->port(i));
 
   for (unsigned i = 0; i < options.disks.size(); i++)
     disks_.push_back(std::make_unique<disk>(

@@ -21,7 +21,7 @@ ahci_controller::ahci_controller(const ahci_options& options)
     : options_(options),
       registers_(map_registers(*this, register_size())),
       control_(GHC_AE),
-      implemented_(options.implemented) {
+      implemented_(options.implemented & ((uint64_t{1} << options.ports) - 1)) {
   for (unsigned i = 0; i < options.ports; i++)
     ports_.push_back(std::make_unique<ahci_port>(*this, i));
 }

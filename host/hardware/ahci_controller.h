@@ -17,6 +17,10 @@ struct ahci_options {
   unsigned ports = 8;
   uint32_t implemented = 0xFF;     // 0: firmware forgot to tell, and the driver has to
   bool staggered_spin_up = false;  // drives wait for the driver
+
+  bool has_port(unsigned number) const {
+    return number < ports && (implemented == 0 || implemented >> number & 1);
+  }
 };
 
 class ahci_controller final : private register_window {

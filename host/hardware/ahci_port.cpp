@@ -53,6 +53,14 @@ answer_fis make_answer(uint8_t type, const ata_outcome& outcome, bool interrupt)
           .count_high = static_cast<uint8_t>(outcome.count >> 8)};
 }
 
+bool writes_blocks(const ata_command& command) {
+  return command.opcode == ata_write_dma || command.opcode == ata_write_queued;
+}
+bool moves_blocks(const ata_command& command) {
+  return writes_blocks(command) || command.opcode == ata_read_dma ||
+         command.opcode == ata_read_queued;
+}
+
 ata_command read_command(const command_table& table) {
   const register_fis& fis = table.fis;
   uint64_t lba = 0;
@@ -89,6 +97,8 @@ uint32_t ahci_port::read(uint32_t offset) {
   if (offset == PxSACT) return queued_;
   if (offset == PxCI) return issued_;
   const std::lock_guard hold(guard_);
+  // A driver that gives the link so much time must find it up, however busy the port's thread is.
+  while (settle_link()) continue;
   switch (offset) {
     case PxCLB:
       return static_cast<uint32_t>(command_list_);
@@ -183,7 +193,7 @@ uint32_t ahci_port::link_status() const {
   constexpr uint32_t detected = 1;
   constexpr uint32_t active = 0x103;
   if (link_ == link::down) return 0;
-  const bool away = flicker_end_ != never && now() / flicker_period % 2;
+  const bool away = flicker_end_ != never && (now() - flicker_start_) / flicker_period % 2 == 0;
   if (link_ == link::unrecognized || away) return detected;
   return active | drive_->link_speed() << 4;
 }
@@ -287,13 +297,16 @@ bool ahci_port::attached() const {
 void ahci_port::flicker(nanoseconds time) {
   const std::lock_guard hold(guard_);
   if (link_ != link::up) return;
-  flicker_end_ = now() + time;
+  flicker_start_ = now();
+  flicker_end_ = flicker_start_ + time;
   raise_link_error(PxSERR_N);
   look_at(flicker_end_);
 }
 
 void ahci_port::wake() {
   const std::lock_guard hold(guard_);
+  // The driver may have given up the command that kept the drive busy.
+  if (can_talk() && !busy_ && !halted_ && task_file_ & status_busy) task_file_ = status_ready;
   look_at({});
 }
 
@@ -301,6 +314,22 @@ void ahci_port::begin_link(nanoseconds start) {
   link_due_ = start + link_time;
   signature_due_ = std::max(link_due_, start + drive_->signature_delay());
   look_at(link_due_);
+}
+
+// Does what is due to happen on the link; false when nothing is.
+bool ahci_port::settle_link() {
+  const nanoseconds time = now();
+  if (flicker_end_ <= time) {
+    flicker_end_ = never;
+    raise_link_error(PxSERR_N);
+  } else if (link_due_ <= time) {
+    establish_link();
+  } else if (link_ == link::up && signature_due_ <= time && !drive_->hangs()) {
+    take_signature();
+  } else {
+    return false;
+  }
+  return true;
 }
 
 void ahci_port::establish_link() {
@@ -373,6 +402,7 @@ void ahci_port::lose_power_of_drive(lock& hold) {
     if (last) data.stop_after(random_() % (data.size() / block + 1) * block);
     drive_->run(commands_[slot].command, data);
   }
+  drive_->reset_link();
   drive_->lose_power();
 }
 
@@ -418,30 +448,17 @@ void ahci_port::work() {
 
 // Does something that is due; false when nothing is.
 bool ahci_port::proceed(lock& hold) {
-  const nanoseconds time = now();
-  if (flicker_end_ <= time) {
-    flicker_end_ = never;
-    raise_link_error(PxSERR_N);
-    return true;
-  }
-  if (link_due_ <= time) {
-    establish_link();
-    return true;
-  }
-  if (link_ != link::up) return false;
-  const bool hangs = drive_->hangs();
-  if (signature_due_ <= time && !hangs) {
-    take_signature();
-    return true;
-  }
+  if (settle_link()) return true;
   if (!can_run()) return false;
+  const bool hangs = drive_->hangs();
   send_commands(hangs);
-  return !hangs && run_due(time, hold);
+  return !hangs && run_due(now(), hold);
 }
 
+bool ahci_port::can_talk() const { return link_ == link::up && signature_due_ == never; }
+
 bool ahci_port::can_run() const {
-  return command_ & PxCMD_ST && !halted_ && !pausing_ && link_ == link::up &&
-         signature_due_ == never;
+  return command_ & PxCMD_ST && !halted_ && !pausing_ && can_talk();
 }
 
 nanoseconds ahci_port::next_due() const {
@@ -491,6 +508,9 @@ bool ahci_port::fetch(unsigned slot) {
   command.descriptors = {reinterpret_cast<const descriptor*>(table + 1), descriptors};
   if ((command.command.opcode == ata_packet) != !!(header->flags & header_packet))
     return refuse("the header and the FIS differ on whether this is a packet command");
+  if (moves_blocks(command.command) &&
+      !!(header->flags & header_write) != writes_blocks(command.command))
+    complain("the header and the FIS differ on the direction of the data");
   return true;
 }
 
@@ -512,10 +532,10 @@ void ahci_port::accept(unsigned slot) {
   }
   if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
   if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
-  issued_ &= ~bit(slot);
   taken_ |= bit(slot);
   if (time != never) running_ |= bit(slot);
   answer({}, false);
+  issued_ &= ~bit(slot);
 }
 
 // Queued commands end in any order, and now and then several at once.
@@ -593,24 +613,28 @@ void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buff
     return halt();
   }
   commands_[slot].header->bytes_moved = data.moved();
-  issued_ &= ~bit(slot);
-  if (!outcome.programmed_io) return answer(outcome, true);
+  outcome.programmed_io ? end_transfer(outcome, data.moved()) : answer(outcome, true);
+  issued_ &= ~bit(slot);  // last: a driver that looks just now reads the answer
+}
+
+// Where the data is all there is to say.
+void ahci_port::end_transfer(const ata_outcome& outcome, uint32_t length) {
   task_file_ = outcome.status;
   if (received_fises* const area = received()) {
     area->pio_setup = make_answer(0x5F, outcome, true);
     area->pio_setup.end_status = outcome.status;
-    area->pio_setup.length = static_cast<uint16_t>(data.moved());
+    area->pio_setup.length = static_cast<uint16_t>(length);
   }
   raise(PxIS_PSS);
 }
 
 void ahci_port::finish_queued(uint32_t slots, const ata_outcome& outcome) {
   if (!slots && !outcome.failed()) return;
-  queued_ &= ~slots;
   taken_ &= ~slots;
   task_file_ = outcome.status | outcome.error << 8;
   if (received_fises* const area = received())
     area->device_bits = {0xA1, interrupting, outcome.status, outcome.error, slots};
+  queued_ &= ~slots;
   raise(PxIS_SDBS | (outcome.failed() ? PxIS_TFES : 0));
   if (outcome.failed()) halt();
 }

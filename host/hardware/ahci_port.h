@@ -62,6 +62,7 @@ class ahci_port {
   void stop();
 
   void begin_link(nanoseconds start);
+  bool settle_link();
   void establish_link();
   void take_signature();
   void reset(lock& hold);
@@ -72,6 +73,7 @@ class ahci_port {
   void look_at(nanoseconds time);
   void work();
   bool proceed(lock& hold);
+  bool can_talk() const;
   bool can_run() const;
   nanoseconds next_due() const;
 
@@ -83,6 +85,7 @@ class ahci_port {
   uint32_t due_commands(nanoseconds time) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data, lock& hold);
   void finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data);
+  void end_transfer(const ata_outcome& outcome, uint32_t length);
   void finish_queued(uint32_t slots, const ata_outcome& outcome);
   void answer(const ata_outcome& outcome, bool interrupt);
   ahci::received_fises* received() const;
@@ -120,6 +123,7 @@ class ahci_port {
   bool resetting_ = false;
   nanoseconds link_due_;
   nanoseconds signature_due_;
+  nanoseconds flicker_start_;
   nanoseconds flicker_end_;
 
   std::array<running_command, 32> commands_;

@@ -1,5 +1,5 @@
 // What an AHCI controller and its driver share, under the names of the published AHCI and Serial
-// ATA specifications: registers, the command structures in memory, and the received FISes.
+// ATA standards: registers, the command structures in memory, and the received FISes.
 #pragma once
 
 #include <cstddef>

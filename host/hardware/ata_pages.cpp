@@ -73,7 +73,8 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   constexpr uint16_t microcode = bit(0), addresses_of_48_bits = bit(10), flush = bit(12) | bit(13);
   constexpr uint16_t more_words = bit(15);
   constexpr uint16_t logs = bit(5), world_wide_name = bit(8);
-  constexpr uint16_t write_uncorrectable = bit(2), log_by_dma = bit(3), microcode_in_parts = bit(4);
+  constexpr uint16_t write_uncorrectable = bit(2), microcode_in_parts = bit(4);
+  const uint16_t log_by_dma = options.logs_by_dma ? bit(3) : 0;
 
   words page;
   page.set(0, 0x0040);
@@ -88,10 +89,15 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   page.set(64, 0x0003);
   page.set(65, 0x0078'0078'0078'0078, 4);
 
+  // Host-managed zones show in the signature only.
+  page.set(69,
+           options.zones == zone_model::host_managed ? 0 : static_cast<uint16_t>(options.zones));
+
   uint16_t speeds = 0;
   for (unsigned speed = 1; speed <= options.link_speed; speed++) speeds |= bit(speed);
   page.set(75, options.queued_commands ? 31 : 0);
-  page.set(76, speeds | (options.queued_commands ? bit(8) : 0) | bit(15));
+  page.set(76,
+           speeds | (options.queued_commands ? bit(8) : 0) | (options.logs_by_dma ? bit(15) : 0));
 
   const uint16_t named = options.world_wide_name ? world_wide_name : 0;
   const uint16_t locks = options.locked ? security : 0;
@@ -116,7 +122,7 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   page.set(128, options.locked ? 0x0007 : 0x0001);  // supported, enabled, locked
   page.set(168, options.solid_state ? 3 : 2);       // 2.5 and 3.5 inches
   page.set(206, 0x0001);
-  page.set(209, valid);
+  page.set(209, valid | options.alignment);
   page.set(217, options.solid_state ? 1 : 7200);
   page.set(222, 0x10FF);  // Serial ATA
   page.set(255, 0x00A5);

@@ -172,7 +172,9 @@ void disk::at_power_loss(unflushed fate) {
 
 // The drive
 
-uint32_t disk::signature() const { return options_.zoned ? 0xABCD0101 : 0x00000101; }
+uint32_t disk::signature() const {
+  return options_.zones == zone_model::host_managed ? 0xABCD0101 : 0x00000101;
+}
 
 void disk::reset_link() {
   sata_drive::reset_link();
@@ -183,7 +185,6 @@ void disk::reset_link() {
 void disk::lose_power() {
   const std::lock_guard hold(guard_);
   medium_->lose_power(fate_, random_);
-  queue_error_.reset();
   write_cache_ = true;
   activate_microcode();
   if (medium_->unreadable() != labelled_unreadable_) save_label();
@@ -224,8 +225,10 @@ ata_outcome disk::carry_out(const ata_command& command, dma_buffer& data) {
     case ata_identify_device:
       data.put(identify_page(options_, identity()));
       return {.programmed_io = true};
-    case ata_read_log:
     case ata_read_log_dma:
+      if (!options_.logs_by_dma) return aborted;
+      [[fallthrough]];
+    case ata_read_log:
       return read_log(command, data);
     case ata_smart:
       return smart(command, data);

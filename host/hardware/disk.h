@@ -17,6 +17,8 @@ struct block {
 
 constexpr uint64_t MiB = 1 << 20;
 
+enum class zone_model : uint8_t { none, host_aware, device_managed, host_managed };
+
 struct disk_options {
   uint64_t size = 128 * MiB;  // above 2 TiB is fine: only what was written takes room
   bool plugged = true;
@@ -25,12 +27,14 @@ struct disk_options {
   bool solid_state = false;
   bool queued_commands = true;
   bool world_wide_name = true;
-  bool locked = false;        // by a password that nobody knows
-  bool zoned = false;         // host-managed
+  bool locked = false;  // by a password that nobody knows
+  zone_model zones = zone_model::none;
   bool speaks_sata = true;    // false: a SAS disk, which a SATA port can only detect
   uint32_t block_size = 512;  // or 4096
   uint32_t physical_block_size = 512;
-  uint8_t link_speed = 3;  // 1.5, 3 or 6 Gbit/s
+  uint16_t alignment = 0;   // where in its physical block the first block lies
+  bool logs_by_dma = true;  // false: only byte by byte
+  uint8_t link_speed = 3;   // 1.5, 3 or 6 Gbit/s
 };
 
 // What the disk tells about itself.

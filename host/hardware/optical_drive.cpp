@@ -90,7 +90,10 @@ ata_outcome optical_drive::run(const ata_command& command, dma_buffer& data) {
   constexpr uint8_t end_of_packet = 3;
 
   const std::lock_guard hold(guard_);
-  if (const std::optional<ata_outcome> planned = planned_failure(command)) return *planned;
+  if (const std::optional<ata_outcome> planned = planned_failure(command)) {
+    if (command.opcode == ata_packet) sense_ = {.key = static_cast<uint8_t>(planned->error >> 4)};
+    return *planned;
+  }
   switch (command.opcode) {
     case ata_identify_device:
       return no_disk;

@@ -23,7 +23,7 @@ struct expand_record {
   uint32_t iteration_block_count;
   uint64_t total_blocks;
   uint64_t starting_block;
-  uint64_t buffer;  // in the write cache's memory; all ones: none
+  uint64_t buffer = UINT64_MAX;  // in the write cache's memory; all ones: none
   uint32_t buffer_size_in_512_blocks;
   uint32_t expand_backup_drive;
   uint32_t expand_backup_checksum;

@@ -38,6 +38,7 @@ void cache_find_write_region() {
   }
   // This build has no cache module that could preserve anything in it.
   wcxc_size = 0;
+  config_start = rc_start;
   debug_printf(0, "HAL RAM Not Found\n");
 }
 

@@ -55,7 +55,7 @@ class argument_list {
 };
 
 // What stands between the percent sign and the conversion letter.
-struct specification {
+struct conversion {
   bool left_aligned = false;
   bool zero_padded = false;
   bool has_precision = false;
@@ -71,8 +71,8 @@ uint32_t read_number(const char*& format) {
   return number;
 }
 
-specification read_specification(const char*& format, argument_list& arguments) {
-  specification result;
+conversion read_conversion(const char*& format, argument_list& arguments) {
+  conversion result;
   for (;; ++format) {
     if (*format == '-') {
       result.left_aligned = true;
@@ -112,7 +112,7 @@ specification read_specification(const char*& format, argument_list& arguments) 
   return result;
 }
 
-void add_text(output& out, const specification& how, const format_argument& argument) {
+void add_text(output& out, const conversion& how, const format_argument& argument) {
   const char* text = reinterpret_cast<const char*>(argument.value);
   uint32_t limit = argument.text_length;
   if (limit == 0 || text == nullptr) {
@@ -129,7 +129,7 @@ void add_text(output& out, const specification& how, const format_argument& argu
   if (how.left_aligned) out.fill(' ', padding);
 }
 
-void add_number(output& out, const specification& how, bool negative, const char* digits,
+void add_number(output& out, const conversion& how, bool negative, const char* digits,
                 uint32_t length) {
   uint32_t zeros = how.has_precision && how.precision > length ? how.precision - length : 0;
   const uint32_t used = length + zeros + negative;
@@ -145,7 +145,7 @@ void add_number(output& out, const specification& how, bool negative, const char
   if (how.left_aligned) out.fill(' ', padding);
 }
 
-void add_decimal(output& out, const specification& how, uint64_t value, bool negative) {
+void add_decimal(output& out, const conversion& how, uint64_t value, bool negative) {
   char digits[longest_number];
   char* first = digits + longest_number;
   do {
@@ -155,7 +155,7 @@ void add_decimal(output& out, const specification& how, uint64_t value, bool neg
   add_number(out, how, negative, first, static_cast<uint32_t>(digits + longest_number - first));
 }
 
-void add_hex(output& out, const specification& how, uint64_t value, const char* alphabet) {
+void add_hex(output& out, const conversion& how, uint64_t value, const char* alphabet) {
   char digits[longest_number];
   char* first = digits + longest_number;
   do {
@@ -172,13 +172,13 @@ void add_formatted(output& out, const char* format, argument_list list) {
       continue;
     }
     const char* const start = format++;
-    specification how = read_specification(format, list);
-    const char conversion = *format;
+    conversion how = read_conversion(format, list);
+    const char letter = *format;
     const auto number = [&] {
       const uint64_t value = list.next().value;
       return how.wide ? value : static_cast<uint32_t>(value);
     };
-    switch (conversion) {
+    switch (letter) {
       case 'u':
         add_decimal(out, how, number(), false);
         break;

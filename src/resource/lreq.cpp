@@ -65,7 +65,8 @@ int32_t lreq_pool_init() {
   lreq_register_commands();
   const uint32_t count = in_crash_mode() ? logical_request_count_crash : logical_request_count;
   const uint64_t size = uint64_t{count} * sizeof(lreq_struct);
-  const auto block = static_cast<lreq_struct*>(__mem_alloc(LPRAM, false, size));
+  const auto block =
+      static_cast<lreq_struct*>(mem_alloc_aligned(LPRAM, false, size, alignof(lreq_struct)));
   if (!block) return -1;
   memset(block, 0, size);
   const std::span<lreq_struct> records(block, count);

@@ -86,7 +86,8 @@ static_assert(offsetof(logical_transfer, cache_array) ==
               offsetof(logical_transfer, simple_array) + sizeof(logical_transfer::simple_array));
 static_assert(sizeof(logical_transfer) == 2280);
 
-struct lreq_struct {
+// Processors work on neighbours in the pool at the same time: none shares a cache line.
+struct alignas(64) lreq_struct {
   uint8_t unit;
   uint8_t command;  // 20h read, 30h write, ... or the code of a management command
   uint8_t status;   // request_status
@@ -138,7 +139,7 @@ struct lreq_struct {
 };
 static_assert(offsetof(lreq_struct, host_object) == 16 && sizeof(host_object) == 48);
 static_assert(offsetof(lreq_struct, transfer) == 136);
-static_assert(sizeof(lreq_struct) == 2888);
+static_assert(sizeof(lreq_struct) == 2944);
 
 // Formatter of `transfer`.
 const char* lreq_print_transfer(const void* transfer, uint32_t size, uint32_t depth);

@@ -21,7 +21,8 @@ lreq_struct marker;
 
 std::span<preq_struct> allocate(uint32_t count) {
   const uint64_t size = uint64_t{count} * sizeof(preq_struct);
-  const auto block = static_cast<preq_struct*>(__mem_alloc(LPRAM, false, size));
+  const auto block =
+      static_cast<preq_struct*>(mem_alloc_aligned(LPRAM, false, size, alignof(preq_struct)));
   if (!block) return {};
   memset(block, 0, size);
   return {block, count};

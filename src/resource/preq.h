@@ -136,7 +136,8 @@ FIELD_TABLE(physical_transfer, FIELD(parity_buffer_offset), FIELD(buffer_size), 
             FIELD(bytes_to_transfer), FIELD(host_sg_flags), FIELD(flags), FIELD(sg_count),
             FIELD(sg), FIELD(next_address), FIELD(next_length), FIELD(p));
 
-struct preq_struct {
+// Aligned as logical requests are, and for the same reason.
+struct alignas(64) preq_struct {
   uint32_t start_time;  // OS_timestamp; valid while start_time_collected is set
   struct {
     uint8_t pre_allocated : 1;  // belongs to an owner: never returns to the pool

@@ -276,15 +276,16 @@ void timeout_log_request(const preq_struct& request, const char* action) {
   char age[12];
   request_age_text(request, age);
   const PAL_DEVICE_INFO& device = device_of(request);
+  // The request may complete at any moment, and then has no owner.
+  const lreq_struct* owner = read_interlocked(request.logical);
   log_alert(
       "Timeout PR=%08p D%03u DevType=%u DevState=0x%X h=0x%08X req_type=0x%X parent_req_type=0x%X "
       "Op=0x%02X Context=0x%X IOST_tag=0x%04X NCQ_tag=0x%02X LBA=0x%llX cmds=%u retry=%u reset=%u "
       "%s %s\n",
       &request, request.actual_drive, device.DeviceType, device.DevState, request.PALPhyReq.Handle,
-      request.p_request_type, request.logical ? request.logical->request_type : 0,
-      request.scsi_cdb[0], context, iost_tag, ncq_tag, lba,
-      drive_queues[request.actual_drive].outstanding, request.retry_count, request.reset_count, age,
-      action);
+      request.p_request_type, owner ? owner->request_type : 0, request.scsi_cdb[0], context,
+      iost_tag, ncq_tag, lba, drive_queues[request.actual_drive].outstanding, request.retry_count,
+      request.reset_count, age, action);
 }
 
 void request_device_action(uint32_t device, uint32_t path, device_action action) {

@@ -55,9 +55,12 @@ class ahci_driver {
     table& table = tables_[slot];
     table.start.fis = command;
     table.descriptors[0] = {reinterpret_cast<uintptr_t>(data), 0, length - 1};
-    headers_[slot] = {.flags = sizeof(fis) / 4,
-                      .descriptors = static_cast<uint16_t>(length > 0),
-                      .table = reinterpret_cast<uintptr_t>(&table)};
+    const bool writes =
+        command.command == host::ata_write_dma || command.command == host::ata_write_queued;
+    headers_[slot] = {
+        .flags = static_cast<uint16_t>(sizeof(fis) / 4 | (writes ? host::ahci::header_write : 0)),
+        .descriptors = static_cast<uint16_t>(length > 0),
+        .table = reinterpret_cast<uintptr_t>(&table)};
   }
   void prepare(unsigned slot, const fis& command) { prepare(slot, command, page(slot), 512); }
   void issue(uint32_t slots) { write(host::ahci::PxCI, slots); }

@@ -6,7 +6,6 @@
 using testing::AllOf;
 using testing::EndsWith;
 using testing::HasSubstr;
-using testing::Not;
 
 namespace {
 
@@ -16,14 +15,16 @@ class DmaCommandsTest : public ControllerTest {
   std::string cli(const std::string& line) { return controller->cli(line); }
 };
 
+// What a sequence test says after its settings, when it found nothing.
+constexpr const char* passed = " Lockup            =no\nFinished DMA test\n";
+
 TEST_F(DmaCommandsTest, TheEnginePassesItsTests) {
   EXPECT_THAT(controller->log(), AllOf(HasSubstr("XOR Verify: "), HasSubstr("PASSED!\n")));
   EXPECT_THAT(cli("hal xor 1"), AllOf(HasSubstr("Will try to re-init XOR with size=1, use_sse=1\n"),
                                       HasSubstr("XOR Verify: PASSED!\n"), HasSubstr("Status=0\n")));
   for (const char* options : {"", " dma_sendcdb", " dynamic_pat"}) {
     const std::string line = "test dma_xor 50 buffers=4 random_size" + std::string(options);
-    EXPECT_THAT(cli(line), AllOf(EndsWith("Finished DMA test\n"), Not(HasSubstr("Found Error"))))
-        << line;
+    EXPECT_THAT(cli(line), EndsWith(passed)) << line;
   }
 }
 
@@ -32,9 +33,10 @@ TEST_F(DmaCommandsTest, TheSequenceTestKeepsToItsLimits) {
               AllOf(HasSubstr(" Buffers           =4\n"),
                     HasSubstr(" Max Size          =1024 (bytes=524288)\n"),
                     HasSubstr(" Pattern Check     =no\n"), HasSubstr(" CPU Verify        =yes\n"),
-                    EndsWith("Finished DMA test\n")));
+                    EndsWith(passed)));
   EXPECT_THAT(cli("test dma_xor 1 buffers=99 size=0"),
-              AllOf(HasSubstr(" Buffers           =32\n"), HasSubstr("=1 (bytes=512)\n")));
+              AllOf(HasSubstr(" Buffers           =32\n"), HasSubstr("=1 (bytes=512)\n"),
+                    EndsWith(passed)));
   EXPECT_THAT(cli("test dma_xor"), HasSubstr("  Usage:  test dma_xor <iterations>\n"));
 }
 

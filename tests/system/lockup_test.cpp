@@ -29,6 +29,12 @@ TEST_F(LockupTest, ReportsKeepsItsHistoryAndServesTheCommandLine) {
                         "Waiting for CLI input...\n"));
   EXPECT_EQ(history(0), LOCKUP_FAULT_INJECTION);
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+
+  // A flush can't end any more, and holds up the task that takes in the host's text.
+  constexpr uint8_t flush_cache = 0xC2;
+  EXPECT_TRUE(controller->write_management(flush_cache, {0, 0, 0, 0}).lost);
+  EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+  controller->cut_power();
 }
 
 // The command line runs in other contexts, too; each of them may fail.
@@ -68,6 +74,9 @@ TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
   EXPECT_THAT(controller->log(), HasSubstr(" Cannot allocate enough memory for PALDeviceInfo !!!"));
   EXPECT_THAT(controller->log(), HasSubstr("  task=2\n"));
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+  // The host gives up on it after a minute.
+  controller->call([](const ts_interface& entries) { entries.wait_for_ts_start(); });
+  EXPECT_THAT(controller->log(), HasSubstr("wait_for_ts_start: i= 0.\n"));
 }
 
 TEST_F(LockupTest, AfterADumpTheStackGoesOn) {

@@ -118,19 +118,35 @@ TEST_F(StartTest, WaitsForAdaptersThatTheHostIsStillFinding) {
   }
 }
 
+decltype(os_services::OS_thread_create) create_thread;
+
+TEST_F(StartTest, ATaskMayRunLongBeforeTheOthersExist) {
+  load();
+  controller->call([](const ts_interface& entries) {
+    const auto make_slow = [](void* table, uint64_t, uint64_t, uint64_t) -> uint64_t {
+      auto& service = static_cast<os_services*>(table)->OS_thread_create;
+      create_thread = service;
+      service = [](thread_block* thread, const char* name, thread_entry entry, uintptr_t argument,
+                   uint32_t zero1, uint32_t zero2, uint32_t auto_start) {
+        sleep_for(seconds(1));
+        return create_thread(thread, name, entry, argument, zero1, zero2, auto_start);
+      };
+      return 0;
+    };
+    entries.fill_os_service_table(make_slow, 0, 0, 0);
+  });
+  EXPECT_TRUE(controller->start());
+}
+
 class RefusedStartTest : public StartTest {
  protected:
   RefusedStartTest() { expect_lockup(); }
 
   void expect_refusal(std::initializer_list<const char*> report) {
     load();
-    server.kernel().spawn("host", [this] {
-      controller->call([](const ts_interface& entries) { entries.ts_start(); });
-    });
-    EXPECT_TRUE(controller->wait_for_log("Waiting for CLI input...\n"));
+    EXPECT_FALSE(controller->start(seconds(10)));
     expect_log(report);
     controller.reset();
-    server.kernel().join_spawned();
   }
 };
 
@@ -150,6 +166,13 @@ TEST_F(RefusedStartTest, LocksUpWithoutMemoryForItsHeaps) {
   table = whole;
   table.segment[0].size = 4 << 20;  // nothing is left for transfers
   expect_refusal(report);
+}
+
+TEST_F(RefusedStartTest, LocksUpWithoutItsTasks) {
+  server.kernel().fail_creations("queue", 1);
+  expect_refusal({"Task Init Failed 5\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
+  server.kernel().fail_creations("thread", 1);
+  expect_refusal({"Task 0x0 Init Failed 3 0x1\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
 }
 
 TEST_F(RefusedStartTest, LocksUpWhenTheHostHasSeveralAdapters) {

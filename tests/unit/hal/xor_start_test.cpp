@@ -47,7 +47,8 @@ TEST_F(XorStartTest, AWriteRegionIsReportedButNotUsed) {
   hal_host_adapter_table.extra_region_offered = 1;
   hal_host_adapter_table.extra_region_second_address = 0x30000000;
   hal_host_adapter_table.driver_interface_version = extra_region_version;
-  XOR_Init(0);
+  EXPECT_EQ(XOR_Init(0), 0u);
+  EXPECT_EQ(XOR_Init(1), 0u);
   EXPECT_THAT(text(),
               AllOf(HasSubstr("Found 512 MiB of cache memory\n"),
                     HasSubstr("wcxc_ram_start = 0x30000000\n"),

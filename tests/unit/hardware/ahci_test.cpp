@@ -130,6 +130,17 @@ TEST_P(BothClocksTest, QueuedCommandsReadWhatOthersWrote) {
     EXPECT_TRUE(std::equal(&data[slot * 512], &data[slot * 512 + 512], driver.page(slot))) << slot;
 }
 
+TEST_P(BothClocksTest, AnAnswerIsThereBeforeItsSlotIsFree) {
+  for (int i = 0; i < 500; i++) {
+    const bool failing = i % 2;
+    disk.set_health({.failing = failing});
+    driver.prepare(0, ata_fis(ata_smart, 0xC24F00, 0, 0xDA));
+    driver.issue(1);
+    while (driver.read(PxCI)) OS_stall_us(1);
+    ASSERT_EQ(driver.received().answer.lba_low[1], failing ? 0xF4 : 0x4F) << i;
+  }
+}
+
 TEST_P(BothClocksTest, ACommandThatIsNotQueuedEndsBeforeLaterOnesBegin) {
   for (unsigned slot = 0; slot < 32; slot++) {
     const unsigned next = (slot + 1) % 32;
@@ -270,6 +281,23 @@ TEST_F(InterruptTest, ComesAgainWhenNobodyWantedIt) {
   EXPECT_LT(count, 20u);
 }
 
+// Drivers give it 2 ms.
+TEST_F(InterruptTest, ALinkIsUpInTimeHoweverBusyItsPortIs) {
+  controller.on_interrupt = [&] {
+    hba(GHC, GHC_AE);
+    sleep_for(1s);
+    return true;
+  };
+  hba(GHC, GHC_AE | GHC_IE);
+  driver.prepare(0, ata_fis(ata_check_power_mode));
+  driver.issue(1);
+  sleep_for(1ms);
+  reset_link();
+  sleep_for(1ms);
+  EXPECT_EQ(driver.read(PxSSTS), 0x133u);
+  EXPECT_EQ(driver.read(PxTFD), 0x150u);
+}
+
 class FaultTest : public AhciTest {
  protected:
   FaultTest() { driver.start(); }
@@ -293,6 +321,14 @@ TEST_F(FaultTest, ADriveThatHangsIsBusyUntilItsLinkIsReset) {
   EXPECT_EQ(driver.read(PxTFD), status_busy);
   disk.wake();
   EXPECT_TRUE(becomes(PxTFD, 0x150));
+
+  disk.hang();
+  driver.issue(1);
+  EXPECT_TRUE(becomes(PxTFD, status_busy, status_busy));
+  driver.stop();
+  EXPECT_EQ(driver.read(PxTFD) & status_busy, status_busy);
+  disk.wake();
+  EXPECT_EQ(driver.read(PxTFD) & status_busy, 0u);
 }
 
 TEST_F(FaultTest, TheSignatureComesWhenTheDriveIsReady) {
@@ -351,6 +387,7 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
 TEST_F(FaultTest, AFlickeringLinkSettles) {
   disk.flicker(50ms);
   EXPECT_EQ(driver.read(PxIS), PxIS_PRCS);
+  EXPECT_EQ(driver.read(PxSSTS), 1u) << "who looks at once finds the link away";
   unsigned changes = 0;
   const nanoseconds start = now();
   for (uint32_t equal = 0, last = 0; equal < 10'000; equal++) {
@@ -481,6 +518,10 @@ TEST_F(HostileDriverTest, CommandsKeepTheRulesOfTheQueue) {
   driver.prepare(3, queued_fis(ata_read_queued, 4, 0, 1));
   driver.issue_queued(8);
   expect_complaint("a queued command with the tag of another slot");
+  driver.prepare(3, ata_fis(ata_write_dma, 0, 1));
+  driver.header(3).flags &= ~header_write;
+  driver.issue(8);
+  expect_complaint("the header and the FIS differ on the direction of the data");
   driver.prepare(3, queued_fis(ata_read_queued, 3, 0, 1));
   driver.issue(8);
   expect_complaint("a queued command without its bit in PxSACT");

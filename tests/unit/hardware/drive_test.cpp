@@ -196,6 +196,12 @@ TEST_F(DriveTest, EveryKindOfDiskSaysWhatItIs) {
   EXPECT_EQ(words_of({.world_wide_name = false})[84] & 0x100, 0);
   EXPECT_EQ(words_of({.locked = true})[128] & 7, 7);
   EXPECT_EQ(words_of({.physical_block_size = 4096})[106] & 0x600F, 0x6003);
+  EXPECT_EQ(words_of({.physical_block_size = 4096, .alignment = 1})[209], 0x4001);
+  EXPECT_EQ(words_of({.zones = zone_model::host_aware})[69], 1);
+  EXPECT_EQ(words_of({.zones = zone_model::host_managed})[69], 0) << "its signature tells";
+  EXPECT_EQ(plain[76] >> 15 & plain[119] >> 3 & 1, 1) << "it gives logs by DMA";
+  const auto old = words_of({.logs_by_dma = false});
+  EXPECT_EQ(old[76] >> 15 | (old[119] >> 3 & 1), 0);
   const auto large =
       words_of({.size = 3 * MiB * MiB, .block_size = 4096, .physical_block_size = 4096});
   EXPECT_EQ(blocks(large), 3 * MiB * MiB / 4096);
@@ -310,6 +316,9 @@ TEST_F(DriveTest, AnOpticalDriveReadsItsDisc) {
 
   bytes disc(3 * 2048);
   for (size_t i = 0; i < disc.size(); i++) disc[i] = static_cast<uint8_t>(i / 2048 + i);
+  drive.fail_next(1, status_failed, 0x40);
+  EXPECT_TRUE(packet({0x00}).failed());
+  EXPECT_THAT(sense(), ElementsAre(4, 0, 0));
   drive.insert(disc);
   EXPECT_FALSE(packet({0x00}).failed());
   EXPECT_FALSE(packet({0x25, 0, 0, 0, 0, 0, 0, 0, 0, 0}).failed());

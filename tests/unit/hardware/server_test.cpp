@@ -32,6 +32,31 @@ TEST(ServerTest, DrivesFillThePortsOfItsControllers) {
   EXPECT_FALSE(server.ahci()[1]->port(2).attached());
 }
 
+TEST(ServerTest, ControllersTellOfThePortsThatTheyHave) {
+  const auto implemented = [](Server& server) {
+    return register_read32(static_cast<char*>(server.ahci()[0]->registers()) + ahci::PI);
+  };
+  {
+    Server small({.ahci = {{.ports = 6}}});
+    EXPECT_EQ(implemented(small), 0x3Fu);
+  }
+  Server silent({.ahci = {{.implemented = 0}}, .disks = {{}}});
+  EXPECT_EQ(implemented(silent), 0u);
+  EXPECT_TRUE(silent.ahci()[0]->port(0).attached());
+}
+
+TEST(ServerTest, DrivesAreUpWhenTheStackStarts) {
+  Server server({.disks = {{}, {}}});
+  server.drive(1).hang(sata_drive::cure::link_reset);
+  server.kernel().cut_power();
+  server.drive(0).replace();
+  const Controller controller(server);
+  for (unsigned port : {0, 1}) {
+    EXPECT_EQ(ahci_driver(*server.ahci()[0], port).read(ahci::PxSSTS), 0x133u) << port;
+    EXPECT_EQ(ahci_driver(*server.ahci()[0], port).read(ahci::PxTFD), 0x150u) << port;
+  }
+}
+
 // Without a device layer that takes them, nothing happens.
 TEST(ServerTest, TheStackGetsTheControllersWithItsRoot) {
   Server server;

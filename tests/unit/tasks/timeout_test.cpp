@@ -143,6 +143,15 @@ TEST_F(TimeoutTest, AStageLeavesARequestAloneThatHasCompleted) {
 
 TEST_F(TimeoutTest, ASilentDriveIsResetTwiceAndThenLocksTheStackUp) { expect_ladder(13, 12); }
 
+TEST_F(TimeoutTest, ADeviceThatCouldNotAbortItsTasksIsResetAStageLater) {
+  timeout_list_insert(&first, 1, timeout_handler_stage2_reset);
+  devices[0].DevState = DevState::ABORT_TS_FAILED;
+  pass(1);
+  EXPECT_THAT(escalations(), IsEmpty());
+  pass(13);
+  EXPECT_THAT(escalations(), ElementsAre("RE-RESET DEVICE"));
+}
+
 TEST_F(TimeoutTest, InASwitchTheStagesFollowFaster) {
   local_nvram_image.hal.more_nvram_flags = more_nvram_flag_switch_mode;
   IoPathVars.connectors_all_hba = 1;
@@ -167,6 +176,30 @@ TEST_F(TimeoutTest, ABusResetTakesTheDevicesOwnAway) {
   EXPECT_EQ(devices[3].DevState, 0u);
   EXPECT_EQ(text(), "");
   bus_reset[0] = {};
+}
+
+TEST_F(TimeoutTest, ABusResetThatHangsIsTriedAgainAndThenReported) {
+  PALMGR.PALRootCount = 1;
+  IoPathVars.physicals_outstanding = 1;
+  bus_reset_state& reset = bus_reset[0];
+  for (int retries = 1; retries <= 3; retries++) {
+    reset.countdown = 2;
+    bus_reset_tick();
+    EXPECT_EQ(text(), "");
+    bus_reset_tick();
+    EXPECT_THAT(text(), HasSubstr("bus reset on retry threshold not exceeded\n"));
+    EXPECT_EQ(reset.retries, retries);
+  }
+  reset.countdown = 1;
+  bus_reset_tick();
+  EXPECT_THAT(text(), HasSubstr("WARNING: Adapter 0 bus reset failed, cmds=1\n"));
+  EXPECT_EQ(reset.countdown, 60);
+
+  IoPathVars.physicals_outstanding = 0;
+  for (int seconds = 0; seconds < 60; seconds++) bus_reset_tick();
+  EXPECT_EQ(reset.retries, 0);
+  EXPECT_EQ(text(), "");
+  reset = {};
 }
 
 TEST_F(TimeoutTest, ADeviceWhoseResetsHangIsResetTwiceMore) {
