@@ -12,6 +12,7 @@ using namespace host;
 using namespace std::chrono_literals;
 using testing::AllOf;
 using testing::Ge;
+using testing::HasSubstr;
 using testing::Le;
 
 namespace {
@@ -88,6 +89,8 @@ TEST_F(EventTest, AWaitEndsAfterItsTime) {
 TEST_F(EventTest, TheHostReleasesAWait) {
   const auto asked = ask(ask_without_limit);
   EXPECT_FALSE(asked->answered);
+  EXPECT_THAT(controller->cli("show globals"), HasSubstr("  logical_io_count          = 0\n"))
+      << "it would hold up whoever waits for the host's commands to end";
   EXPECT_TRUE(run(release).good());
   ASSERT_TRUE(asked->answered && asked->answer.good());
   EXPECT_EQ(asked->text(), "Event Notifier Disabled.");

@@ -8,6 +8,7 @@
 namespace {
 
 using testing::HasSubstr;
+using testing::Not;
 
 class StopTest : public ControllerTest {
  protected:
@@ -52,6 +53,15 @@ TEST_F(StopTest, APauseKeepsTheStackAlive) {
   EXPECT_THAT(log, HasSubstr("Stop background I/O: cache flush succeeded!\n"));
   controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+}
+
+TEST_F(StopTest, APowerActionThatCameInPartStopsNothing) {
+  start();
+  const host::reply answer = controller->write_management(0xC2, {0, 5});
+  EXPECT_EQ(answer.command_status, 1);
+  EXPECT_EQ(answer.sense[2], 3);
+  EXPECT_EQ(answer.sense[12], 0x11);
+  EXPECT_THAT(controller->new_log(), Not(HasSubstr("stop_background_ios")));
 }
 
 TEST_F(StopTest, TheCacheControllerStartsAgain) {

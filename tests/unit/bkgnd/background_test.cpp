@@ -1,6 +1,7 @@
 // What the background task does next, and how others pause it.
 #include <atomic>
 #include <random>
+#include <utility>
 
 #include "project_ostrel/start.h"
 #include "src/bkgnd/bkgnd_task.h"
@@ -13,10 +14,14 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
 #include "src/drive/common/discovery.h"
+#include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
+#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/logical_completion.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;
@@ -75,6 +80,15 @@ TEST_F(BackgroundTest, TheLatestWorkComesFirstAndEachOnce) {
   EXPECT_EQ(ran.size(), 5u) << "it may be queued again";
 }
 
+TEST_F(BackgroundTest, WorkThatComesBeforeThereIsAListIsDropped) {
+  mem_pool* const pool = std::exchange(bkgnd_task_pool, nullptr);
+  bkgnd_queue_work([] { ran.push_back(1); });
+  bkgnd_task_pool = pool;
+  bkgnd_run_work();
+  EXPECT_TRUE(ran.empty());
+  EXPECT_EQ(text(), "");
+}
+
 TEST_F(BackgroundTest, AProcessRunsInStepsUntilItIsDone) {
   auto* process = static_cast<bkgnd_process*>(__mem_alloc(LPRAM, true, sizeof(bkgnd_process)));
   *process = {.step = [](void*) {
@@ -97,11 +111,11 @@ TEST_F(BackgroundTest, ABusyHostHoldsBackWhatHasNoPriority) {
   };
   IoPathVars.logical_io_submitted = 1;
   IoPathVars.rebuild_running = 1;
-  EXPECT_FALSE(runs(0));
+  IoPathVars.expand_needed = 1;
+  EXPECT_FALSE(runs(0)) << "nor does a transformation begin meanwhile";
   EXPECT_TRUE(runs(1));
   IoPathVars.rebuild_running = 0;
 
-  IoPathVars.expand_needed = 1;
   expand_disable_code = 1;
   EXPECT_FALSE(runs(1));
   IoPathVars.expand_running = 1;
@@ -165,6 +179,43 @@ TEST_F(BackgroundTest, TheHostPausesItAndMissesNoDevice) {
   });
   run_with_background();
   EXPECT_THAT(text(), HasSubstr("Starting back-end device discovery\n"));
+}
+
+TEST_F(BackgroundTest, APauseByTheParseTaskServesWhatTheBackgroundWaitsFor) {
+  bkgnd_queue_work([] {
+    lreq_struct& request = *lreq_alloc();
+    request.command = BMIC_NO_OP;
+    request.request_type = req_task_waits;
+    request.wake_id = task_BKGND;
+    ran.push_back(1);
+    queue_for_dispatch(&request);
+    wait_for_logical_request(request);
+    lreq_free(&request);
+    ran.push_back(2);
+  });
+  start_other(task_PARSE, [] {
+    while (ran.empty()) OS_thread_sleep(1);
+    bkgnd_pause_for_config();
+    EXPECT_EQ(ran.size(), 2u);
+    bkgnd_resume_after_config();
+  });
+  run_with_background();
+}
+
+TEST_F(BackgroundTest, ItTellsTheHostOfEventsThatOthersCannot) {
+  start_other(task_PARSE, [] {
+    lreq_struct& request = *lreq_alloc();
+    request.callback = [](lreq_struct*, void*, uint8_t) {
+      ran.push_back(1);
+      return 1u;
+    };
+    EXPECT_EQ(bmic_notify_on_event(request), handler_result::kept);
+    while (ran.empty()) OS_thread_sleep(1);
+  });
+  OS_thread_sleep(2);
+  _log_event(5, 0, 0, 0, 0, 0, 0, 0);  // this isn't one of the stack's tasks
+  EXPECT_TRUE(ran.empty());
+  run_with_background();
 }
 
 // Tasks change the configuration while the background always has something to do.

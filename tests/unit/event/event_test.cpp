@@ -3,6 +3,7 @@
 #include <random>
 
 #include "src/cli/host_time.h"
+#include "src/drive/common/connector_mode.h"
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/resource/lreq.h"
@@ -19,6 +20,7 @@ enum notify_option : uint32_t {
   answer_at_once = 0x01,
   read_log = 0x02,
   rewind_log = 0x04,
+  discard_unread = 0x08,
   second_notifier = 0x10,
   one_second = 0x10000,
 };
@@ -127,6 +129,15 @@ TEST_F(EventTest, ASlowReaderLosesTheOldestEvents) {
   });
 }
 
+TEST_F(EventTest, AReaderMaySkipWhatItHasntRead) {
+  in_parse_task([] {
+    log_many(3);
+    EXPECT_STREQ(next(discard_unread).text, "No events to report.");
+    log_many(1);
+    EXPECT_EQ(next().sequence, 4u);
+  });
+}
+
 TEST_F(EventTest, ASecondReaderStartsWhereTheFirstIs) {
   in_parse_task([] {
     next();
@@ -151,6 +162,19 @@ TEST_F(EventTest, ARepeatedEventIsToldOnce) {
     log(2, 4, 1, 7);  // news to the first reader
     EXPECT_EQ(event_notifiers[0].unread_count, 2u);
     EXPECT_EQ(event_notifiers[1].unread_count, 3u);
+  });
+}
+
+TEST_F(EventTest, InSwitchModeMostEventsArentTold) {
+  in_parse_task([] {
+    IoPathVars.connectors_all_hba = 1;
+    local_nvram_image.hal.more_nvram_flags |= more_nvram_flag_switch_mode;
+    log(5, 0, 0);
+    log(0x8000 | 2, 1, 0);
+    log(2, 1, 0);
+    local_nvram_image.hal.more_nvram_flags &= ~more_nvram_flag_switch_mode;
+    EXPECT_EQ(next().event_class, 2);
+    EXPECT_STREQ(next().text, "No events to report.");
   });
 }
 
@@ -181,7 +205,8 @@ TEST_F(KeptEventTest, TheConfigurationKeepsTheLatest) {
     log_many(130);
     EXPECT_EQ(ris_event_log()->count, 128);
     // The oldest is the next to be written over: it isn't told any more.
-    const event_record oldest = next(read_log | rewind_log);
+    const event_record oldest = next(read_log);
+    EXPECT_EQ(next(read_log | rewind_log).sequence, oldest.sequence);
     for (uint32_t i = 1; i < 127; i++) EXPECT_EQ(next(read_log).sequence, oldest.sequence + i);
     EXPECT_STREQ(next(read_log).text, "No events to report.");
   });
