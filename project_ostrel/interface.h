@@ -1,7 +1,6 @@
 // What the library exports: three functions, and a record of 18 entry points for the host.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "project_ostrel/services.h"

@@ -1,11 +1,11 @@
 #include "src/bmic/cdb_display.h"
 
+#include <bit>
 #include <cstring>
 
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
 #include "src/cli/severity.h"
-#include "src/core/byte_order.h"
 #include "src/parse/management_commands.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 

@@ -2,7 +2,6 @@
 // controller itself, named everywhere by their index.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "src/cli/field_desc.h"

@@ -2,7 +2,6 @@
 // controllers.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 struct PAL_ROOT;

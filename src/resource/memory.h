@@ -2,7 +2,6 @@
 // elements.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 struct xrram_node;  // src/resource/xrram.h

@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "src/cli/malloc_log.h"
 #include "src/resource/block_heap.h"
 #include "src/resource/memory.h"
 #include "src/tasks/lockup.h"

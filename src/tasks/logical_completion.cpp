@@ -11,7 +11,7 @@
 #include "src/event/event_log.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/ciss_transport.h"
+#include "src/tasks/command_list.h"
 #include "src/tasks/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/lockup.h"

@@ -1,8 +1,6 @@
 // The end of a logical request: retried, handed to whoever waits for it, or returned to the host.
 #pragma once
 
-#include <cstdint>
-
 struct lreq_struct;
 
 // The request may be gone afterwards.

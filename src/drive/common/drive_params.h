@@ -1,7 +1,6 @@
 // What the stack knows about each drive, by its device index.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "src/cli/field_desc.h"

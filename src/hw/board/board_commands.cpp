@@ -1,7 +1,5 @@
 #include "src/hw/board/board_commands.h"
 
-#include <iterator>
-
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/hw/pci_info.h"
 #include "src/cli/command_groups.h"

@@ -8,7 +8,6 @@
 
 #include "host/kernel/memory.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/host_time.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"

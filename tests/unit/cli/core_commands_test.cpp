@@ -1,4 +1,3 @@
-#include "src/cli/core_commands.h"
 
 #include <cstring>
 #include <sstream>

@@ -1,8 +1,6 @@
 // Saving the controller's settings while others do the same, and when nothing else runs any more.
 #include "hal_ostrel/misc/local_nvram.h"
 
-#include <cstring>
-
 #include "hal_ostrel/misc/nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/hw/board/board.h"

@@ -1,5 +1,4 @@
 // The pools on the debug command line.
-#include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/globals.h"

@@ -5,7 +5,6 @@
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;

@@ -1,6 +1,4 @@
-#include <cstring>
 
-#include "src/cli/field_printer.h"
 #include "src/tasks/command_list.h"
 #include "src/tasks/host_transport.h"
 #include "tests/unit/cli/cli_fixture.h"

@@ -1,11 +1,9 @@
 // Requests that their drives don't finish in time.
 #include "hal_ostrel/misc/local_nvram.h"
-#include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/resource/preq.h"
 #include "src/tasks/heartbeat.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
 #include "src/tasks/timeout_ladder.h"
 #include "src/tasks/timeout_list.h"
 #include "tests/support/pool_fixture.h"
