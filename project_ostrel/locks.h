@@ -43,13 +43,19 @@ class stack_lock_pause {
 // or a call into the device layer.
 class spin_guard {
  public:
-  explicit spin_guard(spin_lock& lock) : lock_(lock) { OS_spin_lock_acquire(&lock_); }
-  ~spin_guard() { OS_spin_lock_release(&lock_); }
+  explicit spin_guard(spin_lock& lock) : spin_guard(&lock) {}
+  // Null: there is nothing to guard.
+  explicit spin_guard(spin_lock* lock) : lock_(lock) {
+    if (lock_) OS_spin_lock_acquire(lock_);
+  }
+  ~spin_guard() {
+    if (lock_) OS_spin_lock_release(lock_);
+  }
   spin_guard(const spin_guard&) = delete;
   spin_guard& operator=(const spin_guard&) = delete;
 
  private:
-  spin_lock& lock_;
+  spin_lock* lock_;
 };
 
 // Serialises tasks over waits. Waits without limit; false when the host refused the mutex.

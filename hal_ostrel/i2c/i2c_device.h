@@ -26,6 +26,7 @@ enum i2c_bus_type : uint32_t {
 };
 
 constexpr uint8_t i2c_no_bus = 0xFF;
+constexpr uint32_t i2c_all_buses = 254;  // to be reset
 
 // 8-bit addresses, bit 0 clear.
 constexpr uint8_t i2c_mctp_endpoint = 0x3A;

@@ -91,8 +91,7 @@ void clock_bus_free() {
 }
 
 void reset_all_buses() {
-  constexpr uint32_t all_buses = 254;
-  call_operation("hal_i2c_reset_bus", hal_adapter.operations.reset_bus, all_buses, 500);
+  call_operation("hal_i2c_reset_bus", hal_adapter.operations.reset_bus, i2c_all_buses, 500);
   OS_thread_sleep(400);
   clear_events();
 }

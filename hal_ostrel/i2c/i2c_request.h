@@ -24,7 +24,7 @@ uint32_t HAL_API_I2C_Read(const nvram_device_descriptor& device, uint32_t offset
                           void* buffer);
 uint32_t HAL_API_I2C_Write(const nvram_device_descriptor& device, uint32_t offset, uint32_t length,
                            const void* data);
-// Bus 254: all buses.
+// One bus, or i2c_all_buses.
 void HAL_API_I2C_ResetBus(uint32_t bus, uint32_t ms);
 // Looks again how the platform switches its I2C segments.
 void HAL_API_I2C_UpdateTopology();

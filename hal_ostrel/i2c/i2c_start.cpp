@@ -12,7 +12,7 @@
 #include "src/hw/board/board_id.h"
 #include "src/tasks/lockup.h"
 
-hal_i2c_sync hal_i2c;
+constinit hal_i2c_sync hal_i2c = {};
 
 namespace {
 

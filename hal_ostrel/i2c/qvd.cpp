@@ -15,10 +15,9 @@
 
 namespace {
 
-constexpr uint32_t all_buses = 254;
 constexpr uint32_t no_code = 0;
 
-constexpr uint32_t ticks_of(uint32_t ms) { return ms * 100 / 1000; }
+constexpr uint32_t ticks_of(uint32_t ms) { return ms * ticks_per_second / 1000; }
 
 // Holds a reset line for so many ticks.
 void pulse(HAL_ADAPTER& adapter, uint32_t code, uint32_t ticks) {
@@ -138,7 +137,7 @@ void qvd_gpo_select_bus(HAL_ADAPTER& adapter, uint32_t bus) {
 
 void qvd_gpo_reset_bus(HAL_ADAPTER& adapter, uint32_t bus, uint32_t ms) {
   qvd_select(adapter, no_code);
-  if (bus == 5 || bus == all_buses) pulse(adapter, 1, ticks_of(ms) + 1);
+  if (bus == 5 || bus == i2c_all_buses) pulse(adapter, 1, ticks_of(ms) + 1);
 }
 
 // QVD4 platforms whose buses 5 to 7 are channels of a multiplexer on the local bus.
@@ -163,7 +162,7 @@ void qvd_mux_reset_bus(HAL_ADAPTER& adapter, uint32_t bus, uint32_t ms) {
       return pulse(adapter, 10, ticks);
     case 7:
       return pulse(adapter, 12, ticks);
-    case all_buses:
+    case i2c_all_buses:
       return pulse(adapter, 15, ticks);
     default:
       return qvd_select(adapter, no_code);

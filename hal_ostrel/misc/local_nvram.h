@@ -207,5 +207,3 @@ bool boot_vol_find_drives(uint16_t* primary, uint16_t* secondary);
 void boot_vol_show_ids();
 
 void local_nvram_cli_register();
-void cli_local_nvram_show_all(uint32_t argc, char** argv);
-void cli_local_nvram_show_more_nvram_flags(uint32_t argc, char** argv);

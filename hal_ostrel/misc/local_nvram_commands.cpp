@@ -106,6 +106,15 @@ constexpr auto more_nvram_flag_bits = settable(more_nvram_flag_names);
 
 local_nvram& image = local_nvram_image;
 
+void cli_local_nvram_show_all(uint32_t, char**) {
+  debug_printf(0, "Local NVRAM:\n");
+  cli_print_record(image);
+}
+
+void show_more_nvram_flags(uint32_t, char**) {
+  cli_print_record(&image.hal, sizeof image.hal, more_nvram_flags_fields::rows, 0, false);
+}
+
 void show_hex(uint32_t, char**) {
   debug_printf(0, "   last_lockup               = 0x%X\n", image.last_lockup_context.code);
   cli_hex_dump(&image, sizeof image, dump_offset);
@@ -159,7 +168,7 @@ void set_more_nvram_flags(uint32_t argc, char** argv) {
       save_local_nvram(image);
     }
   }
-  cli_local_nvram_show_more_nvram_flags(0, nullptr);
+  show_more_nvram_flags(0, nullptr);
 }
 
 void clear_bandwidth(uint32_t, char**) {
@@ -244,7 +253,7 @@ constexpr cli_cmd_entry commands[] = {
     {"local_nvram", nullptr, "show_hal", show_hal, "Show the HAL section of the local nvram"},
     {"local_nvram", nullptr, "show_nvram_flags", show_nvram_flags, "Show nvram flags0"},
     {"local_nvram", nullptr, "set_nvram_flags", set_nvram_flags, "Set nvram flags <value>"},
-    {"local_nvram", nullptr, "show_more_nvram_flags", cli_local_nvram_show_more_nvram_flags,
+    {"local_nvram", nullptr, "show_more_nvram_flags", show_more_nvram_flags,
      "Show more nvram flags"},
     {"local_nvram", nullptr, "set_more_nvram_flags", set_more_nvram_flags,
      "Set more nvram flags <value>"},
@@ -266,14 +275,5 @@ constexpr cli_cmd_entry commands[] = {
 };
 
 }  // namespace
-
-void cli_local_nvram_show_all(uint32_t, char**) {
-  debug_printf(0, "Local NVRAM:\n");
-  cli_print_record(image);
-}
-
-void cli_local_nvram_show_more_nvram_flags(uint32_t, char**) {
-  cli_print_record(&image.hal, sizeof image.hal, more_nvram_flags_fields::rows, 0, false);
-}
 
 void local_nvram_cli_register() { cli_register_commands(commands); }

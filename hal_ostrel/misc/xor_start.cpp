@@ -4,8 +4,8 @@
 #include "project_ostrel/locks.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/data_preservation.h"
-#include "src/cli/data_retention.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/diagnostics/data_retention.h"
 #include "src/resource/memory.h"
 #include "src/resource/xrram.h"
 

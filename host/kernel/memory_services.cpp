@@ -5,13 +5,7 @@
 
 #include "host/kernel/kernel.h"
 #include "host/kernel/memory.h"
-
-#if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/asan_interface.h>
-#else
-#define ASAN_POISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
-#define ASAN_UNPOISON_MEMORY_REGION(address, size) ((void)(address), (void)(size))
-#endif
+#include "host/kernel/poison.h"
 
 namespace host {
 namespace {

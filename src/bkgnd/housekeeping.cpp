@@ -33,7 +33,6 @@
 
 namespace {
 
-constexpr uint32_t ticks_per_second = 100;
 constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 
 // True at the first call, and then whenever the period is over.

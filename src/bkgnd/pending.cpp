@@ -25,7 +25,7 @@ void rebuild_show_progress() {}
 void rebuild_suspend_throttle() {}
 void rebuild_apply_priority() {}
 
-expand_record xp;
+constinit expand_record xp = {};
 uint8_t expand_disable_code;
 uint8_t expand_suspend_code;
 uint8_t expand_step_forced;

@@ -21,7 +21,7 @@ uint32_t cascaded_rebuild_state = cascaded_rebuild_when_idle;
 namespace {
 
 // Times in ticks.
-constexpr uint32_t hours = 360000;
+constexpr uint32_t hours = 3600 * ticks_per_second;
 
 uint32_t last_surface_step_time;
 

@@ -7,6 +7,7 @@
 #include "src/cli/command_table.h"
 #include "src/cli/core_commands.h"
 #include "src/cli/debug_print.h"
+#include "src/cli/parameters.h"
 #include "src/cli/queue_display.h"
 #include "src/core/scatter_gather.h"
 #include "src/tasks/io_path.h"
@@ -23,7 +24,6 @@ constexpr uint32_t line_size = 256;
 constexpr uint32_t history_lines = 20;
 constexpr uint32_t most_tokens = 32;
 
-constexpr uint32_t timestamps_per_second = 100000;
 constexpr uint32_t slow_start = 15 * timestamps_per_second;
 
 // Input comes in on another thread, after a lock-up without any lock.
@@ -203,11 +203,6 @@ bool separates(char character, uint32_t position, bool quoted) {
     default:
       return false;
   }
-}
-
-char lower_case(char character) {
-  return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A'))
-                                              : character;
 }
 
 // Cuts the line into its words in place. Quotes stay part of their word.

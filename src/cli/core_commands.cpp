@@ -47,8 +47,6 @@ void dump_list(uint64_t first, uint64_t pointer_offset, uint32_t length, uint64_
   }
 }
 
-char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; }
-
 constexpr uint32_t search_limit = 64;  // characters of a word that are compared
 
 // The word of "grep=word" or "grep=\"some words\""; empty when there is none.
@@ -65,7 +63,7 @@ std::string_view search_word(const char* argument) {
 
 bool matches(const uint8_t* memory, std::string_view word) {
   for (size_t i = 0; i < word.size(); ++i)
-    if (lower(static_cast<char>(memory[i])) != lower(word[i])) return false;
+    if (lower_case(static_cast<char>(memory[i])) != lower_case(word[i])) return false;
   return true;
 }
 

@@ -80,6 +80,38 @@ char printable(uint8_t byte) {
   return byte >= 0x20 && byte <= 0x7E ? static_cast<char>(byte) : '.';
 }
 
+bool cli_field_is_skipped(const void* element, uint32_t index, const field_desc* row) {
+  if (row->compact_table) return all_zero(element, row->size);
+
+  const auto value = static_cast<uint32_t>(read_number(element, row->size));
+  const auto no_drive = [&] { return index >= PALMGR.MaxDrivesOnCtlr; };
+  switch (row->display) {
+    case field_display::except_value:
+      return value == row->hide_value;
+    case field_display::except_index:
+      return value == index;
+    case field_display::drives_except_value:
+      return no_drive() || value == row->hide_value;
+    case field_display::drives_except_index:
+      return no_drive() || value == index;
+    case field_display::drives:
+      return no_drive();
+    case field_display::always:
+      return false;
+    default:
+      return row->count > 1 && all_zero(element, row->size);
+  }
+}
+
+void cli_print_struct_header(uint32_t index, const field_desc* row, uint32_t depth) {
+  const uint32_t indent = 2 * (depth + 1);
+  if (row->count > 1) {
+    debug_printf(0, "%*s%s index 0x%X (%u):\n", indent, "", row->name, index, index);
+  } else {
+    debug_printf(0, "%*s%s:\n", indent, "", row->name);
+  }
+}
+
 }  // namespace
 
 void cli_print_record(const void* record, uint32_t length, const field_desc* table, uint32_t depth,
@@ -147,38 +179,6 @@ void cli_print_field_compact(const void* element, uint32_t index, const compact_
   plain.compact_table = row->compact_table;
   plain.display = is_signed ? field_display::signed_number : field_display::unsigned_number;
   cli_print_field(element, index, &plain, depth, swap, false);
-}
-
-bool cli_field_is_skipped(const void* element, uint32_t index, const field_desc* row) {
-  if (row->compact_table) return all_zero(element, row->size);
-
-  const auto value = static_cast<uint32_t>(read_number(element, row->size));
-  const auto no_drive = [&] { return index >= PALMGR.MaxDrivesOnCtlr; };
-  switch (row->display) {
-    case field_display::except_value:
-      return value == row->hide_value;
-    case field_display::except_index:
-      return value == index;
-    case field_display::drives_except_value:
-      return no_drive() || value == row->hide_value;
-    case field_display::drives_except_index:
-      return no_drive() || value == index;
-    case field_display::drives:
-      return no_drive();
-    case field_display::always:
-      return false;
-    default:
-      return row->count > 1 && all_zero(element, row->size);
-  }
-}
-
-void cli_print_struct_header(uint32_t index, const field_desc* row, uint32_t depth) {
-  const uint32_t indent = 2 * (depth + 1);
-  if (row->count > 1) {
-    debug_printf(0, "%*s%s index 0x%X (%u):\n", indent, "", row->name, index, index);
-  } else {
-    debug_printf(0, "%*s%s:\n", indent, "", row->name);
-  }
 }
 
 void cli_print_field_label(uint32_t index, const char* name, uint32_t count, uint32_t depth) {

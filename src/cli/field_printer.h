@@ -22,8 +22,6 @@ void cli_print_record(const Record& record, uint32_t depth = 0, bool swap = fals
   cli_print_record(&record, sizeof(Record), field_table<Record>::rows, depth, swap);
 }
 
-bool cli_field_is_skipped(const void* element, uint32_t index, const field_desc* row);
-void cli_print_struct_header(uint32_t index, const field_desc* row, uint32_t depth);
 void cli_print_field_label(uint32_t index, const char* name, uint32_t count, uint32_t depth);
 // One value and the end of its line. Sizes other than 1, 2, 4 and 8 print the bytes.
 void cli_print_number(const void* value, uint32_t size, bool swap_allowed, bool swap,

@@ -167,6 +167,11 @@ int32_t apply(const cli_param& param, lreq_struct* request, void* record, const 
 
 }  // namespace
 
+char lower_case(char character) {
+  return character >= 'A' && character <= 'Z' ? static_cast<char>(character + ('a' - 'A'))
+                                              : character;
+}
+
 uint64_t cli_parse_number(const char* text) { return parse_number(text); }
 uint64_t cli_parse_hex(const char* text) { return parse_hex(text); }
 

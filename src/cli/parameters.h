@@ -12,6 +12,8 @@ struct lreq_struct;  // src/resource/lreq.h
 uint64_t cli_parse_number(const char* text);
 uint64_t cli_parse_hex(const char* text);
 
+char lower_case(char character);
+
 // One assignment: name=value, name[index]=value, name.sub=value or name.sub[index]=value.
 struct cli_param {
   char field_name[255];

@@ -1,6 +1,5 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
-#include "src/cli/data_retention.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/diagnostics/test_queue.h"

@@ -10,8 +10,6 @@
 
 namespace {
 
-constexpr uint32_t timestamps_per_second = 100000;
-
 struct sense_summary {
   uint8_t key = 0;
   uint8_t code = 0xFF;

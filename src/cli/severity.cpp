@@ -12,6 +12,14 @@ void count_line(std::atomic<uint8_t>& counter) {
   if (lines != UINT8_MAX) counter = static_cast<uint8_t>(lines + 1);
 }
 
+uint32_t log_prefixed(const char* prefix, const char* format, const format_argument* arguments,
+                      uint32_t count) {
+  char line[256];
+  const uint32_t used = bounded_snprintf(line, sizeof line, "%s: ", prefix);
+  format_text(line + used, sizeof line - used, format, arguments, count);
+  return debug_printf(0, "%s", line);
+}
+
 uint32_t log_counted(std::atomic<uint8_t>& counter, const char* prefix, const char* format,
                      const format_argument* arguments, uint32_t count) {
   const uint32_t length = log_prefixed(prefix, format, arguments, count);
@@ -20,14 +28,6 @@ uint32_t log_counted(std::atomic<uint8_t>& counter, const char* prefix, const ch
 }
 
 }  // namespace
-
-uint32_t log_prefixed(const char* prefix, const char* format, const format_argument* arguments,
-                      uint32_t count) {
-  char line[256];
-  const uint32_t used = bounded_snprintf(line, sizeof line, "%s: ", prefix);
-  format_text(line + used, sizeof line - used, format, arguments, count);
-  return debug_printf(0, "%s", line);
-}
 
 uint32_t log_alert_arguments(const char* format, const format_argument* arguments, uint32_t count) {
   return log_counted(severity_counts.alerts, "ALERT", format, arguments, count);

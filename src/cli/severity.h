@@ -13,8 +13,6 @@ struct severity_counters {
 };
 extern severity_counters severity_counts;
 
-uint32_t log_prefixed(const char* prefix, const char* format, const format_argument* arguments,
-                      uint32_t count);
 uint32_t log_alert_arguments(const char* format, const format_argument* arguments, uint32_t count);
 uint32_t log_error_arguments(const char* format, const format_argument* arguments, uint32_t count);
 uint32_t log_warning_arguments(const char* format, const format_argument* arguments,

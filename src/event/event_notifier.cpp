@@ -17,7 +17,6 @@
 namespace {
 
 constexpr sense_code sense_notifier_busy = {sense_medium_error, 0x11};  // or not waiting
-constexpr uint32_t ticks_per_second = 100;
 
 struct event_reply {
   event_record event;

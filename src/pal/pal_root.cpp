@@ -33,7 +33,7 @@ void fill_common_operations(PAL_ROOT& root) {
   root.slot0 = root.slot6 = [] {};
   root.AllocMemory = PAL_CO_AllocMemory;
   root.FreeMemory = hal_mem_free;
-  root.TranslateAddress = PAL_CO_SameAddress;
+  root.TranslateAddress = [](void* address) { return address; };
   root.IssueRequest = PAL_CO_IssueRequest;
   root.LockupReport = lockup_report;
   root.LockupHalt = lockup_log_and_halt;
@@ -84,3 +84,10 @@ void PAL_CO_Init(uint32_t index) {
 }
 
 void PAL_CO_SetMemBARVirtAddr() { debug_printf(0, "Error! PAL_CO_SetMemBARVirtAddr\n"); }
+
+void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size) {
+  void* const block = hal_mem_alloc(pool, size);
+  if (!block && pool == 1)
+    lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "pal_root", __LINE__);
+  return block;
+}

@@ -36,7 +36,6 @@ FIELD_TABLE(leak_parameters, FIELD(lpram), FIELD(shram), FIELD(xrram), FIELD(log
 
 namespace {
 
-constexpr uint32_t timestamps_per_second = 100000;
 constexpr uint64_t largest_chunk = 1 << 20;
 constexpr uint64_t smallest_chunk = 16;
 constexpr uint32_t phys_off_time = 15;  // seconds

@@ -36,7 +36,7 @@ lreq_struct* pop() {
   return free_stack[count - 1];
 }
 
-request_pool<lreq_struct, push, pop> pool;
+constinit request_pool<lreq_struct, push, pop> pool;
 
 // The next user sets everything else.
 void reset(lreq_struct& request) {

@@ -155,16 +155,6 @@ void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer) {
   return block ? block : from_xrram();
 }
 
-void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size) {
-  if (pool == 0) return __mem_alloc(LPRAM, false, size);
-  if (pool != 1) return nullptr;
-  void* const block = __mem_alloc(SHRAM, false, size);
-  if (!block) lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
-  return block;
-}
-
-void* PAL_CO_SameAddress(void* address) { return address; }
-
 namespace {
 
 // Amounts in units of the row.

@@ -46,10 +46,6 @@ void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer);
 
 extern volatile uint32_t alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's
 
-// The allocation slot of the PAL roots: pool 0 is LPRAM, 1 SHRAM.
-void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size);
-void* PAL_CO_SameAddress(void* address);
-
 // Pools of equal elements, in LPRAM.
 struct mem_pool;
 mem_pool* mem_pool_create(const char* name, uint32_t region, uint32_t element_size, uint32_t count);

@@ -48,7 +48,7 @@ preq_struct* pop() {
   return request;
 }
 
-request_pool<preq_struct, push, pop> pool;
+constinit request_pool<preq_struct, push, pop> pool;
 
 // A list of more elements than the request has room for lies outside of it. Copies of the request
 // may share it; each has its own for the platform layer.

@@ -254,7 +254,6 @@ inline const uint8_t* sense_bytes(const preq_struct& request) {
 }
 
 // Formatters of coded fields.
-const char* preq_originator_name(const void* code, uint32_t size, uint32_t depth = 0);
 const char* preq_operation_name(const void* operation, uint32_t size, uint32_t depth = 0);
 const char* preq_priority_name(const void* priority, uint32_t size, uint32_t depth = 0);
 const char* preq_print_collected(const void* collected, uint32_t size, uint32_t depth);

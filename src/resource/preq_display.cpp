@@ -41,9 +41,7 @@ bool was_used(const preq_struct& request) {
   return false;
 }
 
-}  // namespace
-
-const char* preq_originator_name(const void* code, uint32_t size, uint32_t) {
+const char* preq_originator_name(const void* code, uint32_t size) {
   static constexpr bit_name names[] = {
       {"ORIG_HOST_IO", ORIG_HOST_IO},
       {"ORIG_PASS_THROUGH", ORIG_PASS_THROUGH},
@@ -54,6 +52,8 @@ const char* preq_originator_name(const void* code, uint32_t size, uint32_t) {
   };
   return cli_value_name(names, code, size);
 }
+
+}  // namespace
 
 const char* preq_operation_name(const void* operation, uint32_t size, uint32_t) {
   static constexpr bit_name names[] = {

@@ -103,9 +103,9 @@ class request_pool {
     return pop();
   }
 
-  place places_[16];
+  place places_[16] = {};
   std::span<Request> records_;
-  spin_lock* lock_;
-  bool tasks_wait_;  // every release goes through the lock
-  alloc_wait_ring waiters_;
+  spin_lock* lock_ = nullptr;
+  bool tasks_wait_ = false;  // every release goes through the lock
+  alloc_wait_ring waiters_ = {};
 };

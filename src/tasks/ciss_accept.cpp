@@ -169,6 +169,15 @@ bool decode(ciss_cmd& command, lreq_struct& request) {
   return !IoPathVars.validate_command_list || validate_command_list_sg(command, request);
 }
 
+void ciss_print_bad_command(const ciss_cmd& command, const char* text) {
+  const auto high = [](uint64_t value) { return static_cast<uint32_t>(value >> 32); };
+  const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
+  const auto address = reinterpret_cast<uint64_t>(command.host_address);
+  const uint64_t tag = command.command_list->tag;
+  log_alert("BAD Command: %s (CL=0x%08p HA=0x%X%08X Tag=0x%X%08X)\n", text, &command, high(address),
+            low(address), high(tag), low(tag));
+}
+
 }  // namespace
 
 lreq_struct* ciss_accept_command(ciss_cmd& command) {
@@ -188,13 +197,4 @@ void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const
   command.error.more_code = code;
   command.error.more_value = value;
   ciss_print_bad_command(command, text);
-}
-
-void ciss_print_bad_command(const ciss_cmd& command, const char* text) {
-  const auto high = [](uint64_t value) { return static_cast<uint32_t>(value >> 32); };
-  const auto low = [](uint64_t value) { return static_cast<uint32_t>(value); };
-  const auto address = reinterpret_cast<uint64_t>(command.host_address);
-  const uint64_t tag = command.command_list->tag;
-  log_alert("BAD Command: %s (CL=0x%08p HA=0x%X%08X Tag=0x%X%08X)\n", text, &command, high(address),
-            low(address), high(tag), low(tag));
 }

@@ -13,7 +13,6 @@ extern const host_transport_row ciss_transport;
 lreq_struct* ciss_accept_command(ciss_cmd& command);
 // Refuses the command as invalid: tells the host where it went wrong, and the log.
 void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const char* text);
-void ciss_print_bad_command(const ciss_cmd& command, const char* text);
 
 // For commands without a logical request.
 host_object host_object_of(ciss_cmd& command);

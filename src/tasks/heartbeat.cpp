@@ -27,7 +27,7 @@ std::atomic<bool> cli_lockup_requested;
 
 namespace {
 
-constexpr uint32_t beat_ticks = 100;
+constexpr uint32_t beat_ticks = ticks_per_second;
 
 event_group heartbeat_events;
 timer_object heartbeat_timer;
@@ -118,6 +118,14 @@ void count_down_io_freezes() {
   for (uint32_t device = 0; device <= sgpio_device; device++) io_freeze_timer_tick(device);
 }
 
+void heartbeat_timer_timeout(uintptr_t) {
+  if (cli_lockup_requested) {
+    debug_printf(0, "Controller lockup requested via CLI command\n");
+    lockup_assert(LOCKUP_CLI_FORCED_LOCKUP, nullptr, __func__, "heartbeat", __LINE__);
+  }
+  OS_event_flags_set(&heartbeat_events, event_heartbeat, event_set);
+}
+
 }  // namespace
 
 void heartbeat_start() {
@@ -128,14 +136,6 @@ void heartbeat_start() {
     lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, __func__, "heartbeat", __LINE__);
   }
   host_time_resync();
-}
-
-void heartbeat_timer_timeout(uintptr_t) {
-  if (cli_lockup_requested) {
-    debug_printf(0, "Controller lockup requested via CLI command\n");
-    lockup_assert(LOCKUP_CLI_FORCED_LOCKUP, nullptr, __func__, "heartbeat", __LINE__);
-  }
-  OS_event_flags_set(&heartbeat_events, event_heartbeat, event_set);
 }
 
 void heartbeat_task(uintptr_t) {

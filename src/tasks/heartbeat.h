@@ -15,6 +15,5 @@ extern std::atomic<bool> cli_lockup_requested;
 void heartbeat_start();
 void heartbeat_task(uintptr_t);
 void heartbeat_tick();
-void heartbeat_timer_timeout(uintptr_t);
 
 void host_time_resync();

@@ -10,6 +10,7 @@
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
+#include "src/ris/spare_activation.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/ciss_transport.h"
 #include "src/tasks/deferred_work.h"
@@ -22,7 +23,6 @@ namespace {
 
 // Logical requests that the intake leaves to the rest of the stack.
 constexpr uint32_t reserved_logical_requests = 6;
-constexpr uint8_t spare_activation_requested = 2;
 
 // Accepted requests that must wait, and those that came after them.
 class request_ring {
@@ -174,7 +174,7 @@ void parse_host_commands() {
     if (request) admit(*request);
     const bool served = serve_ring();
     process_deferred_work();
-    if (IoPathVars.spare_activation_state == spare_activation_requested) run_spare_activation();
+    if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
     if (!next.command && !served) OS_thread_relinquish();
     throttle();
   }

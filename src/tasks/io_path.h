@@ -10,10 +10,10 @@
 struct ciss_cmd;
 struct lreq_struct;
 struct preq_struct;
-struct palrequest_pool;  // src/pal/pal_request.h
+struct palrequest_pool;
 
-constexpr uint32_t unit_count = 64;       // logical drives 0 to 63
-constexpr uint32_t controller_unit = 64;  // also "any unit"
+constexpr uint32_t unit_count = 64;  // logical drives 0 to 63
+constexpr uint32_t controller_unit = 64;
 
 // Bits of diags_options that the host path obeys.
 enum diags_option : uint32_t {

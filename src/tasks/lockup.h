@@ -14,8 +14,8 @@ extern uint32_t lockup_time;  // OS_timestamp
 // The latest code, also of a lock-up that comes during another one; dumps don't count.
 extern std::atomic<uint32_t> lockup_raised;
 
-// Returns only for LOCKUP_DROP_DEAD, which is a diagnostic dump. A text makes it an assertion. The
-// line is that of the report, fixed for each place and not this source's own.
+// Returns only for LOCKUP_DROP_DEAD, which is a diagnostic dump. A text makes it an assertion. Some
+// reports are known by their line: these give a fixed one, not this source's own.
 void lockup_assert(uint32_t code, const char* text, const char* function, const char* file,
                    uint32_t line);
 void lockup_report(uint32_t code, uint32_t detail);

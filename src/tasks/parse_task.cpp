@@ -13,14 +13,12 @@
 #include "src/tasks/stack_start.h"
 #include "src/tasks/task_table.h"
 
-uint8_t intake_started;
 const lreq_struct* quiesce_wait_logical;
 
 void parse_task(uintptr_t) {
   wait_for_secondary_adapters();
   controller_stack_start();
   write_interlocked(stack_ready, uint8_t{1});
-  write_interlocked(intake_started, uint8_t{1});
 
   uint32_t seen;
   OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen, no_time_limit);

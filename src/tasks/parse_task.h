@@ -7,7 +7,6 @@
 struct lreq_struct;
 
 void parse_task(uintptr_t);
-extern uint8_t intake_started;  // the task is in its loop
 
 void wake_parse_task();
 

@@ -57,6 +57,31 @@ bool can_be_reset(const PAL_DEVICE_INFO& device) {
          device.Flags & device_takes_scsi;
 }
 
+void timeout_log_request(const preq_struct& request, const char* action) {
+  uint32_t context = 0;
+  uint16_t iost_tag = 0;
+  uint8_t ncq_tag = 0;
+  if (const auto ask = pal_roots[request.bus_id].GetRequestInfo) {
+    stack_lock_pause outside;
+    ask(&request.PALPhyReq, request.PALPhyReq.Handle, &context, &iost_tag, &ncq_tag);
+  }
+  const uint64_t lba = request.cdb_length == 16 ? uint64_t{from_bytes<be64>(&request.scsi_cdb[2])}
+                                                : uint64_t{from_bytes<be32>(&request.scsi_cdb[2])};
+  char age[12];
+  request_age_text(request, age);
+  const PAL_DEVICE_INFO& device = device_of(request);
+  // The request may complete at any moment, and then has no owner.
+  const lreq_struct* owner = read_interlocked(request.logical);
+  log_alert(
+      "Timeout PR=%08p D%03u DevType=%u DevState=0x%X h=0x%08X req_type=0x%X parent_req_type=0x%X "
+      "Op=0x%02X Context=0x%X IOST_tag=0x%04X NCQ_tag=0x%02X LBA=0x%llX cmds=%u retry=%u reset=%u "
+      "%s %s\n",
+      &request, request.actual_drive, device.DeviceType, device.DevState, request.PALPhyReq.Handle,
+      request.p_request_type, owner ? owner->request_type : 0, request.scsi_cdb[0], context,
+      iost_tag, ncq_tag, lba, drive_queues[request.actual_drive].outstanding, request.retry_count,
+      request.reset_count, age, action);
+}
+
 // Where a request is. Read it before the request is armed again: from then on the record may
 // already serve somebody else, and another device would be reset.
 struct request_place {
@@ -261,31 +286,6 @@ void timeout_handler_stage5_lockup(preq_struct* request) {
   if (!timeout_list_still_due(request)) return;
   timeout_log_request(*request, "LOCKUP");
   lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_STAGE5, __func__, __LINE__);
-}
-
-void timeout_log_request(const preq_struct& request, const char* action) {
-  uint32_t context = 0;
-  uint16_t iost_tag = 0;
-  uint8_t ncq_tag = 0;
-  if (const auto ask = pal_roots[request.bus_id].GetRequestInfo) {
-    stack_lock_pause outside;
-    ask(&request.PALPhyReq, request.PALPhyReq.Handle, &context, &iost_tag, &ncq_tag);
-  }
-  const uint64_t lba = request.cdb_length == 16 ? uint64_t{from_bytes<be64>(&request.scsi_cdb[2])}
-                                                : uint64_t{from_bytes<be32>(&request.scsi_cdb[2])};
-  char age[12];
-  request_age_text(request, age);
-  const PAL_DEVICE_INFO& device = device_of(request);
-  // The request may complete at any moment, and then has no owner.
-  const lreq_struct* owner = read_interlocked(request.logical);
-  log_alert(
-      "Timeout PR=%08p D%03u DevType=%u DevState=0x%X h=0x%08X req_type=0x%X parent_req_type=0x%X "
-      "Op=0x%02X Context=0x%X IOST_tag=0x%04X NCQ_tag=0x%02X LBA=0x%llX cmds=%u retry=%u reset=%u "
-      "%s %s\n",
-      &request, request.actual_drive, device.DeviceType, device.DevState, request.PALPhyReq.Handle,
-      request.p_request_type, owner ? owner->request_type : 0, request.scsi_cdb[0], context,
-      iost_tag, ncq_tag, lba, drive_queues[request.actual_drive].outstanding, request.retry_count,
-      request.reset_count, age, action);
 }
 
 void request_device_action(uint32_t device, uint32_t path, device_action action) {

@@ -15,8 +15,6 @@ void timeout_handler_stage3_nexus_reset(preq_struct* request);
 void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
-void timeout_log_request(const preq_struct& request, const char* action);
-
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
 // The next tick of the heartbeat starts it.
 void request_device_action(uint32_t device, uint32_t path, device_action action);

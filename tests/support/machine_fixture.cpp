@@ -1,15 +1,7 @@
 #include "tests/support/machine_fixture.h"
 
-#include <cstdlib>
 #include <iostream>
 #include <sstream>
-
-host::machine_options simulated() {
-  const char* seed = std::getenv("SEED");
-  return {.clock = host::clock_kind::simulated, .seed = seed ? std::strtoull(seed, nullptr, 0) : 1};
-}
-
-host::machine_options on_wall_clock() { return {.clock = host::clock_kind::wall}; }
 
 MachineTest::MachineTest(const host::machine_options& options)
     : machine(options), seed_(options.clock == host::clock_kind::simulated ? options.seed : 0) {

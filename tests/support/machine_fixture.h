@@ -1,5 +1,5 @@
-// A test with a simulated machine under the stack's code. The environment variable SEED chooses
-// another order of events; a failed test names the seed that repeats it.
+// A test with a simulated machine under the stack's code. A failed one names the seed that repeats
+// it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,10 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "host/kernel/machine.h"
-
-host::machine_options simulated();
-host::machine_options on_wall_clock();
+#include "tests/support/clocks.h"
 
 // Use it as the base of a fixture. A test calls the stack and its services directly:
 //

@@ -1,24 +1,8 @@
 #include "tests/system/controller_fixture.h"
 
-#include <cstdlib>
 #include <iostream>
 
 using namespace host;
-
-namespace {
-
-uint64_t seed_from_environment() {
-  const char* text = std::getenv("SEED");
-  return text ? std::strtoull(text, nullptr, 0) : 1;
-}
-
-}  // namespace
-
-server_options simulated_server() {
-  return {.machine = {.clock = clock_kind::simulated, .seed = seed_from_environment()}};
-}
-
-server_options server_on_wall_clock() { return {.machine = {.clock = clock_kind::wall}}; }
 
 ControllerTest::ControllerTest(const server_options& options)
     : server(options), seed_(options.machine.seed) {}

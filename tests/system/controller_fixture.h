@@ -7,10 +7,10 @@
 #include <memory>
 
 #include "host/driver/controller.h"
+#include "tests/support/clocks.h"
 
-// The environment variable SEED chooses another order of events.
-host::server_options simulated_server();
-host::server_options server_on_wall_clock();
+inline host::server_options simulated_server() { return {.machine = simulated()}; }
+inline host::server_options server_on_wall_clock() { return {.machine = on_wall_clock()}; }
 
 class ControllerTest : public testing::Test {
  protected:

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "src/event/event_log.h"
+#include "tests/support/sense.h"
 #include "tests/system/controller_fixture.h"
 
 using namespace host;
@@ -17,10 +18,6 @@ using testing::Le;
 namespace {
 
 using bytes = std::vector<uint8_t>;
-
-bytes sense(uint8_t key, uint8_t asc) {
-  return {0x70, 0, key, 0, 0, 0, 0, 10, 0, 0, 0, 0, asc, 0, 0, 0, 0, 0};
-}
 
 // A command that may stay open.
 struct notification {

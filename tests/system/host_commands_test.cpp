@@ -8,6 +8,7 @@
 
 #include "src/parse/management_commands.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "tests/support/sense.h"
 #include "tests/system/controller_fixture.h"
 
 using namespace host;
@@ -20,10 +21,6 @@ using bytes = std::vector<uint8_t>;
 
 const bytes test_unit_ready(6);
 const bytes read_10 = {0x28, 0, 0, 0, 0, 0, 0, 0, 1, 0};
-
-bytes sense(uint8_t key, uint8_t asc, uint8_t ascq = 0) {
-  return {0x70, 0, key, 0, 0, 0, 0, 10, 0, 0, 0, 0, asc, ascq, 0, 0, 0, 0};
-}
 
 class HostCommandTest : public ControllerTest {
  protected:

@@ -55,6 +55,29 @@ const board_connector* find_connector(Condition condition) {
   return nullptr;
 }
 
+void board_print_phy_map() {
+  const phy_to_connector_map& map = connector_map;
+  const auto print_ids = [](const char* format, const char(&id)[board_port_limit][2]) {
+    debug_printf(0, format, id[0][0], id[0][1], id[1][0], id[1][1], id[2][0], id[2][1], id[3][0],
+                 id[3][1], id[4][0], id[4][1], id[5][0], id[5][1], id[6][0], id[6][1], id[7][0],
+                 id[7][1]);
+  };
+  const auto print_phys = [](const char* format, const uint32_t(&phys)[board_port_limit]) {
+    debug_printf(0, format, phys[0], phys[1], phys[2], phys[3], phys[4], phys[5], phys[6], phys[7]);
+  };
+  debug_printf(0, "phy_to_connector_map\n");
+  debug_printf(0, "internal ports=%d signals=%d\n", map.internal_ports, map.internal_signals);
+  debug_printf(0, "external ports=%d signals=%d\n", map.external_ports, map.external_signals);
+  print_ids("int_conn_id  {  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c}\n",
+            map.int_conn_id);
+  print_phys("int_phy_map  {%04X,%04X,%04X,%04X,%04X,%04X,%04X,%04X}\n", map.int_phy_map);
+  print_ids(
+      "ext_conn_id  {      %c%c,      %c%c,      %c%c,      %c%c,      %c%c,      %c%c,      %c%c, "
+      "     %c%c}\n",
+      map.ext_conn_id);
+  print_phys("ext_phy_map  {%08X,%08X,%08X,%08X,%08X,%08X,%08X,%08X}\n", map.ext_phy_map);
+}
+
 }  // namespace
 
 void board_init() {
@@ -88,29 +111,6 @@ void board_init_from_hpm() {
   }
   board_print_phy_map();
   board_build_connectors(connector_map);
-}
-
-void board_print_phy_map() {
-  const phy_to_connector_map& map = connector_map;
-  const auto print_ids = [](const char* format, const char(&id)[board_port_limit][2]) {
-    debug_printf(0, format, id[0][0], id[0][1], id[1][0], id[1][1], id[2][0], id[2][1], id[3][0],
-                 id[3][1], id[4][0], id[4][1], id[5][0], id[5][1], id[6][0], id[6][1], id[7][0],
-                 id[7][1]);
-  };
-  const auto print_phys = [](const char* format, const uint32_t(&phys)[board_port_limit]) {
-    debug_printf(0, format, phys[0], phys[1], phys[2], phys[3], phys[4], phys[5], phys[6], phys[7]);
-  };
-  debug_printf(0, "phy_to_connector_map\n");
-  debug_printf(0, "internal ports=%d signals=%d\n", map.internal_ports, map.internal_signals);
-  debug_printf(0, "external ports=%d signals=%d\n", map.external_ports, map.external_signals);
-  print_ids("int_conn_id  {  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c,  %c%c}\n",
-            map.int_conn_id);
-  print_phys("int_phy_map  {%04X,%04X,%04X,%04X,%04X,%04X,%04X,%04X}\n", map.int_phy_map);
-  print_ids(
-      "ext_conn_id  {      %c%c,      %c%c,      %c%c,      %c%c,      %c%c,      %c%c,      %c%c, "
-      "     %c%c}\n",
-      map.ext_conn_id);
-  print_phys("ext_phy_map  {%08X,%08X,%08X,%08X,%08X,%08X,%08X,%08X}\n", map.ext_phy_map);
 }
 
 void board_build_connectors(const phy_to_connector_map& map) {

@@ -189,7 +189,6 @@ void board_build_connectors(const phy_to_connector_map& map);
 // Takes the connectors from the host's port map, or built-in ones while there is no good map. Runs
 // again until one was good.
 void board_init_from_hpm();
-void board_print_phy_map();
 
 // Null, 0 or board_no_connector when there is none. Internal connectors are looked at first.
 const board_connector* board_get_int_connector_for_phy(uint32_t phy);

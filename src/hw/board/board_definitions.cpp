@@ -88,7 +88,7 @@ void vox9_backplane_buses(uint8_t* buses, uint32_t* count) {
   *count = groups;
 }
 
-void start_cache_module() {
+void run_cache_module() {
   if (cache_module_start) cache_module_start();
 }
 
@@ -108,7 +108,7 @@ void define_vox10_swraid() {
 }
 
 void define_vox9() {
-  hw_board.start = start_cache_module;
+  hw_board.start = run_cache_module;
   hw_board.get_nv_params = vox9_nv_params;
   set_padded(hw_board.product_id, "T330q");
   if (board_architecture == architecture_6_4_split) {
@@ -157,8 +157,6 @@ bool classify(uint32_t board_id) {
   return true;
 }
 
-}  // namespace
-
 const char* board_architecture_name(uint32_t architecture) {
   switch (architecture) {
     case architecture_6_4_split:
@@ -178,6 +176,7 @@ const char* board_architecture_name(uint32_t architecture) {
   }
 }
 
+// Tells from the PCI subsystem IDs how the AHCI ports are split between controllers.
 void board_set_architecture() {
   board_architecture = architecture_unknown;
   const uint32_t own = hal_get_board_id();
@@ -196,6 +195,8 @@ void board_set_architecture() {
   }
   debug_printf(0, "Board mode is: %s\n", board_architecture_name(board_architecture));
 }
+
+}  // namespace
 
 void board_define() {
   set_defaults();

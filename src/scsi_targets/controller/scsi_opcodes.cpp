@@ -14,6 +14,25 @@ struct handled_opcode {
   command_handler handler;
 };
 
+handler_result scsi_test_unit_ready(lreq_struct& request) {
+  if (request.request_type & req_controller_lun) return good(request);
+  const logical_cfg* unit = resolve_request_unit(request);
+  if (!unit) return handler_result::done;
+  switch (unit->volume_state) {
+    case volume_FAILED:
+    case volume_WRONG_REPLACE:
+    case volume_LOOSE_CABLE:
+      return refuse(request, {sense_not_ready, 0x3E, 0x01});
+    case volume_NOT_AVAILABLE:
+    case volume_ERASING:
+    case volume_RPI_ONGOING:
+    case volume_RPI_PENDING:
+      return refuse(request, {sense_not_ready, 0x04, 0x04});
+    default:
+      return good(request);
+  }
+}
+
 // All others are refused.
 constexpr handled_opcode handlers[] = {
     {SCSI_TEST_UNIT_READY, scsi_test_unit_ready}, {SCSI_REZERO_UNIT, scsi_no_op},
@@ -63,22 +82,3 @@ handler_result scsi_invalid_for_req_type(lreq_struct& request) {
 }
 
 handler_result scsi_no_op(lreq_struct& request) { return good(request); }
-
-handler_result scsi_test_unit_ready(lreq_struct& request) {
-  if (request.request_type & req_controller_lun) return good(request);
-  const logical_cfg* unit = resolve_request_unit(request);
-  if (!unit) return handler_result::done;
-  switch (unit->volume_state) {
-    case volume_FAILED:
-    case volume_WRONG_REPLACE:
-    case volume_LOOSE_CABLE:
-      return refuse(request, {sense_not_ready, 0x3E, 0x01});
-    case volume_NOT_AVAILABLE:
-    case volume_ERASING:
-    case volume_RPI_ONGOING:
-    case volume_RPI_PENDING:
-      return refuse(request, {sense_not_ready, 0x04, 0x04});
-    default:
-      return good(request);
-  }
-}

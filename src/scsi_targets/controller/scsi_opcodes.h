@@ -124,4 +124,3 @@ handler_result scsi_invalid_command(lreq_struct& request);
 // For commands to a unit that came addressed to the controller.
 handler_result scsi_invalid_for_req_type(lreq_struct& request);
 handler_result scsi_no_op(lreq_struct& request);
-handler_result scsi_test_unit_ready(lreq_struct& request);

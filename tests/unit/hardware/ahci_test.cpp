@@ -6,6 +6,7 @@
 
 #include "host/driver/command.h"
 #include "host/hardware/disk.h"
+#include "host/hardware/optical_drive.h"
 #include "tests/support/ahci_driver.h"
 #include "tests/support/machine_fixture.h"
 
@@ -409,6 +410,37 @@ TEST_F(FaultTest, TheEngineMayStopLate) {
   driver.stop();
   for (int i = 0; i < 5; i++) EXPECT_TRUE(driver.read(PxCMD) & PxCMD_CR);
   EXPECT_FALSE(driver.read(PxCMD) & PxCMD_CR);
+}
+
+// As drivers find out what they talk to, and why it refused.
+TEST_F(FaultTest, AnOpticalDriveTakesPackets) {
+  optical_drive optical(controller.port(1));
+  ahci_driver port(controller, 1);
+  port.start();
+  const auto run = [&](uint8_t opcode, uint8_t packet = 0) {
+    port.prepare(0, ata_fis(opcode, 0, 0, opcode == ata_packet));
+    if (opcode == ata_packet) port.header(0).flags |= header_packet;
+    port.slot_table(0).start.packet[0] = packet;
+    port.slot_table(0).start.packet[4] = 64;
+    port.issue(1);
+    sleep_for(1ms);
+    if (!(port.read(PxIS) & PxIS_TFES)) return port.read(PxCI) == 0;
+    port.stop();
+    port.start();
+    return false;
+  };
+  EXPECT_FALSE(run(ata_identify_device));
+  EXPECT_EQ(port.received().answer.lba_low[1], 0x14);
+  EXPECT_EQ(port.received().answer.lba_low[2], 0xEB);
+  EXPECT_TRUE(run(ata_identify_packet_device));
+  EXPECT_EQ(port.page(0)[1] & 0xDF, 0x85);
+
+  constexpr uint8_t test_unit_ready = 0x00, request_sense = 0x03;
+  EXPECT_FALSE(run(ata_packet, test_unit_ready));
+  EXPECT_EQ(port.read(PxTFD), 0x2051u);
+  EXPECT_TRUE(run(ata_packet, request_sense));
+  EXPECT_EQ(port.page(0)[2], 2) << "not ready";
+  EXPECT_EQ(port.page(0)[12], 0x3A) << "no medium";
 }
 
 TEST_F(FaultTest, ASasDiskIsOnlyDetected) {

@@ -18,10 +18,6 @@ std::vector<uint32_t>* completed_tags;
 
 }  // namespace
 
-bytes sense(uint8_t key, uint8_t asc, uint8_t ascq) {
-  return {0x70, 0, key, 0, 0, 0, 0, 10, 0, 0, 0, 0, asc, ascq, 0, 0, 0, 0};
-}
-
 error_information HostPathTest::sent::answer() const {
   error_information result;
   std::memcpy(&result, error, sizeof result);

@@ -8,11 +8,9 @@
 #include "src/resource/lreq.h"
 #include "src/tasks/command_list.h"
 #include "tests/support/machine_fixture.h"
+#include "tests/support/sense.h"
 
 using bytes = std::vector<uint8_t>;
-
-// Bytes 0 to 17 of the sense data of a refusal.
-bytes sense(uint8_t key, uint8_t asc, uint8_t ascq = 0);
 
 class HostPathTest : public MachineTest {
  protected:
