@@ -14,10 +14,9 @@ struct [[gnu::packed]] host_port_map_record {
   uint8_t select_code;      // bus-select code of the I2C path, 1 to 15; 0: no I2C path
   uint8_t second_mux;       // address of the path's next multiplexer, when it is one
   uint8_t third_mux;
-  uint8_t
-      mux_channels;   // bits 7-4 channel number of the second, bits 3-0 channel mask of the third
-  uint8_t connector;  // port_map_no_connector: none
-  uint8_t raid;       // SATA: bit 1 not RAID; NVMe: bit 0 RAID
+  uint8_t mux_channels;  // bits 7-4 number of the second's channel, 3-0 mask of the third's
+  uint8_t connector;     // port_map_no_connector: none
+  uint8_t raid;          // SATA: bit 1 not RAID; NVMe: bit 0 RAID
   uint8_t reserved_8[2];
   uint8_t first;  // SATA: bits 5-0 first phy; NVMe: bits 7-4 port, bits 3-0 lane
   uint8_t last;   // SATA: bits 5-0 last phy; NVMe: bit 7 hot-plug, bits 3-0 VPP, bit 0 swaps a pair

@@ -17,8 +17,7 @@ enum bootstrap_entry_id : uint8_t {
 // Length in 4-byte words, id, and the byte that makes the entry sum to 0; then the data.
 constexpr uint32_t bootstrap_header_size = 3;
 
-constexpr uint8_t misc_ctrl_platform_image =
-    0x08;  // FET/GPO bus selection instead of a multiplexer
+constexpr uint8_t misc_ctrl_platform_image = 0x08;  // FET/GPO bus selection, no multiplexer
 
 enum bootstrap_status : int32_t {
   bootstrap_ok = 0,

@@ -24,11 +24,11 @@ constexpr uint16_t any_detail = 0xFFFF;
 constexpr uint32_t ticks_per_hour = 3600 * ticks_per_second;
 
 // Guarded by the stack lock.
-event_record event_ring[ring_length];
+constinit event_record event_ring[ring_length] = {};
 event_record* event_write_position;
-uint32_t event_sequence;       // of the latest event in the ring
-bool event_ring_suspended;     // it is full, and there is no notifier to read it
-event_record overflow_record;  // tells a notifier that it has lost events
+uint32_t event_sequence;                      // of the latest event in the ring
+bool event_ring_suspended;                    // it is full, and there is no notifier to read it
+constinit event_record overflow_record = {};  // tells a notifier that it has lost events
 bool init_event_notifier_done;
 
 struct event_code {

@@ -16,8 +16,8 @@ namespace {
 using namespace host;
 
 // Symbol names as `nm` lists them.
-std::set<std::string> dynamic_symbols(const char* which) {
-  const std::string command = std::string("nm -D --format=posix ") + which + " " + library::path();
+std::set<std::string> symbols(const char* which) {
+  const std::string command = std::string("nm --format=posix ") + which + " " + library::path();
   std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
   std::set<std::string> names;
   for (char name[512], type[8], rest[512]; std::fgets(rest, sizeof rest, pipe.get());) {
@@ -27,7 +27,7 @@ std::set<std::string> dynamic_symbols(const char* which) {
 }
 
 TEST(Border, ExportsThreeFunctionsAndNothingElse) {
-  EXPECT_EQ(dynamic_symbols("--defined-only"),
+  EXPECT_EQ(symbols("-D --defined-only"),
             (std::set<std::string>{"DllInitialize", "DllUnload", "TS_InitializeTsInterface"}));
 }
 
@@ -38,7 +38,7 @@ TEST(Border, ImportsOnlyMemoryRoutinesAndRegisterAccess) {
       "strncmp",         "strnlen",         "register_read8",   "register_read16",
       "register_read32", "register_write8", "register_write16", "register_write32",
       "__popcountdi2"};
-  const std::set<std::string> imports = dynamic_symbols("--undefined-only");
+  const std::set<std::string> imports = symbols("-D --undefined-only");
   ASSERT_TRUE(imports.contains("memcpy")) << "nm told nothing";
   for (std::string name : imports) {
     name = name.substr(0, name.find('@'));
@@ -46,6 +46,12 @@ TEST(Border, ImportsOnlyMemoryRoutinesAndRegisterAccess) {
                               name.starts_with("__tsan_") || name.starts_with("__sanitizer_");
     EXPECT_TRUE(allowed.contains(name) || of_sanitizer) << name;
   }
+}
+
+TEST(Border, ConstructsNothingWhenItIsLoaded) {
+  const std::set<std::string> defined = symbols("--defined-only");
+  ASSERT_TRUE(defined.contains("DllInitialize")) << "nm told nothing";
+  for (const std::string& name : defined) EXPECT_FALSE(name.starts_with("_GLOBAL__sub_I_")) << name;
 }
 
 TEST(Border, InterfaceRecordIsRewrittenWholeAndNoFurther) {
