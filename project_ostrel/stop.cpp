@@ -28,7 +28,10 @@ void stop_background_ios() {
 
 void stop_all_threads() {
   // First the flag: a task that wakes must see it.
-  write_interlocked<uint32_t>(threads_stop_requested, 1);
+  {
+    stack_lock_guard lock;
+    write_interlocked<uint32_t>(threads_stop_requested, 1);
+  }
   OS_stop_all_threads();
 }
 

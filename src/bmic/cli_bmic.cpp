@@ -270,10 +270,13 @@ bool run(lreq_struct& request) {
     request.block_count = buffer_size / block_size;
   }
   request.wake_id = static_cast<uint16_t>(current_task());
-  queue_debug_request(request);
-  run_diagnostics(request);
-  wait_for_logical_request(request);
-  write_interlocked(debug_request_in_progress, uint8_t{0});
+  if (queue_debug_request(request)) {
+    run_diagnostics(request);
+    wait_for_logical_request(request);
+    write_interlocked(debug_request_in_progress, uint8_t{0});
+  } else {
+    request.status = SMGR_ERR_AUTO;
+  }
   debug_printf(0, "   Command=0x%02X opcode=0x%02X U%02u block=0x%llX count=0x%X status=0x%02X\n",
                request.command, request.CmdCdb[0], request.unit, request.block, request.block_count,
                request.status);

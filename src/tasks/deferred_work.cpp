@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
@@ -116,13 +117,13 @@ void retry_logical_request(lreq_struct& request) {
   if (was_empty) request_deferred_work();
 }
 
-void queue_debug_request(lreq_struct& request) {
-  {
-    stack_lock_guard lock;
-    debug_request_in_progress = 1;
-    debug_request = &request;
-  }
+bool queue_debug_request(lreq_struct& request) {
+  stack_lock_guard lock;
+  if (threads_stop_requested) return false;
+  debug_request_in_progress = 1;
+  debug_request = &request;
   request_deferred_work();
+  return true;
 }
 
 void process_deferred_work() {

@@ -2,6 +2,7 @@
 #include "src/tasks/deferred_work.h"
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/logical_completion.h"
@@ -24,7 +25,7 @@ TEST_F(DeferredWorkTest, IsDispatchedInItsOrder) {
   process_deferred_work();
   EXPECT_THAT(completed, IsEmpty());
 
-  queue_debug_request(*requests[0]);
+  EXPECT_TRUE(queue_debug_request(*requests[0]));
   queue_for_dispatch(requests[1]);
   queue_for_dispatch(requests[2]);
   const uint32_t retries = total_logical_retries;
@@ -33,6 +34,14 @@ TEST_F(DeferredWorkTest, IsDispatchedInItsOrder) {
   process_deferred_work();
   EXPECT_THAT(completed, ElementsAre(16, 8, 12, 4));
   EXPECT_FALSE(IoPathVars.dispatch_ready_logical_needed);
+}
+
+TEST_F(DeferredWorkTest, ADebugRequestIsRefusedOnceTheTasksAreToStop) {
+  lreq_struct* request = test_unit_ready();
+  threads_stop_requested = 1;
+  EXPECT_FALSE(queue_debug_request(*request)) << "its sender would wait for ever";
+  threads_stop_requested = 0;
+  lreq_free(request);
 }
 
 // Whoever pauses the background or waits for quiet may hold the lock.
