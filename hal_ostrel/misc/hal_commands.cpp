@@ -14,6 +14,7 @@
 #include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
 #include "src/cli/severity.h"
+#include "src/core/block.h"
 #include "src/resource/memory.h"
 
 namespace {
@@ -158,7 +159,6 @@ uint32_t ram_scan_pattern = 0x01010101;
 // Looks for blocks of the cache's memory that don't hold the pattern.
 void scan_cache_memory() {
   constexpr uint32_t margin = 16 << 10;
-  constexpr uint32_t block_size = 512;
   constexpr uint32_t pattern_word = 4;
   constexpr uint32_t most_reports = 10;
   uint32_t checks = 0;

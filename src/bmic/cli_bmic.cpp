@@ -9,6 +9,7 @@
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
+#include "src/core/block.h"
 #include "src/core/byte_order.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/parse/dispatch.h"
@@ -24,7 +25,6 @@
 namespace {
 
 constexpr uint32_t buffer_size = 0xC000;
-constexpr uint32_t block_size = 512;
 
 // What the data of a management command looks like, and what it needs in its block value.
 struct command_data {
@@ -99,11 +99,6 @@ struct arguments {
 
 bool is_management(uint8_t opcode) {
   return opcode == SCSI_BMIC_DATA_IN || opcode == SCSI_BMIC_DATA_OUT;
-}
-
-bool reads_or_writes(const lreq_struct& request) {
-  return request.command == BMIC_READ || request.command == BMIC_WRITE ||
-         request.command == BMIC_WRITE_TO_MEDIA;
 }
 
 bool brings_data(const lreq_struct& request) {
@@ -253,7 +248,7 @@ void bmic_dump_data_buffer(const lreq_struct& request, const void* buffer, bool 
     if (data.table) return cli_print_record(buffer, data.size, data.table, 1, false);
   }
   const auto length =
-      reads_or_writes(request)
+      reads_or_writes(request.command)
           ? request.block_count * block_size
           : static_cast<uint32_t>(strnlen(static_cast<const char*>(buffer), buffer_size));
   if (length == 0) {
@@ -266,7 +261,7 @@ void bmic_dump_data_buffer(const lreq_struct& request, const void* buffer, bool 
 
 // Runs the request in the PARSE task. False when it failed.
 bool run(lreq_struct& request) {
-  if (reads_or_writes(request) && request.block_count > buffer_size / block_size) {
+  if (reads_or_writes(request.command) && request.block_count > buffer_size / block_size) {
     request.block_count = buffer_size / block_size;
   }
   request.wake_id = static_cast<uint16_t>(current_task());

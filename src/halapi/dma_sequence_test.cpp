@@ -10,6 +10,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/field_printer.h"
+#include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -17,8 +18,6 @@
 #include "src/tasks/lockup.h"
 
 namespace {
-
-constexpr uint32_t block_size = 512;
 
 uint64_t address_of(const void* memory) { return reinterpret_cast<uint64_t>(memory); }
 

@@ -4,6 +4,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
+#include "src/core/block.h"
 #include "src/halapi/dma_sequence_test.h"
 #include "src/tasks/task_table.h"
 
@@ -76,7 +77,7 @@ void print_settings(const dma_sequence_test_params& test) {
   debug_printf(0, " Settings:\n");
   debug_printf(0, " Iterations        =%u\n", test.iterations);
   debug_printf(0, " Buffers           =%u\n", test.buffers);
-  debug_printf(0, " Max Size          =%u (bytes=%u)\n", test.size, test.size * 512);
+  debug_printf(0, " Max Size          =%u (bytes=%u)\n", test.size, test.size * block_size);
   debug_printf(0, " Pattern Check     =%s\n", yes_or_no(!test.cpu_verify));
   for (const option& each : options) {
     if (each.label) debug_printf(0, each.label, yes_or_no(test.*each.set));

@@ -12,14 +12,8 @@ command_handler handler_of(const lreq_struct& request) {
   if (!(request.request_type & (req_controller_lun | req_unit))) {
     return bmic_command_table[request.command].handler;
   }
-  switch (request.command) {
-    case BMIC_READ:
-    case BMIC_WRITE:
-    case BMIC_WRITE_TO_MEDIA:
-      return dispatch_read_write;
-    default:
-      return scsi_opcode_table[request.CmdCdb[0]].handler;
-  }
+  if (reads_or_writes(request.command)) return dispatch_read_write;
+  return scsi_opcode_table[request.CmdCdb[0]].handler;
 }
 
 }  // namespace

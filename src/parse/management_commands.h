@@ -104,6 +104,11 @@ enum management_code : uint8_t {
 #undef MANAGEMENT_CODE
 };
 
+// The commands that move a unit's data; the host's own reads and writes arrive under them, too.
+constexpr bool reads_or_writes(uint8_t command) {
+  return command == BMIC_READ || command == BMIC_WRITE || command == BMIC_WRITE_TO_MEDIA;
+}
+
 struct management_command {
   command_handler handler;
   const char* name;  // null: no such command

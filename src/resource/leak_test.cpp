@@ -6,6 +6,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
+#include "src/core/block.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
@@ -40,7 +41,7 @@ constexpr uint64_t largest_chunk = 1 << 20;
 constexpr uint64_t smallest_chunk = 16;
 constexpr uint32_t phys_off_time = 15;  // seconds
 
-constexpr uint64_t sectors(uint64_t size) { return (size + 511) / 512; }
+constexpr uint64_t sectors(uint64_t size) { return (size + block_size - 1) / block_size; }
 
 // `take` and `wait` give what `release` gets; only the latter may wait.
 struct tested_pool {

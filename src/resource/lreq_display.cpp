@@ -5,6 +5,7 @@
 #include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
 #include "src/cli/request_log.h"
+#include "src/core/block.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 
@@ -121,7 +122,7 @@ void check_sg_data(uint32_t mode) {
       continue;
     }
     analyzed++;
-    if (sg_data_length(request) != uint64_t{request.block_count} * 512) {
+    if (sg_data_length(request) != uint64_t{request.block_count} * block_size) {
       debug_printf(0, "%s() error LREQ=%p\n", __func__, &request);
       lreq_print(request, false);
       errors++;

@@ -7,6 +7,7 @@
 #include "src/cli/debug_print.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/severity.h"
+#include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
@@ -22,7 +23,6 @@ namespace {
 
 constexpr uint64_t lpram_size = 0x3000000;
 constexpr uint64_t transfer_offset = 4 << 20;
-constexpr uint64_t sector = 512;
 constexpr uint64_t fewest_sectors = 8;  // one descriptor's worth
 
 byte_pool lpram;
@@ -44,7 +44,7 @@ void* lpram_wait(uint64_t size) {
   return block;
 }
 
-uint64_t block_size(uint32_t pool, const void* block) {
+uint64_t allocated_size(uint32_t pool, const void* block) {
   if (pool == SHRAM) return SHRAM_Block_Size(block);
   return static_cast<const uint64_t*>(block)[-1];  // the host keeps it there
 }
@@ -55,12 +55,12 @@ bool mem_use_segment(void* start, uint64_t size) {
   shared_memory = {};
   if (!start) return false;
   const uint64_t address = reinterpret_cast<uintptr_t>(start);
-  const uint64_t first = (address + transfer_offset + sector - 1) / sector * sector;
-  const uint64_t end = (address + size) / sector * sector;
-  if (size < transfer_offset || end < first + fewest_sectors * sector) return false;
+  const uint64_t first = (address + transfer_offset + block_size - 1) / block_size * block_size;
+  const uint64_t end = (address + size) / block_size * block_size;
+  if (size < transfer_offset || end < first + fewest_sectors * block_size) return false;
   // Sizes within the heap have 32 bits.
-  const uint64_t sectors = (end - first) / sector;
-  const uint64_t most = UINT32_MAX / sector;
+  const uint64_t sectors = (end - first) / block_size;
+  const uint64_t most = UINT32_MAX / block_size;
   shared_memory = {static_cast<uint8_t*>(start), reinterpret_cast<uint8_t*>(first),
                    static_cast<uint32_t>(sectors < most ? sectors : most)};
   return true;
@@ -105,7 +105,7 @@ void __mem_free(uint32_t pool, void* block) {
   if (pool == 0 || pool == XRRAM) {
     lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
   }
-  if (malloc_log_flags) malloc_log_record(false, pool, block_size(pool, block), block);
+  if (malloc_log_flags) malloc_log_record(false, pool, allocated_size(pool, block), block);
   if (pool == SHRAM) return SHRAM_Free(block);
 
   uint32_t result;
@@ -142,7 +142,7 @@ void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer) {
   if (!buffer) return nullptr;
   *buffer = {};
   const auto from_xrram = [&] {
-    void* const block = XRRAM_Alloc_No_Wait((size + sector - 1) / sector, &buffer->node);
+    void* const block = XRRAM_Alloc_No_Wait((size + block_size - 1) / block_size, &buffer->node);
     if (block) buffer->pool = XRRAM;
     return block;
   };
@@ -198,7 +198,7 @@ bool mem_is_stack_memory(const void* start, uint64_t length) {
     return holds(records.data(), records.size_bytes());
   };
   const uint8_t* const transfer_end =
-      shared_memory.transfer_start + uint64_t{shared_memory.transfer_sectors} * sector;
+      shared_memory.transfer_start + uint64_t{shared_memory.transfer_sectors} * block_size;
   return holds_records(lreq_pool_records()) || holds_records(preq_pool_records()) ||
          holds_records(preq_bypass_records()) ||
          holds(shared_memory.start, static_cast<uint64_t>(transfer_end - shared_memory.start));

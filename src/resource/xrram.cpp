@@ -7,6 +7,7 @@
 #include "src/cli/malloc_log.h"
 #include "src/cli/parameters.h"
 #include "src/cli/severity.h"
+#include "src/core/block.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
 #include "src/tasks/lockup.h"
@@ -15,7 +16,6 @@ uint32_t alloc_xrram_stall_cnt;
 
 namespace {
 
-constexpr uint32_t sector = 512;
 constexpr uint32_t sectors_per_node = 8;
 
 block_heap heap;
@@ -48,7 +48,7 @@ uint32_t XRRAM_Init() {
   memset(nodes, 0, size);
   for (uint32_t i = 0; i + 1 < count; i++) nodes[i].next = &nodes[i + 1];
   return heap.initialise(nodes, shared_memory.transfer_start,
-                         shared_memory.transfer_sectors * sector);
+                         shared_memory.transfer_sectors * block_size);
 }
 
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares) {
@@ -56,14 +56,14 @@ void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares) {
   if (sectors > shared_memory.transfer_sectors) {
     lockup_assert(LOCKUP_XRRAM_INVALID_XFER_SIZE, nullptr, __func__, "xrram", __LINE__);
   }
-  const uint32_t size = static_cast<uint32_t>(sectors) * sector;
+  const uint32_t size = static_cast<uint32_t>(sectors) * block_size;
   return hand_out(heap.take_or_wait(size, &alloc_xrram_stall_cnt), shares, node);
 }
 
 void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node) {
   refuse_empty(sectors, __func__);
   if (!nodes || sectors > shared_memory.transfer_sectors) return nullptr;
-  heap_block* const block = heap.take(static_cast<uint32_t>(sectors) * sector);
+  heap_block* const block = heap.take(static_cast<uint32_t>(sectors) * block_size);
   return block ? hand_out(block, 1, node) : nullptr;
 }
 
@@ -79,10 +79,10 @@ void XRRAM_Free(xrram_node* node) {
 
 // The pool display asks before the heap is there.
 uint32_t XRRAM_Free_Sectors() {
-  return nodes ? static_cast<uint32_t>(heap.free_room().total / sector) : 0;
+  return nodes ? static_cast<uint32_t>(heap.free_room().total / block_size) : 0;
 }
 
-uint32_t XRRAM_Largest_Free() { return nodes ? heap.free_room().largest / sector : 0; }
+uint32_t XRRAM_Largest_Free() { return nodes ? heap.free_room().largest / block_size : 0; }
 
 namespace {
 
@@ -151,7 +151,7 @@ void check(const xrram_node* address, const node_state& found) {
 }
 
 void show_total(const char* format, uint64_t bytes, uint32_t descriptors) {
-  debug_printf(0, format, bytes, bytes / sector, descriptors);
+  debug_printf(0, format, bytes, bytes / block_size, descriptors);
 }
 
 }  // namespace
@@ -204,8 +204,8 @@ void cli_show_xrram_pool(uint32_t argc, char** argv) {
   show_total("Total busy XRRAM: %10u bytes, %8u sect, %u desc\n", account.busy_bytes,
              node_count() - account.spare_nodes);
   show_total("Total XRRAM pool: %10u bytes, %8u sect, %u desc\n", total, node_count());
-  if (total != uint64_t{shared_memory.transfer_sectors} * sector) {
+  if (total != uint64_t{shared_memory.transfer_sectors} * block_size) {
     log_error("***XRRAM pool error; original size was %u bytes (%u sectors)\n",
-              shared_memory.transfer_sectors * sector, shared_memory.transfer_sectors);
+              shared_memory.transfer_sectors * block_size, shared_memory.transfer_sectors);
   }
 }

@@ -5,7 +5,6 @@
 #include "src/cli/severity.h"
 #include "src/core/byte_order.h"
 #include "src/hw/oob_msg/kivo_channel.h"
-#include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
@@ -36,10 +35,6 @@ struct lun_word {
 };
 
 lun_word lun_word_of(const CommandList_struct& list) { return {from_bytes<le32>(&list.lun[0])}; }
-
-bool reads_or_writes(uint8_t code) {
-  return bmic_command_table[code].handler == dispatch_read_write;
-}
 
 bool bmic_unit_allowed(const lreq_struct& request) {
   return request.unit < unit_count || request.unit >= first_other_bmic_unit ||

@@ -5,6 +5,7 @@
 
 #include "project_ostrel/services.h"
 #include "src/cli/severity.h"
+#include "src/core/block.h"
 #include "src/core/scatter_gather.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
@@ -19,7 +20,6 @@ namespace {
 
 constexpr uint16_t invalid_total = 0x0202;
 constexpr uint16_t invalid_list = 0x3400;
-constexpr uint32_t block_size = 512;
 
 void refuse_list(ciss_cmd& command, const char* text) {
   ciss_refuse_command(command, invalid_list, 0, text);

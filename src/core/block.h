@@ -1,0 +1,6 @@
+// Units, drives and transfer buffers are counted in blocks.
+#pragma once
+
+#include <cstdint>
+
+constexpr uint32_t block_size = 512;  // bytes
