@@ -201,7 +201,7 @@ bool Controller::ready() {
 bool Controller::stop() {
   constexpr uint8_t flush_cache = 0xC2;
   constexpr uint8_t shutdown = 4;
-  write_management(flush_cache, {0, shutdown, 0, 0});
+  const bool flushed = write_management(flush_cache, {0, shutdown, 0, 0}).good();
   const nanoseconds end = now() + 5min;
   while (!server_.kernel().threads().empty()) {
     if (now() > end || !server_.kernel().powered()) return false;
@@ -211,7 +211,7 @@ bool Controller::stop() {
   call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
   reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
   state_ = state::stopped;
-  return true;
+  return flushed;
 }
 
 void Controller::cut_power() {

@@ -30,8 +30,8 @@ class Controller {
   // Returns when the controller is ready for commands; false when it isn't within `limit`.
   bool start(nanoseconds limit = std::chrono::minutes(5));
   bool ready();
-  // The clean stop: the stack flushes, its tasks leave, its resources go back. False when a thread
-  // doesn't leave.
+  // The clean stop: the stack flushes, its tasks leave, its resources go back. False when the
+  // flush fails or a thread doesn't leave.
   bool stop();
   void cut_power();
 
