@@ -1,5 +1,5 @@
 // The stack's formatter against the C library's, on the ten conversions that its texts use most.
-#include "src/cli/format.h"
+#include "src/cli/print/format.h"
 
 #include <benchmark/benchmark.h>
 

@@ -10,8 +10,8 @@
 #include <cstring>
 #include <vector>
 
-#include "hal_ostrel/misc/bulk_memory.h"
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/bulk_memory.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "host/kernel/machine.h"
 
 namespace {

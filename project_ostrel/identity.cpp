@@ -1,6 +1,6 @@
 #include "project_ostrel/identity.h"
 
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 controller_identity ctlr_identity = {
     .major_version = 2,

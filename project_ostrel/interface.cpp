@@ -3,7 +3,7 @@
 #include "hal_ostrel/hw/hal_interrupts.h"
 #include "project_ostrel/start.h"
 #include "src/pal/virtual_pal.h"
-#include "src/tasks/submit.h"
+#include "src/tasks/intake/submit.h"
 
 os_services os_service_table;
 host_services host_service_table;

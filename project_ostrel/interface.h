@@ -5,7 +5,7 @@
 
 #include "project_ostrel/services.h"
 
-struct CommandList_struct;  // src/tasks/command_list.h
+struct CommandList_struct;  // src/tasks/intake/command_list.h
 
 using fill_routine = uint64_t (*)(void* table, uint64_t a, uint64_t b, uint64_t c);
 

@@ -4,8 +4,8 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
-#include "src/cli/debug_print.h"
-#include "src/tasks/cfg_table.h"
+#include "src/cli/print/debug_print.h"
+#include "src/tasks/intake/cfg_table.h"
 
 uint8_t startup_complete;
 uint8_t stack_ready;

@@ -1,19 +1,19 @@
 // The first half of the second start stage: the host's adapters, the XOR engine and the cache.
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/hal_api.h"
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "project_ostrel/start_steps.h"
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/drive/common/monitoring.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
 #include "src/pal/event_buffers.h"
 #include "src/pal/pal_root.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

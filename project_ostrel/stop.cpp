@@ -5,7 +5,7 @@
 #include "project_ostrel/start.h"
 #include "src/bkgnd/pause.h"
 #include "src/cache/cache.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 

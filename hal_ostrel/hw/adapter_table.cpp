@@ -1,7 +1,7 @@
 #include "hal_ostrel/hw/adapter_table.h"
 
 #include "hal_ostrel/hw/shared_info.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
 
 host_adapter_table hal_host_adapter_table;

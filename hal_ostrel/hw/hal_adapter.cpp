@@ -4,7 +4,7 @@
 #include "hal_ostrel/hw/hal_interrupts.h"
 #include "hal_ostrel/i2c/qvd.h"
 #include "project_ostrel/registers.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
 
 HAL_ADAPTER hal_adapter;

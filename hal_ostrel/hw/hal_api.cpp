@@ -3,12 +3,12 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "project_ostrel/services.h"
 #include "src/bmic/controller_features.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/pal/pal_root.h"
 #include "src/resource/memory.h"
-#include "src/tasks/host_transport.h"
-#include "src/tasks/lockup.h"
-#include "src/tasks/submit.h"
+#include "src/tasks/intake/host_transport.h"
+#include "src/tasks/intake/submit.h"
+#include "src/tasks/runtime/lockup.h"
 
 hal_information hal_info;
 hal_host_adapter host_adapter;

@@ -9,8 +9,8 @@
 #include "hal_ostrel/i2c/qvd.h"
 #include "hal_ostrel/misc/checksum.h"
 #include "project_ostrel/services.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/hw/board/board.h"
 #include "src/hw/board/board_id.h"
 

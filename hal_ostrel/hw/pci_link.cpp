@@ -2,7 +2,7 @@
 
 #include "hal_ostrel/hw/pci_info.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 uint32_t pci_bandwidth;
 

@@ -2,7 +2,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/services.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "hal_ostrel/hw/hal_adapter.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 // An empty slot is reported and counts as done without effect.
 template <class Result, class... Parameters, class... Arguments>

@@ -5,7 +5,7 @@
 #include "hal_ostrel/i2c/i2c_engine.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_registers.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 namespace {
 

@@ -7,12 +7,12 @@
 #include "hal_ostrel/i2c/i2c_discovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/i2c_scan.h"
-#include "hal_ostrel/misc/bootstrap_nvram.h"
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/field_printer.h"
+#include "src/cli/print/severity.h"
 #include "src/resource/memory.h"
 
 namespace {

@@ -11,8 +11,8 @@
 #include "hal_ostrel/i2c/nvme_vpd.h"
 #include "hal_ostrel/misc/checksum.h"
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/format.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/format.h"
 #include "src/hw/board/board_id.h"
 
 namespace {

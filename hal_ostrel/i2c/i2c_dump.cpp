@@ -3,8 +3,8 @@
 #include <span>
 
 #include "hal_ostrel/i2c/i2c_registers.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 
 namespace {
 

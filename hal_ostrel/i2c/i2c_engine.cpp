@@ -6,8 +6,8 @@
 #include "hal_ostrel/i2c/i2c_dump.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_registers.h"
-#include "src/cli/debug_print.h"
-#include "src/tasks/task_table.h"
+#include "src/cli/print/debug_print.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "hal_ostrel/i2c/qvd.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/controller_features.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
 
 namespace {

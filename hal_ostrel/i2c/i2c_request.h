@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "hal_ostrel/i2c/i2c_device.h"
-#include "hal_ostrel/misc/nvram.h"
+#include "hal_ostrel/misc/nvram/nvram.h"
 
 enum i2c_request_type : uint32_t { i2c_read = 1, i2c_write = 2 };
 

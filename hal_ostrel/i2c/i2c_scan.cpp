@@ -9,7 +9,7 @@
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/qvd.h"
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 namespace {
 

@@ -7,10 +7,10 @@
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/hw/board/board_id.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 constinit hal_i2c_sync hal_i2c = {};
 

@@ -7,11 +7,11 @@
 #include "hal_ostrel/i2c/i2c_device.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
-#include "hal_ostrel/misc/bootstrap_nvram.h"
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/registers.h"
-#include "src/cli/debug_print.h"
-#include "src/tasks/task_table.h"
+#include "src/cli/print/debug_print.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "src/tasks/command_list.h"
+#include "src/tasks/intake/command_list.h"
 
 namespace host {
 

@@ -23,7 +23,7 @@
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

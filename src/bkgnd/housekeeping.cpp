@@ -11,7 +11,7 @@
 #include "src/bkgnd/scheduler.h"
 #include "src/bmic/fault_injection.h"
 #include "src/cache/cache.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
@@ -27,9 +27,9 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/spare_activation.h"
-#include "src/tasks/intake.h"
+#include "src/tasks/intake/intake.h"
+#include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/parse_task.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "src/bkgnd/idle_task.h"
 
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 event_group idle_events;
 

@@ -4,14 +4,14 @@
 #include "project_ostrel/start.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring.h"
 #include "src/resource/lreq.h"
-#include "src/tasks/deferred_work.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 uint32_t background_pause_requested_by_kx;
 uint8_t background_pause_requested_by_host;

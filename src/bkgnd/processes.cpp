@@ -1,7 +1,7 @@
 #include "src/bkgnd/processes.h"
 
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/resource/memory.h"
 
 bkgnd_process* bkgnd_process_list;

@@ -10,7 +10,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/drive/common/monitoring.h"
 #include "src/ris/ris.h"
-#include "src/tasks/intake.h"
+#include "src/tasks/intake/intake.h"
 #include "src/tasks/io_path.h"
 
 uint8_t sa_safe_to_run;

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 
 struct logical_cfg;
 struct lreq_struct;

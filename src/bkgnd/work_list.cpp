@@ -2,7 +2,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/pause.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/resource/memory.h"
 
 mem_pool* bkgnd_task_pool;

@@ -3,9 +3,9 @@
 #include <bit>
 #include <cstring>
 
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
+#include "src/cli/print/severity.h"
 #include "src/parse/management_commands.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 

@@ -5,10 +5,10 @@
 #include "project_ostrel/locks.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/diagnostics/test_queue.h"
-#include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 #include "src/core/block.h"
 #include "src/core/byte_order.h"
 #include "src/drive/common/drive_leds.h"
@@ -17,10 +17,10 @@
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
-#include "src/tasks/deferred_work.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -5,16 +5,16 @@
 #include "project_ostrel/stop.h"
 #include "src/cache/cache.h"
 #include "src/cache/host_requests.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/diagnostics/data_retention.h"
-#include "src/cli/field_printer.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/ris/ris.h"
-#include "src/tasks/services_task.h"
+#include "src/tasks/runtime/services_task.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/parse/command_handler.h"
 
 struct flush_parameters {

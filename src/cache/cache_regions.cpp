@@ -4,7 +4,7 @@
 
 #include "hal_ostrel/hw/memory_regions.h"
 #include "src/bmic/controller_features.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 uint64_t wcxc_start;
 uint32_t wcxc_size;

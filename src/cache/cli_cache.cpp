@@ -1,7 +1,7 @@
 #include "src/cache/cli_cache.h"
 
 #include "project_ostrel/locks.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 uint32_t cache_watch_interval;
 bool cache_watch_locks_up;

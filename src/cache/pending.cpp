@@ -3,7 +3,7 @@
 #include "src/cache/cli_cache.h"
 #include "src/cache/flush_task.h"
 #include "src/cache/host_requests.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 cache_control cache;
 spin_lock cache_lock;

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/resource/memory.h"
 
 mem_pool* cli_cmd_list;

@@ -6,13 +6,13 @@
 #include "src/cache/cli_cache.h"
 #include "src/cli/command_table.h"
 #include "src/cli/core_commands.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
 #include "src/cli/queue_display.h"
 #include "src/core/scatter_gather.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
 
 volatile uint8_t cli_abort_output;
 std::atomic<bool> cli_command_running;

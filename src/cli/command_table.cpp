@@ -6,8 +6,8 @@
 #include "src/bmic/cli_bmic.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/core_commands.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 
 void cli_not_built(uint32_t argc, char** argv);  // pending.cpp
 

@@ -5,13 +5,13 @@
 
 #include "hal_ostrel/hw/pci_info.h"
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
 #include "src/cli/globals.h"
 #include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 #include "src/resource/memory.h"
+#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/submit.h"
 
 namespace {
 

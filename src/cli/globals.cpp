@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
 #include "src/cli/parameters.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
+#include "src/cli/print/severity.h"
 #include "src/core/drive_queue.h"
 #include "src/core/stripe_lock.h"
 #include "src/event/event_notifier.h"
@@ -15,11 +15,11 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/cfg_table.h"
-#include "src/tasks/deferred_work.h"
-#include "src/tasks/intake.h"
+#include "src/tasks/intake/cfg_table.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/intake.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 cli_numbers cli_scratch;
 

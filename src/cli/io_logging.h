@@ -1,7 +1,7 @@
 // What the request, DMA and allocation logs do from a start on.
 #pragma once
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 
 enum io_logging_flag : uint32_t {
   io_log_lreq = 0x1,

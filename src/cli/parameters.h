@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 
 struct lreq_struct;  // src/resource/lreq.h
 

@@ -1,9 +1,9 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/malloc_log.h"
+#include "src/cli/print/debug_print.h"
 #include "src/cli/queue_display.h"
 #include "src/cli/request_log.h"
 

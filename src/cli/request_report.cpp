@@ -1,7 +1,7 @@
 #include "src/cli/request_report.h"
 
 #include "project_ostrel/services.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/core/byte_order.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"

@@ -1,9 +1,9 @@
 #include "src/cli/set_commands.h"
 
-#include "hal_ostrel/misc/bootstrap_nvram.h"
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/globals.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "src/cli/command_groups.h"
 #include "src/halapi/dma_sequence_test.h"
 #include "src/resource/leak_test.h"
-#include "src/tasks/lockup_command.h"
+#include "src/tasks/runtime/lockup_command.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/cache_regions.h"

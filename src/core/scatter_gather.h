@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-struct dma_xfer_status;  // hal_ostrel/misc/dma.h
+struct dma_xfer_status;  // hal_ostrel/misc/dma/dma.h
 struct lreq_struct;      // src/resource/lreq.h
 
 enum sg_copy_option : uint32_t {

@@ -4,14 +4,14 @@
 #include <iterator>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/host_time.h"
+#include "src/cli/print/host_time.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/event/event_notifier.h"
 #include "src/event/event_text.h"
 #include "src/hw/oob_msg/health_log.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 event_notifier event_notifiers[event_notifier_count];
 

@@ -3,16 +3,16 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/text_ring.h"
+#include "src/cli/print/text_ring.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/event/event_log.h"
 #include "src/event/event_text.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
-#include "src/tasks/intake.h"
-#include "src/tasks/logical_completion.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/intake.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

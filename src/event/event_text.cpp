@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "src/cli/format.h"
+#include "src/cli/print/format.h"
 
 namespace {
 

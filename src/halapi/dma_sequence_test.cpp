@@ -5,17 +5,17 @@
 #include <span>
 #include <utility>
 
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 #include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 

@@ -2,11 +2,11 @@
 #include <string_view>
 
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
 #include "src/halapi/dma_sequence_test.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "src/pal/pal_request.h"
 
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 
 const char* pal_req_type_name(const void* type, uint32_t size, uint32_t) {
   static constexpr bit_name names[] = {

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 
 struct PAL_ROOT;     // src/pal/pal_root.h
 struct preq_struct;  // src/resource/preq.h

@@ -5,12 +5,12 @@
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/hal_api.h"
 #include "project_ostrel/identity.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board.h"
 #include "src/hw/board/board_definitions.h"
 #include "src/pal/device_table.h"
 #include "src/resource/memory.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 PAL_ROOT pal_roots[pal_root_limit];
 

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/drive/common/phy_settings.h"
 
 struct PALPhyReq;  // src/resource/preq.h

@@ -3,7 +3,7 @@
 #include "src/pal/event_task.h"
 #include "src/pal/pal_root.h"
 #include "src/pal/virtual_pal.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 PAL_ROOT* VmDriver_AddDevice(PAL_ROOT*) { return nullptr; }
 void* VmDriver_CallInitRoutine(PAL_ROOT*, void*, uint32_t) { return nullptr; }

@@ -13,7 +13,7 @@
 #include <type_traits>
 
 #include "src/resource/request_status.h"
-#include "src/tasks/command_list.h"
+#include "src/tasks/intake/command_list.h"
 
 struct lreq_struct;  // src/resource/lreq.h
 

@@ -3,8 +3,8 @@
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
 
 namespace {
 

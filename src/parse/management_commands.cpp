@@ -3,7 +3,7 @@
 #include "src/bkgnd/pause.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/severity.h"
 #include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"

@@ -1,6 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/parse/error_task.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 event_group error_events;
 lreq_struct* error_task_lreq;

@@ -7,7 +7,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/host_requests.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/severity.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/raid/common/raid_methods.h"
@@ -16,10 +16,10 @@
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/unit_state.h"
-#include "src/tasks/host_io_count.h"
+#include "src/tasks/completion/host_io_count.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "project_ostrel/locks.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 // Oldest first. Guarded by the spin lock of the pool. A task waits in one place at a time, so there
 // is always room.

@@ -4,8 +4,8 @@
 
 #include "project_ostrel/locks.h"
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/hw/board/board.h"
@@ -15,8 +15,8 @@
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/lockup.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
 
 struct leak_parameters {
   uint8_t lpram;

@@ -11,7 +11,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/request_pool.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_logical_stall_cnt;
 volatile uint32_t lreq_sg_free_count;

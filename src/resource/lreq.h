@@ -5,12 +5,12 @@
 #include <cstdint>
 #include <span>
 
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "src/bmic/cdb_display.h"
-#include "src/cli/field_desc.h"
-#include "src/cli/status_names.h"
-#include "src/tasks/command_list.h"
-#include "src/tasks/host_transport.h"
+#include "src/cli/print/field_desc.h"
+#include "src/cli/print/status_names.h"
+#include "src/tasks/intake/command_list.h"
+#include "src/tasks/intake/host_transport.h"
 
 struct logical_cfg;  // a unit's record in the configuration image
 struct preq_struct;  // src/resource/preq.h

@@ -1,7 +1,7 @@
 // Pools of equal elements.
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/resource/memory.h"
 
 namespace {

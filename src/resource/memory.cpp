@@ -4,17 +4,17 @@
 #include "project_ostrel/start.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/malloc_log.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/host_transport.h"
+#include "src/tasks/intake/host_transport.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 shared_segment shared_memory;
 volatile uint32_t alloc_mem_stall_cnt;

@@ -9,7 +9,7 @@
 #include "src/resource/memory.h"
 #include "src/resource/request_pool.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_physical_stall_cnt;
 volatile uint32_t preq_sg_free_count;

@@ -5,11 +5,11 @@
 #include <cstdint>
 #include <span>
 
-#include "hal_ostrel/misc/dma.h"
-#include "src/cli/field_desc.h"
-#include "src/cli/status_names.h"
+#include "hal_ostrel/misc/dma/dma.h"
+#include "src/cli/print/field_desc.h"
+#include "src/cli/print/status_names.h"
 #include "src/pal/pal_request.h"
-#include "src/tasks/command_list.h"
+#include "src/tasks/intake/command_list.h"
 
 struct logical_cfg;  // a unit's record in the configuration image
 struct lreq_struct;  // src/resource/lreq.h

@@ -1,7 +1,7 @@
 #include "src/resource/rom_layout.h"
 
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 
 namespace {
 

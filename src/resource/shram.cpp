@@ -4,7 +4,7 @@
 
 #include "src/resource/block_heap.h"
 #include "src/resource/memory.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 

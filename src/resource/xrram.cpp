@@ -3,14 +3,14 @@
 #include <cstring>
 
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/parameters.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/core/block.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_xrram_stall_cnt;
 

@@ -1,6 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/task_management/task_management.h"
-#include "src/tasks/services_task.h"
+#include "src/tasks/runtime/services_task.h"
 
 // Nothing is ever outstanding, so the service has nothing left to do.
 void tmf_service_tick(uint32_t, service_state& state, uint32_t) { service_stop(state); }

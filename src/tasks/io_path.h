@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-#include "src/cli/field_desc.h"
-#include "src/tasks/host_transport.h"
+#include "src/cli/print/field_desc.h"
+#include "src/tasks/intake/host_transport.h"
 
 struct ciss_cmd;
 struct lreq_struct;

@@ -1,7 +1,7 @@
 // Answers for what isn't built yet.
-#include "src/tasks/cmplt_task.h"
+#include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 
 uint8_t sw_bypass_enabled = 1;
 void print_bypass_counts(bool) {}

@@ -6,7 +6,7 @@
 #include "src/resource/memory.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 

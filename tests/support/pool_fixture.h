@@ -10,7 +10,7 @@
 
 #include "host/kernel/memory.h"
 #include "src/resource/block_heap.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/task_table.h"
 #include "tests/support/machine_fixture.h"
 
 class PoolTest : public MachineTest {

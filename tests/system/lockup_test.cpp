@@ -1,7 +1,7 @@
 // What a lock-up leaves to the host: a report, a history, and the debug command line.
 #include <gmock/gmock.h>
 
-#include "src/tasks/lockup_codes.h"
+#include "src/tasks/runtime/lockup_codes.h"
 #include "tests/system/controller_fixture.h"
 
 namespace {

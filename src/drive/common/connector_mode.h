@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/tasks/io_path.h"
 
 enum connector_mode : uint8_t {

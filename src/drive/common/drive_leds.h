@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
 
 constexpr uint32_t every_drive = 0xFFFF;

@@ -1,6 +1,6 @@
 #include "src/drive/common/drive_params.h"
 
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 
 const char* drive_print_write_cache_status(const void* field, uint32_t, uint32_t depth) {
   static constexpr const char* bits[] = {"write_cache_was_enabled", "write_cache_is_enabled",

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/drive/common/monitoring.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 
 // All bits of a number set: not available. Counters stop one below.
 struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {

@@ -1,6 +1,6 @@
 #include "src/drive/common/phy_settings.h"
 
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 #include "src/hw/board/board.h"
 
 const char* phy_rate_name(const void* rate, uint32_t size, uint32_t) {

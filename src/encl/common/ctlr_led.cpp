@@ -1,6 +1,6 @@
 #include "src/encl/common/ctlr_led.h"
 
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 
 controller_led_record ctlr_led_table[controller_led_count] = {
     {led_heartbeat, 51, 0, 0},

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/cli/field_desc.h"
+#include "src/cli/print/field_desc.h"
 #include "src/hw/board/board_commands.h"
 
 enum controller_led : uint32_t {

@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "hal_ostrel/hw/host_port_map.h"
-#include "hal_ostrel/misc/bootstrap_nvram.h"
-#include "src/cli/debug_print.h"
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_commands.h"
 #include "src/hw/board/board_id.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 board_descriptor hw_board;
 uint8_t board_api_is_initialized;

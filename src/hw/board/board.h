@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-#include "hal_ostrel/misc/nvram.h"
+#include "hal_ostrel/misc/nvram/nvram.h"
 
 constexpr const char* server_brand = "KRV";
 constexpr uint32_t board_port_limit = 8;  // connectors of a kind

@@ -4,8 +4,8 @@
 #include "hal_ostrel/hw/pci_info.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
-#include "src/cli/field_printer.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/field_printer.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/hw/board/board.h"
 

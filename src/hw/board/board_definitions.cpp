@@ -9,7 +9,7 @@
 #include "hal_ostrel/hw/host_port_map.h"
 #include "hal_ostrel/hw/pci_info.h"
 #include "src/cache/cache.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/hw/board/board.h"
 #include "src/hw/board/board_id.h"
 

@@ -2,7 +2,7 @@
 #include "src/parse/command_handler.h"
 #include "src/raid/common/raid5.h"
 #include "src/raid/common/raid_methods.h"
-#include "src/tasks/logical_completion.h"
+#include "src/tasks/completion/logical_completion.h"
 
 std::array<raid_methods, 9> raid_method_table;
 void raid_linear_submit(lreq_struct& request, logical_cfg&) {

@@ -1,6 +1,6 @@
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 
-#include "src/cli/severity.h"
+#include "src/cli/print/severity.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"

@@ -1,7 +1,7 @@
 #include "src/scsi_targets/controller/unit_attention.h"
 
 #include "project_ostrel/locks.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"

@@ -19,9 +19,9 @@
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
-#include "src/tasks/deferred_work.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/drive/common/drive_params.h"
 
 namespace {

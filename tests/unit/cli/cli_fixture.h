@@ -4,7 +4,7 @@
 #include <string>
 
 #include "src/cli/command_line.h"
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 #include "tests/support/machine_fixture.h"
 
 class CliTest : public MachineTest {

@@ -8,12 +8,12 @@
 
 #include "host/kernel/memory.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/host_time.h"
+#include "src/cli/print/host_time.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/lockup.h"
-#include "src/tasks/task_table.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
 #include "tests/support/machine_fixture.h"
 
 using testing::ElementsAre;

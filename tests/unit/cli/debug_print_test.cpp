@@ -1,14 +1,14 @@
-#include "src/cli/debug_print.h"
+#include "src/cli/print/debug_print.h"
 
 #include <gmock/gmock.h>
 
 #include "project_ostrel/start.h"
 #include "src/cli/command_line.h"
-#include "src/cli/host_time.h"
-#include "src/cli/severity.h"
+#include "src/cli/print/host_time.h"
+#include "src/cli/print/severity.h"
+#include "src/cli/print/text_ring.h"
 #include "src/cli/show_commands.h"
-#include "src/cli/text_ring.h"
-#include "src/tasks/heartbeat.h"
+#include "src/tasks/runtime/heartbeat.h"
 #include "tests/support/machine_fixture.h"
 
 using testing::ElementsAre;

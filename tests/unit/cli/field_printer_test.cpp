@@ -1,4 +1,4 @@
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 
 #include <algorithm>
 #include <cstring>

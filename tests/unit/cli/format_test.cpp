@@ -1,4 +1,4 @@
-#include "src/cli/format.h"
+#include "src/cli/print/format.h"
 
 #include <gtest/gtest.h>
 

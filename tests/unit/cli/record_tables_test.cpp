@@ -2,7 +2,7 @@
 #include <cstring>
 #include <memory>
 
-#include "src/cli/field_printer.h"
+#include "src/cli/print/field_printer.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/ris/logical_cfg.h"

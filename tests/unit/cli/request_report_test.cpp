@@ -1,7 +1,7 @@
 #include "src/cli/request_report.h"
 
 #include "project_ostrel/services.h"
-#include "src/cli/status_names.h"
+#include "src/cli/print/status_names.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/request_status.h"

@@ -1,4 +1,4 @@
-#include "src/cli/text_ring.h"
+#include "src/cli/print/text_ring.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <random>
 
-#include "src/cli/host_time.h"
+#include "src/cli/print/host_time.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"

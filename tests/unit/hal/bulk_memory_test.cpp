@@ -1,5 +1,5 @@
 // Each set of vectors against plain loops.
-#include "hal_ostrel/misc/bulk_memory.h"
+#include "hal_ostrel/misc/dma/bulk_memory.h"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 
 namespace {
 

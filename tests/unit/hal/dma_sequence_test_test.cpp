@@ -1,7 +1,7 @@
 // The sequence test finds what the engine gets wrong.
 #include "src/halapi/dma_sequence_test.h"
 
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "src/cli/command_line.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"

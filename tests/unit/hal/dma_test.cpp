@@ -1,5 +1,5 @@
 // What the engine promises about completion records, and how it takes bad requests.
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 
 #include <atomic>
 #include <cstring>

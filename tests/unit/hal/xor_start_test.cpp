@@ -1,6 +1,6 @@
 // The start of the engine: its self-test, and the cache's memory that it looks for.
 #include "hal_ostrel/hw/adapter_table.h"
-#include "hal_ostrel/misc/dma.h"
+#include "hal_ostrel/misc/dma/dma.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/data_preservation.h"
 #include "src/resource/shram.h"

@@ -1,5 +1,5 @@
 // The table of settings that the platform's makers wrote.
-#include "hal_ostrel/misc/bootstrap_nvram.h"
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 
 #include "host/hardware/bootstrap_nvram.h"
 #include "tests/unit/i2c/i2c_fixture.h"

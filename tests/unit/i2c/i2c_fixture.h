@@ -6,7 +6,7 @@
 #include <memory>
 
 #include "hal_ostrel/hw/hal_adapter.h"
-#include "hal_ostrel/misc/nvram.h"
+#include "hal_ostrel/misc/nvram/nvram.h"
 #include "host/hardware/eeprom.h"
 #include "host/hardware/logic_device.h"
 #include "tests/support/machine_fixture.h"

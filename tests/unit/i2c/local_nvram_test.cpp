@@ -1,7 +1,7 @@
 // Saving the controller's settings while others do the same, and when nothing else runs any more.
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 
-#include "hal_ostrel/misc/nvram.h"
+#include "hal_ostrel/misc/nvram/nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/hw/board/board.h"
 #include "tests/unit/i2c/i2c_fixture.h"

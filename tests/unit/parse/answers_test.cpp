@@ -8,8 +8,8 @@
 #include "src/event/event_notifier.h"
 #include "src/parse/command_handler.h"
 #include "src/resource/xrram.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::ElementsAre;

@@ -4,8 +4,8 @@
 #include "host/driver/command.h"
 #include "src/parse/command_handler.h"
 #include "src/resource/memory.h"
+#include "src/tasks/intake/unit_cdb.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/unit_cdb.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::HasSubstr;

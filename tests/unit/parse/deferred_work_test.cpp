@@ -1,11 +1,11 @@
 // Requests that others leave for the PARSE task.
-#include "src/tasks/deferred_work.h"
+#include "src/tasks/intake/deferred_work.h"
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::ElementsAre;

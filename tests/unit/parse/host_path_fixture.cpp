@@ -6,9 +6,9 @@
 #include "project_ostrel/start.h"
 #include "src/cli/command_groups.h"
 #include "src/resource/memory.h"
-#include "src/tasks/ciss_transport.h"
+#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/submit.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "src/resource/lreq.h"
-#include "src/tasks/command_list.h"
+#include "src/tasks/intake/command_list.h"
 #include "tests/support/machine_fixture.h"
 #include "tests/support/sense.h"
 

@@ -1,14 +1,14 @@
 // How host commands are taken in: queue, order, shortage.
-#include "src/tasks/intake.h"
+#include "src/tasks/intake/intake.h"
 
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
-#include "src/tasks/cfg_table.h"
-#include "src/tasks/ciss_transport.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/cfg_table.h"
+#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
-#include "src/tasks/parse_task.h"
-#include "src/tasks/submit.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::ElementsAre;

@@ -5,10 +5,10 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_attention.h"
-#include "src/tasks/cfg_table.h"
-#include "src/tasks/deferred_work.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/cfg_table.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/logical_completion.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::HasSubstr;

@@ -5,7 +5,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/resource/xrram.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;

@@ -1,8 +1,8 @@
 // What the heartbeat counts.
-#include "src/tasks/heartbeat.h"
+#include "src/tasks/runtime/heartbeat.h"
 
 #include "src/bmic/fault_injection.h"
-#include "src/cli/host_time.h"
+#include "src/cli/print/host_time.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "tests/support/pool_fixture.h"

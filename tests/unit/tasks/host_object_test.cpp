@@ -1,6 +1,6 @@
 
-#include "src/tasks/command_list.h"
-#include "src/tasks/host_transport.h"
+#include "src/tasks/intake/command_list.h"
+#include "src/tasks/intake/host_transport.h"
 #include "tests/unit/cli/cli_fixture.h"
 
 namespace {

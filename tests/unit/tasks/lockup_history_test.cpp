@@ -1,8 +1,8 @@
 // The history of lock-ups in the local NVRAM: a ring whose newest entry is followed by an empty
 // one.
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/start.h"
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 #include "tests/support/machine_fixture.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // Contexts that fail at the same time.
-#include "src/tasks/lockup.h"
+#include "src/tasks/runtime/lockup.h"
 
 #include "project_ostrel/locks.h"
 #include "tests/support/pool_fixture.h"

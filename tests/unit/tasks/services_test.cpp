@@ -1,8 +1,8 @@
 // When the SERVICES task calls a service.
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/start.h"
 #include "src/cli/command_line.h"
-#include "src/tasks/services_task.h"
+#include "src/tasks/runtime/services_task.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;

@@ -1,7 +1,7 @@
 // How a task waits and is woken.
 #include "project_ostrel/locks.h"
 #include "src/resource/lreq.h"
-#include "src/tasks/logical_completion.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::HasSubstr;

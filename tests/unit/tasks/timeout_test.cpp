@@ -1,11 +1,11 @@
 // Requests that their drives don't finish in time.
-#include "hal_ostrel/misc/local_nvram.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/pal/device_table.h"
 #include "src/resource/preq.h"
-#include "src/tasks/heartbeat.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/timeout_ladder.h"
-#include "src/tasks/timeout_list.h"
+#include "src/tasks/runtime/heartbeat.h"
+#include "src/tasks/runtime/timeout_ladder.h"
+#include "src/tasks/runtime/timeout_list.h"
 #include "tests/support/pool_fixture.h"
 
 using testing::ElementsAre;

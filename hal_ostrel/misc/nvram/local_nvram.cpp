@@ -1,0 +1,335 @@
+#include "hal_ostrel/misc/nvram/local_nvram.h"
+
+#include <cstring>
+
+#include "hal_ostrel/hw/hal_api.h"
+#include "hal_ostrel/hw/shared_info.h"
+#include "hal_ostrel/misc/checksum.h"
+#include "hal_ostrel/misc/nvram/nvram.h"
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/cache/cache.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/phy_settings.h"
+#include "src/hw/board/board.h"
+#include "src/tasks/io_path.h"
+
+local_nvram local_nvram_image;
+uint8_t local_nvram_loaded;
+
+namespace {
+
+constexpr uint32_t first_written_byte = 6;
+constexpr uint32_t redundant_copy_offset = sizeof(local_nvram);
+
+constexpr uint32_t host_nvram_size = 256;
+constexpr uint32_t cache_nvram_size = 256;
+constexpr uint32_t cache_nvram_checked = 128;  // its first bytes sum to 0
+constexpr uint32_t spd_info_size = 80;
+
+constexpr uint16_t longest_surface_scan = 3600;  // seconds of an hour
+constexpr uint16_t unlimited_queue_depth = 0xFFFF;
+
+// Where the controller sits on the PCI bus: the same on every server.
+constexpr uint8_t controller_slot = 0x1F;
+constexpr local_nvram_pci controller_location = {
+    .slot = controller_slot, .bus = 0x01, .device = 0x00, .function = 0x07};
+
+// What the device holds, as far as the stack knows.
+local_nvram device_copy;
+bool device_copy_valid;
+bool saving;
+
+uint8_t cache_nvram_copy[cache_nvram_size];
+bool look_for_missing_spares;
+
+struct controller_place {
+  char host_serial_number[16];
+  uint16_t extented_pci_slot;
+} place_at_start;
+
+uint8_t* bytes_of(local_nvram& image) { return reinterpret_cast<uint8_t*>(&image); }
+
+uint8_t sum_from_first(const local_nvram& image, uint32_t end) {
+  return sum_bytes8(reinterpret_cast<const uint8_t*>(&image) + first_written_byte,
+                    end - first_written_byte);
+}
+
+bool hal_area_is_good(const local_nvram& image) {
+  return sum_from_first(image, sizeof image.hal) == 0;
+}
+bool image_is_good(const local_nvram& image) { return sum_from_first(image, sizeof image) == 0; }
+
+void set_checksums(local_nvram& image) {
+  image.hal.checksum = 0;
+  image.hal.checksum = static_cast<uint8_t>(-sum_from_first(image, sizeof image.hal));
+  image.checksum = 0;
+  image.checksum = static_cast<uint8_t>(-sum_from_first(image, offsetof(local_nvram, checksum)));
+}
+
+bool read_primary(local_nvram& image) {
+  device_copy_valid = board_nvram_read(nvram_local, &image, 0, sizeof image) == sizeof image;
+  device_copy = image;
+  if (!device_copy_valid) return false;
+  if (!hal_area_is_good(image)) {
+    log_error("local nvram HAL area checksum is bad\n");
+    return false;
+  }
+  return image_is_good(image);
+}
+
+bool read_redundant(local_nvram& image) {
+  const bool whole =
+      board_nvram_read(nvram_local, &image, redundant_copy_offset, sizeof image) == sizeof image;
+  memcpy(&image, &device_copy, first_written_byte);
+  device_copy_valid = false;  // the next save mends the primary copy
+  return whole && image_is_good(image);
+}
+
+uint32_t load_local_image(void* buffer) {
+  local_nvram& image = *static_cast<local_nvram*>(buffer);
+  if (read_primary(image)) return sizeof image;
+  if (device_copy_valid && hw_board.redundant_copy_of_local_nvram && read_redundant(image))
+    return sizeof image;
+  memset(bytes_of(image) + first_written_byte, 0, sizeof image - first_written_byte);
+  return 0;
+}
+
+uint32_t load_whole(uint32_t handle, void* buffer, uint32_t size) {
+  if (board_nvram_read(handle, buffer, 0, size) == size) return size;
+  memset(buffer, 0, size);
+  return 0;
+}
+
+uint32_t load_cache_nvram(void* buffer) {
+  if (!OS_stack_lock_not_held()) {
+    debug_printf(0, "Recovering cached cache i2c\n");
+    memcpy(buffer, cache_nvram_copy, cache_nvram_size);
+    return 0;
+  }
+  const uint32_t size = load_whole(nvram_cache, buffer, cache_nvram_size);
+  memcpy(cache_nvram_copy, buffer, cache_nvram_size);
+  if (size == 0 || sum_bytes8(buffer, cache_nvram_checked) == 0) return size;
+  memset(buffer, 0, cache_nvram_checked);
+  cache_nvram_status |= cache_nvram_bad_checksum;
+  return 0;
+}
+
+// The highest link rate that the board can do, within its limits.
+uint8_t board_link_rate() {
+  uint8_t rate = 0;
+  for (uint8_t code = link_rate_1_5; code <= link_rate_22_5; code++)
+    if (hw_board.link_rates >> (code - link_rate_1_5) & 1) rate = code;
+  const bool possible = rate >= hw_board.min_sas_link_rate && rate <= hw_board.max_sas_link_rate;
+  return possible ? rate : hw_board.max_sas_link_rate;
+}
+
+void limit_link_rates(local_nvram& image) {
+  const uint8_t rate = board_link_rate();
+  for (uint32_t i = 0; i < sizeof image.connector_phy_rate_limits; i++) {
+    phy_set_connector_rate_limit(i, rate);
+    image.connector_phy_rate_limits[i] = rate;  // also of connectors that the board lacks
+  }
+}
+
+void set_spares_flag() {
+  if (look_for_missing_spares) local_nvram_image.hal.more_nvram_flags |= more_nvram_flag_spares;
+}
+
+void accept_version(local_nvram& image) {
+  switch (image.hal.major_version) {
+    case 0:
+      log_warning("Local NVRAM HAL data format is invalid.  returning to factory default state.\n");
+      local_nvram_factory_defaults(false);
+      break;
+    case 1:
+      image.hal.nvram_flags &= static_cast<uint8_t>(~0x0C);
+      connector_mode_update_globals();
+      image.hal.major_version = local_nvram_major_version;
+      save_local_nvram(image);
+      break;
+    case 2:
+    case 3:
+      break;
+    default:
+      log_warning(
+          "Local NVRAM HAL data format %u.%u is higher than the currently supported version "
+          "(%u.%u)\n",
+          image.hal.major_version, image.hal.minor_version, local_nvram_major_version, 0);
+  }
+}
+
+void apply_settings(local_nvram& image) {
+  connector_mode_update_globals();
+  if (image.surface_scan_period_seconds > longest_surface_scan)
+    image.surface_scan_period_seconds = longest_surface_scan;
+  surface_set_scan_period(image.surface_scan_period_seconds);
+  if (image.max_drive_queue_depth == 0) image.max_drive_queue_depth = unlimited_queue_depth;
+  if (image.hal.more_nvram_flags & more_nvram_flag_override_qdepth) {
+    IoPathVars.diags_options |= diags_override_queue_depth;
+  } else {
+    IoPathVars.diags_options &= ~diags_override_queue_depth;
+  }
+}
+
+void update_location(local_nvram& image) {
+  if (image.pci.slot != controller_slot || image.extented_pci_slot != controller_slot)
+    debug_printf(0, "Updating slot.  Was %x (ext= %x)\n", image.pci.slot, image.extented_pci_slot);
+  image.pci = controller_location;
+  image.extented_pci_slot = controller_slot;
+  save_local_nvram(image);
+}
+
+// The working image may already be in use, and then must not change with what the device holds.
+bool image_is_accessible() {
+  if (!local_nvram_loaded)
+    return load_nvram(nvram_local, &local_nvram_image) == sizeof local_nvram_image;
+  uint8_t version[4];
+  return board_nvram_read(nvram_local, version, offsetof(local_nvram_hal_area, major_version),
+                          sizeof version) == sizeof version;
+}
+
+void clear_old_flags(local_nvram& image) {
+  uint8_t flags = image.hal.nvram_flags;
+  if (flags == 0) return;
+  debug_printf(0, "I2C_Init: Clearing HAL nvram flags.  Was set to 0x%x\n", flags);
+  image.hal.nvram_flags = 0;
+  save_local_nvram(image);
+  constexpr uint32_t offset = offsetof(local_nvram_hal_area, nvram_flags);
+  if (board_nvram_read(nvram_local, &flags, offset, sizeof flags) != sizeof flags || flags != 0)
+    debug_printf(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags);
+}
+
+void map_option_rom_data(const local_nvram& image) {
+  if (host_shared_info_present()) {
+    debug_printf(0, "orom data already present\n");
+    return;
+  }
+  const uint64_t address = uint64_t{image.option_rom_address_h} << 32 | image.option_rom_address_l;
+  if (address == 0) return;
+  const uint32_t success = HOST_map_orom_region(address);
+  debug_printf(0, "Mapping orom region addr %llx: success=%d. valid=%d\n", address, success,
+               host_shared_info_present());
+}
+
+}  // namespace
+
+uint32_t load_nvram(uint32_t handle, void* buffer) {
+  switch (handle) {
+    case 0:
+      log_alert("Detected an attempt to read from I2C index 0\n");
+      return 0;
+    case nvram_host:
+      return load_whole(handle, buffer, host_nvram_size);
+    case nvram_cache:
+      return load_cache_nvram(buffer);
+    case nvram_spd_info:
+      return load_whole(handle, buffer, spd_info_size);
+    case nvram_local:
+      return load_local_image(buffer);
+    default:
+      return 0;
+  }
+}
+
+uint32_t save_local_nvram(local_nvram& image) {
+  stack_lock_guard lock;
+  // The device is written outside the stack lock, so another task may be at it. A halted caller
+  // doesn't wait: that task may never get the lock back.
+  while (saving && stack_lock_enabled) {
+    stack_lock_pause outside;
+    OS_thread_sleep(1);
+  }
+  if (device_copy_valid && memcmp(&image, &device_copy, sizeof image) == 0) return sizeof image;
+
+  set_checksums(image);
+  device_copy = image;
+  saving = true;
+  constexpr uint32_t length = sizeof image - first_written_byte;
+  uint32_t written = board_nvram_write(nvram_local, bytes_of(device_copy) + first_written_byte,
+                                       first_written_byte, length);
+  device_copy_valid = written == length;
+  if (!device_copy_valid) {
+    written = 0;
+  } else if (hw_board.redundant_copy_of_local_nvram) {
+    const uint32_t copied =
+        board_nvram_write(nvram_local, &device_copy, redundant_copy_offset, sizeof device_copy);
+    device_copy_valid = copied == sizeof device_copy;
+    written += copied;
+  }
+  saving = false;
+  return written;
+}
+
+void local_nvram_factory_defaults(bool keep_identity) {
+  stack_lock_guard lock;
+  local_nvram& image = local_nvram_image;
+  const local_nvram old = image;
+  memset(bytes_of(image) + first_written_byte, 0, sizeof image - first_written_byte);
+  image.hal.major_version = local_nvram_major_version;
+  image.ctrlr_mode = old.ctrlr_mode;
+  connector_mode_update_globals();
+  limit_link_rates(image);
+  set_spares_flag();
+  if (keep_identity) {
+    memcpy(image.host_serial_number, old.host_serial_number, sizeof old.host_serial_number);
+    image.pci = old.pci;
+    image.kivo_addr_l = old.kivo_addr_l;
+    image.kivo_addr_h = old.kivo_addr_h;
+    image.ocsd_addr_l = old.ocsd_addr_l;
+    image.ocsd_addr_h = old.ocsd_addr_h;
+    image.extented_pci_slot = old.extented_pci_slot;
+    image.write_verify_status = old.write_verify_status;
+  }
+  image.surface_scan_period_seconds = longest_surface_scan;
+  image.max_drive_queue_depth = unlimited_queue_depth;
+  save_local_nvram(image);
+}
+
+uint32_t I2C_Init() {
+  uint8_t header[8];
+  if (board_nvram_read(nvram_bootstrap, header, hal_info.bootstrap_offset, sizeof header) !=
+      sizeof header)
+    debug_printf(0, "I2C_Init: Bootstrap NVRAM not accessible!!!\n");
+  if (image_is_accessible()) {
+    local_nvram_loaded = 1;
+  } else {
+    debug_printf(0, "I2C_Init: Local NVRAM not accessible!!!\n");
+  }
+  {
+    stack_lock_guard lock;
+    clear_old_flags(local_nvram_image);
+    look_for_missing_spares = true;
+    set_spares_flag();
+  }
+  map_option_rom_data(local_nvram_image);
+  return 0;
+}
+
+void local_nvram_start() {
+  local_nvram& image = local_nvram_image;
+  if (load_nvram(nvram_local, &image) != sizeof image) {
+    log_error("Unable to read Local NVRAM.  Returning to factory default state\n");
+    local_nvram_factory_defaults(false);
+  }
+  accept_version(image);
+  set_spares_flag();
+  apply_settings(image);
+  memcpy(place_at_start.host_serial_number, image.host_serial_number,
+         sizeof image.host_serial_number);
+  place_at_start.extented_pci_slot = image.extented_pci_slot;
+  local_nvram_loaded = 1;
+  update_location(image);
+  debug_printf(0, "Local NV Data: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", image.hal.nvram_flags,
+               image.hal.more_nvram_flags, image.global_config_sig);
+  local_nvram_cli_register();
+}
+
+bool local_nvram_moved_slot() {
+  const local_nvram& image = local_nvram_image;
+  return memcmp(image.host_serial_number, place_at_start.host_serial_number,
+                sizeof image.host_serial_number) != 0 ||
+         image.extented_pci_slot != place_at_start.extented_pci_slot;
+}

@@ -1,0 +1,74 @@
+#include "src/tasks/completion/host_io_count.h"
+
+#include "src/cache/cache.h"
+#include "src/cache/host_requests.h"
+#include "src/resource/lreq.h"
+#include "src/ris/logical_cfg.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+constexpr uint32_t large_write = 64;  // blocks
+constexpr uint32_t go_on = 2;         // a callback's answer: complete the host command
+
+uint32_t& host_requests_of(const lreq_struct& request) {
+  return IoPathVars.io_vars[request.unit].active_host_request_count;
+}
+
+bool is_large_mirror_write(const lreq_struct& request) {
+  const uint8_t level = request.volume_data->fault_tolerance_mode;
+  return request.block_count >= large_write && (level == raid_mirror || level == raid_n_way_mirror);
+}
+
+}  // namespace
+
+void count_host_read(lreq_struct& request) {
+  request.request_type |= req_counted_read;
+  OS_atomic_increment(&IoPathVars.active_host_read_count);
+  OS_atomic_increment(&host_requests_of(request));
+  if (request.request_type & req_host) request.callback = host_read_done_accounting;
+}
+
+void count_host_write(lreq_struct& request) {
+  request.request_type |= req_counted_write;
+  OS_atomic_increment(&host_requests_of(request));
+  if (!(request.request_type & req_host)) return;
+  request.callback = host_write_done_accounting;
+  if (is_large_mirror_write(request)) {
+    OS_atomic_add(&IoPathVars.active_large_block_write_thru_raid1_vol, request.block_count);
+  }
+}
+
+uint32_t host_read_done_accounting(lreq_struct* request, void*, uint8_t) {
+  OS_atomic_decrement(&host_requests_of(*request));
+  if (OS_atomic_decrement(&IoPathVars.active_host_read_count) == 0) {
+    IoPathVars.last_host_read_completion_time = OS_timestamp();
+  }
+  return go_on;
+}
+
+uint32_t host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
+  if (cache.enabled && cache.cache_flags & cache_read_configured) {
+    drop_clean_cache_blocks(*request);
+  }
+  if (is_large_mirror_write(*request)) {
+    OS_atomic_add(&IoPathVars.active_large_block_write_thru_raid1_vol, -request->block_count);
+  }
+  if (request->lreq_flags & lreq_write_through) {
+    OS_atomic_decrement(&IoPathVars.active_write_thru_cache_vol);
+    request->lreq_flags &= static_cast<uint8_t>(~lreq_write_through);
+  }
+  OS_atomic_decrement(&host_requests_of(*request));
+  return go_on;
+}
+
+void uncount_host_io(lreq_struct& request) {
+  if (request.callback != host_read_done_accounting &&
+      request.callback != host_write_done_accounting) {
+    return;  // still counted, if at all
+  }
+  request.callback(&request, request.private_, request.status);
+  request.callback = nullptr;
+  request.callback2 = nullptr;
+  request.request_type &= ~(req_counted_read | req_counted_write);
+}

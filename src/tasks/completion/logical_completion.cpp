@@ -1,0 +1,194 @@
+#include "src/tasks/completion/logical_completion.h"
+
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/transformation.h"
+#include "src/bmic/performance_statistics.h"
+#include "src/cache/host_requests.h"
+#include "src/cli/print/severity.h"
+#include "src/cli/request_log.h"
+#include "src/event/event_log.h"
+#include "src/resource/lreq.h"
+#include "src/resource/xrram.h"
+#include "src/tasks/intake/command_list.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
+
+namespace {
+
+constexpr uint32_t chain_head = req_reset_check | req_physical_device;
+constexpr uint8_t told_status = 0x36;  // what the host is told of a failed request's status
+
+bool has_bits(const lreq_struct& request, uint32_t bits) {
+  return (request.request_type & bits) == bits;
+}
+
+void log_request(const lreq_struct& request) {
+  if (IoPathVars.lrequest_log_enabled) log_lreq(request);
+}
+
+void account_request(const lreq_struct& request) {
+  const bool stamped = request.host_object.type && request.host_object.pms_running;
+  if (stamped && IoPathVars.pms_running) pms_account_request(request);
+}
+
+void run_first_callback(lreq_struct& request) {
+  if (auto* callback = std::exchange(request.callback2, nullptr)) {
+    callback(&request, request.private2);
+  }
+}
+
+// The waiting task frees the request, perhaps before it is even woken.
+void wake_waiter(lreq_struct& request) {
+  if (request.request_type & req_transformation) {
+    run_first_callback(request);
+  } else if (request.status & logical_retry && request.retry_count) {
+    return retry_logical_request(request);
+  }
+  const uint16_t task = request.wake_id;
+  write_interlocked(request.wake_id, wake_nobody);
+  wake_suspended_task(task);
+}
+
+// False: the request was the cache's own and is freed.
+bool finish_cache_part(lreq_struct& request) {
+  complete_cache_request(request);
+  if (request.cache_fill_req) {
+    lreq_free(&request);
+    return false;
+  }
+  request.request_type &= ~req_cache;
+  if (request.status & logical_fatal) request.status |= logical_retry;
+  return true;
+}
+
+bool wants_retry(lreq_struct& request) {
+  const bool repeats = request.status & logical_retry || (request.request_type & req_flush &&
+                                                          !(request.request_type & req_foreground));
+  if (!repeats || !request.retry_count) return false;
+  return !(request.status & logical_retry_once) || request.single_retries++ == 0;
+}
+
+void log_drive_failure(const lreq_struct& request) {
+  const bool drive_known = request.fatal_phys_drive != 0xFF;
+  if (!(request.request_type & req_host) || !(request.status & logical_fatal) || !drive_known) {
+    return;
+  }
+  _log_event(5, 1, 0, request.unit, request.fatal_phys_drive,
+             static_cast<uint32_t>(request.block >> 32), static_cast<uint32_t>(request.block),
+             (uint32_t{request.command} << 24) + request.block_count);
+}
+
+// True: the request is to be dispatched again.
+bool finish_logical_status(lreq_struct& request) {
+  if (request.status <= last_good_status) return false;
+  if (wants_retry(request)) {
+    retry_logical_request(request);
+    return true;
+  }
+  request.status &= told_status;
+  // Other bits only say what to try, and that has been tried.
+  if (request.status <= last_good_status) request.status = logical_fatal;
+  if (request.host_object.type == transport_ciss) {
+    request.host_object.transport.data->bad_request |= request.status;
+  }
+  log_drive_failure(request);
+  return false;
+}
+
+// True: the callback took the request over, or wants it freed.
+bool callback_ends_it(lreq_struct& request) {
+  if (!request.callback) return false;
+  const auto callback = request.callback;
+  switch (const uint32_t answer = callback(&request, request.private_, request.status)) {
+    case 0:
+      return true;
+    case 1:
+      lreq_free(&request);
+      return true;
+    case 2:
+      return false;
+    default:
+      log_alert("Callback function %p returned invalid value 0x%X\n",
+                reinterpret_cast<const void*>(callback), answer);
+      lockup_assert(LOCKUP_INVALID_CALLBACK_STATE, nullptr, "logical_request_complete",
+                    "logical_completion", __LINE__);
+      return true;
+  }
+}
+
+void answer_host(lreq_struct& request) {
+  host_object& host = request.host_object;
+  if (!host.type) return;
+  if (!host.transport.command_status_set && request.status <= last_good_status) {
+    host_set_command_status(host, command_success, 0);
+  }
+  complete_host_request(host);
+}
+
+// Returns the request that is to be completed next.
+lreq_struct* complete_one(lreq_struct& request) {
+  log_request(request);
+  if (request.request_type & req_listed) {
+    stack_lock_guard lock;
+    expand_request_done(request);
+    request.request_type &= ~req_listed;
+  }
+  if (request.request_type & req_task_waits && !(request.request_type & req_foreground)) {
+    wake_waiter(request);
+    return nullptr;
+  }
+  if (request.request_type & req_cache && !finish_cache_part(request)) return nullptr;
+  account_request(request);
+  if (finish_logical_status(request)) return nullptr;
+
+  run_first_callback(request);
+  if (xrram_node* buffer = std::exchange(request.xrram_buffer_index, nullptr)) XRRAM_Free(buffer);
+  if (callback_ends_it(request)) return nullptr;
+  answer_host(request);
+  lreq_struct* next =
+      has_bits(request, chain_head) ? std::exchange(request.next_outst, nullptr) : nullptr;
+  lreq_free(&request);
+  return next;
+}
+
+// The data move and the owner of a request both have to be done with it: the first leaves `mark`
+// for the second, which finds it as `other` and frees the request.
+void free_unless_moving(lreq_struct* request, uint16_t mark, uint16_t other) {
+  {
+    stack_lock_guard lock;
+    uint16_t& flags = request->Cache_XOR_Status.flags;
+    if ((flags & (CACHE_DMA_NO_WAIT | other)) == CACHE_DMA_NO_WAIT) {
+      flags |= mark;
+      return;
+    }
+  }
+  lreq_free(request);
+}
+
+}  // namespace
+
+void logical_request_complete(lreq_struct* request) {
+  while (request) request = complete_one(*request);
+}
+
+void wait_for_logical_request(const lreq_struct& request) {
+  do {
+    suspend_until_complete();
+  } while (read_interlocked(request.wake_id) != wake_nobody);
+}
+
+void return_request_to_host(lreq_struct* request) {
+  complete_cache_dma(*request);
+  log_request(*request);
+  account_request(*request);
+  answer_host(*request);
+  free_unless_moving(request, CACHE_DMA_ISR_COMPLETE, CACHE_DMA_ISR_WAIT);
+}
+
+void free_logical_after_dma(lreq_struct* request) {
+  free_unless_moving(request, CACHE_DMA_ISR_WAIT, CACHE_DMA_ISR_COMPLETE);
+}

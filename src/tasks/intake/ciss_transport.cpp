@@ -1,0 +1,198 @@
+#include "src/tasks/intake/ciss_transport.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "hal_ostrel/hw/hal_api.h"
+#include "project_ostrel/locks.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
+#include "src/core/byte_order.h"
+#include "src/hw/oob_msg/kivo_channel.h"
+#include "src/resource/memory.h"
+#include "src/resource/request_status.h"
+#include "src/tasks/intake/cfg_table.h"
+#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/submit.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+// Both guarded by cmd_list_spin_lock.
+ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
+uint32_t ciss_cmd_free_count;
+
+void hand_back(uint64_t tag) {
+  void* adapter = reinterpret_cast<void*>(host_adapter.context);
+  HOST_complete_command(adapter, static_cast<uint32_t>(tag));
+}
+
+void write_error_information(CommandList_struct& list, const error_information& error) {
+  if (void* buffer = OS_map_command_buffer(list.tag, command_error_buffer, 0)) {
+    memcpy(buffer, &error, std::min<size_t>(list.error_length, sizeof error));
+  }
+  list.tag |= tag_error_written;
+}
+
+void fill_sense(error_information& error, sense_key key, uint8_t asc) {
+  error.scsi_status = scsi_check_condition;
+  error.sense_length = fixed_sense_length;
+  error.sense[0] = 0x70;
+  error.sense[2] = key;
+  error.sense[7] = 10;
+  error.sense[12] = asc;
+}
+
+void print_bad_request(const CommandList_struct& list) {
+  const auto word = [](const uint8_t* bytes) { return uint32_t{from_bytes<be32>(bytes)}; };
+  log_alert("BadReq:CDB0-15=0x%08X%08X%08X%08X,LUN=0x%08X%08X\n", word(&list.cdb[0]),
+            word(&list.cdb[4]), word(&list.cdb[8]), word(&list.cdb[12]),
+            uint32_t{from_bytes<le32>(&list.lun[4])}, uint32_t{from_bytes<le32>(&list.lun[0])});
+}
+
+uint32_t ciss_complete_request(host_transport_data& transport) {
+  ciss_cmd& command = *transport.data;
+  if (&command == kivo_cmd_parent) {
+    // Reads and writes of units end here, past the callback of the channel's commands.
+    host_object object = host_object_of(command);
+    kivo_return_ownership(object);
+    return 0;
+  }
+  if (command.bad_request) BadReq(command);
+  ciss_complete_command(command);
+  OS_atomic_decrement(&IoPathVars.cmds);
+  return 0;
+}
+
+void ciss_set_command_status(host_transport_data& transport, uint16_t status, uint32_t residual) {
+  transport.data->error.command_status = status;
+  transport.data->error.residual = residual;
+  transport.command_status_set = 1;
+}
+
+uint8_t* ciss_get_sense_buffer(host_transport_data& transport, uint8_t status, uint8_t length) {
+  if (status == scsi_check_condition && length == 0) length = fixed_sense_length;
+  error_information& error = transport.data->error;
+  error.scsi_status = status;
+  error.sense_length = std::min<uint8_t>(length, sizeof error.sense);
+  return error.sense;
+}
+
+void ciss_get_error_summary(const host_transport_data& transport, host_error_summary& summary) {
+  const ciss_cmd& command = *transport.data;
+  if (!command.bad_request) return;
+  const error_information& error = command.error;
+  summary = {.residual = error.residual,
+             .command_status = error.command_status,
+             .sense_key = error.sense[2],
+             .asc = error.sense[12],
+             .ascq = error.sense[13]};
+}
+
+host_lun_info ciss_get_lun_info(const host_object& object) {
+  const CommandList_struct& list = *object.transport.data->command_list;
+  return {
+      .lun = from_bytes<le64>(list.lun), .timeout = list.timeout, .cdb_length = list.cdb_length};
+}
+
+bool ciss_host_supports_aio() { return cfg_table && cfg_table->active_transport & 0x100; }
+
+uint32_t ciss_max_commands() { return cfg_table ? cfg_table->max_commands : 0; }
+
+uint32_t ciss_transport_init() {
+  void* block = __mem_alloc(LPRAM, true, ciss_cmd_count * sizeof(ciss_cmd) + 31);
+  if (!block) return 1;
+  auto* records = reinterpret_cast<ciss_cmd*>((reinterpret_cast<uintptr_t>(block) + 31) & ~31ull);
+  OS_spin_lock_init(&IoPathVars.cmd_list_spin_lock);
+  for (uint32_t i = 0; i < ciss_cmd_count; i++) {
+    records[i] = {};
+    ciss_cmd_free_stack[i] = &records[i];
+  }
+  ciss_cmd_free_count = ciss_cmd_count;
+  ciss_fill_cfg_table();
+  ciss_setup_cfg_table();
+  return 0;
+}
+
+}  // namespace
+
+const host_transport_row ciss_transport = {
+    .identifier = transport_ciss,
+    .accept = ciss_accept_command,
+    .complete = ciss_complete_request,
+    .set_command_status = ciss_set_command_status,
+    .get_sense_buffer = ciss_get_sense_buffer,
+    .get_error_summary = ciss_get_error_summary,
+    .initialise = ciss_transport_init,
+    .shut_down = nullptr,
+    .heartbeat = nullptr,
+    .notify = nullptr,
+    .lun_info = ciss_get_lun_info,
+    .stack_ready = nullptr,
+    .supports_direct_path = ciss_host_supports_aio,
+    .max_commands = ciss_max_commands,
+};
+
+void SubmitCissRequest(CommandList_struct* command, uint64_t, uint64_t, uint64_t) {
+  if (IoPathVars.diags_options & diags_complete_everything) {
+    hand_back(command->tag);
+  } else {
+    SubmitCissRequestNoByPass(command);
+  }
+}
+
+void SubmitCissRequestNoByPass(CommandList_struct* command) {
+  ciss_cmd* record = nullptr;
+  bool was_idle = false;
+  {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    if (ciss_cmd_free_count) {
+      record = ciss_cmd_free_stack[--ciss_cmd_free_count];
+      record->command_list = command;
+      record->host_address = command;
+      record->next = nullptr;
+      was_idle = !IoPathVars.cmd_request_q_head;
+      (was_idle ? IoPathVars.cmd_request_q_head : IoPathVars.cmd_request_q_tail->next) = record;
+      IoPathVars.cmd_request_q_tail = record;
+    }
+  }
+  if (was_idle) wake_parse_task();
+  if (record) return;
+
+  debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
+  error_information error = {};
+  error.command_status = command_no_record;
+  write_error_information(*command, error);
+  hand_back(command->tag);
+}
+
+host_object host_object_of(ciss_cmd& command) {
+  host_object object = {};
+  object.type = transport_ciss;
+  object.transport.data = &command;
+  return object;
+}
+
+void BadReq(ciss_cmd& command) {
+  if (command.error.command_status) return;
+  if (command.bad_request & (bad_request_invalid | bad_request_invalid_printed)) {
+    command.error.command_status = command_invalid;
+    if (command.bad_request & bad_request_invalid_printed) print_bad_request(*command.command_list);
+  } else if (command.bad_request & bad_request_data_transfer) {
+    command.error.command_status = command_target_status;
+    fill_sense(command.error, sense_medium_error, 0x11);
+  }
+}
+
+void ciss_complete_command(ciss_cmd& command) {
+  CommandList_struct& list = *command.command_list;
+  if (command.error.command_status) write_error_information(list, command.error);
+  const uint64_t tag = list.tag;
+  {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    ciss_cmd_free_stack[ciss_cmd_free_count++] = &command;
+  }
+  // Another command may have the record by now.
+  hand_back(tag);
+}

@@ -1,0 +1,23 @@
+// The CISS transport: host commands in command lists, and the records that hold them.
+#pragma once
+
+#include <cstdint>
+
+#include "src/tasks/intake/command_list.h"
+#include "src/tasks/intake/host_transport.h"
+
+extern const host_transport_row ciss_transport;
+
+// Turns the command into a logical request. Null: the command has been answered, or `bad_request`
+// says why it is refused; either way it is ready to be completed.
+lreq_struct* ciss_accept_command(ciss_cmd& command);
+// Refuses the command as invalid: tells the host where it went wrong, and the log.
+void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const char* text);
+
+// For commands without a logical request.
+host_object host_object_of(ciss_cmd& command);
+
+// Gives a command with bad-request flags the command status and sense data that they stand for.
+void BadReq(ciss_cmd& command);
+// Writes error information, if any, and returns the command to the host.
+void ciss_complete_command(ciss_cmd& command);

@@ -1,0 +1,149 @@
+#include "src/tasks/intake/deferred_work.h"
+
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/cache/host_requests.h"
+#include "src/cli/print/debug_print.h"
+#include "src/hw/oob_msg/kivo_channel.h"
+#include "src/parse/dispatch.h"
+#include "src/resource/lreq.h"
+#include "src/tasks/completion/host_io_count.h"
+#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/io_path.h"
+
+uint8_t debug_request_in_progress;
+uint32_t total_logical_retries;
+uint32_t total_flush_lgcl_retries;
+
+namespace {
+
+lreq_struct* debug_request;  // guarded by the stack lock
+
+// Takes the first request off a queue that the stack lock guards.
+lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
+  stack_lock_guard lock;
+  lreq_struct* first = head;
+  if (first) head = first->*next;
+  return first;
+}
+
+void dispatch_again(lreq_struct& request) {
+  stack_lock_pause outside;  // the transfer can't end without the lock
+  while (request.Cache_XOR_Status.flags & CACHE_DMA_NO_WAIT &&
+         read_interlocked(request.Cache_XOR_Status.sequence_count)) {
+    debug_printf(
+        0, "WARNING: RT: NO_WAIT DMA xfer still pending can't retry yet! cmd=0x%X lba=0x%llX\n",
+        request.command, request.block);
+    OS_thread_sleep(1);
+  }
+  request.request_type &= ~(req_cache_retry | req_listed);
+  request.request_type |= req_repeated;
+  dispatch_logical_request(request);
+}
+
+void dispatch_debug_request() {
+  lreq_struct* request;
+  {
+    stack_lock_guard lock;
+    request = std::exchange(debug_request, nullptr);
+  }
+  if (request) dispatch_logical_request(*request);
+}
+
+void dispatch_kivo_command() {
+  if (!read_interlocked(periodic_sampling_command_ready_for_parse)) return;
+  // Before anything that may wait, and do deferred work meanwhile.
+  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
+  ciss_cmd& command = *kivo_cmd_parent;
+  if (lreq_struct* request = ciss_accept_command(command)) {
+    request->host_object.io_not_counted = 1;
+    request->private_ = nullptr;
+    request->callback = kivo_command_complete;
+    dispatch_logical_request(*request);
+    return;
+  }
+  host_object object = host_object_of(command);
+  kivo_return_ownership(object);
+}
+
+bool has_deferred_work() {
+  return IoPathVars.retry_qhead || IoPathVars.queued_for_dispatch.head || debug_request ||
+         cache_has_queued_requests() || read_interlocked(periodic_sampling_command_ready_for_parse);
+}
+
+}  // namespace
+
+void request_deferred_work() {
+  {
+    stack_lock_guard lock;
+    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{1});
+  }
+  wake_parse_task();
+}
+
+void queue_for_dispatch(lreq_struct* request) {
+  if (!request) return;
+  {
+    stack_lock_guard lock;
+    auto& queue = IoPathVars.queued_for_dispatch;
+    request->next_for_parse = nullptr;
+    (queue.head ? queue.tail->next_for_parse : queue.head) = request;
+    queue.tail = request;
+  }
+  request_deferred_work();
+}
+
+void retry_logical_request(lreq_struct& request) {
+  bool was_empty;
+  {
+    stack_lock_guard lock;
+    request.retry_count--;
+    request.status = SMGR_ERR_ABORTED;
+    request.next_retry = nullptr;
+    if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
+      total_flush_lgcl_retries++;
+      was_empty = cache_queue_flush_retry(request);
+    } else {
+      total_logical_retries++;
+      uncount_host_io(request);
+      was_empty = !IoPathVars.retry_qhead;
+      (was_empty ? IoPathVars.retry_qhead : IoPathVars.retry_qtail->next_retry) = &request;
+      IoPathVars.retry_qtail = &request;
+    }
+  }
+  if (was_empty) request_deferred_work();
+}
+
+bool queue_debug_request(lreq_struct& request) {
+  stack_lock_guard lock;
+  if (threads_stop_requested) return false;
+  debug_request_in_progress = 1;
+  debug_request = &request;
+  request_deferred_work();
+  return true;
+}
+
+void process_deferred_work() {
+  if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
+  while (auto* request = take_first(IoPathVars.retry_qhead, &lreq_struct::next_retry)) {
+    dispatch_again(*request);
+  }
+  if (cache_has_queued_requests()) {
+    dispatch_cache_ready_retries();
+    resubmit_cache_waiters();
+  }
+  while (auto* request =
+             take_first(IoPathVars.queued_for_dispatch.head, &lreq_struct::next_for_parse)) {
+    dispatch_logical_request(*request);
+  }
+  dispatch_debug_request();
+  dispatch_kivo_command();
+
+  stack_lock_guard lock;
+  if (!has_deferred_work()) {
+    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{0});
+  }
+}

@@ -1,0 +1,100 @@
+// The transports over which host commands come in, and what a request keeps of its command.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "src/cli/print/field_desc.h"
+
+struct ciss_cmd;     // src/tasks/intake/command_list.h
+struct lreq_struct;  // src/resource/lreq.h
+
+enum host_transport_id : uint32_t {
+  transport_none = 0,
+  transport_ciss = 1,
+  transport_fib_sis = 2,
+  transport_pqi = 3,
+  transport_oob = 4,  // the management processor's message channel
+};
+
+struct host_transport_data {
+  ciss_cmd* data;
+  void* addnl_data;
+  void* private_;
+  uint8_t specific[4];
+  uint8_t command_status_set;  // a handler reported a command status
+};
+static_assert(sizeof(host_transport_data) == 32);
+FIELD_TABLE(host_transport_data, FIELD(data), FIELD(addnl_data), FIELD_AS(private_, "private"),
+            FIELD(specific), FIELD(command_status_set));
+
+// Every logical request carries one; handlers answer the host through it.
+struct host_object {
+  uint32_t type;           // host_transport_id; none: no host command
+  uint8_t io_not_counted;  // 0: the completion counts the command in logical_io_completed
+  uint8_t pms_running;     // stamped for the performance statistics
+  uint32_t pms_time_stamp;
+  host_transport_data transport;
+};
+static_assert(offsetof(host_object, transport) == 16);
+static_assert(sizeof(host_object) == 48);
+
+const char* host_transport_name(const void* type, uint32_t size, uint32_t depth);
+FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_counted),
+            FIELD(pms_running), FIELD(pms_time_stamp), FIELD(transport));
+// Prints an object that is a field of another record, and the CISS command behind it:
+// FIELD(host_object).printed_by(print_host_object).
+const char* print_host_object(const void* object, uint32_t size, uint32_t depth);
+
+// One buffer for scatter-gather lists of any length, which requests share when LPRAM has no room.
+struct shared_sg_buffer {
+  void* list;  // null until the array stack has started
+  volatile uint32_t users;
+};
+extern shared_sg_buffer host_sg_buffer;
+
+struct host_lun_info {
+  uint64_t lun;
+  uint16_t timeout;
+  uint8_t cdb_length;
+};
+
+struct [[gnu::packed]] host_error_summary {
+  uint32_t residual;
+  uint16_t command_status;
+  uint8_t sense_key;
+  uint8_t asc;
+  uint8_t ascq;
+};
+static_assert(sizeof(host_error_summary) == 9);
+
+// A row of the transport table. Operations that a transport lacks are null, but each has `accept`.
+struct host_transport_row {
+  uint32_t identifier;
+  lreq_struct* (*accept)(ciss_cmd& command);
+  uint32_t (*complete)(host_transport_data& transport);
+  void (*set_command_status)(host_transport_data& transport, uint16_t status, uint32_t residual);
+  uint8_t* (*get_sense_buffer)(host_transport_data& transport, uint8_t scsi_status,
+                               uint8_t sense_length);
+  void (*get_error_summary)(const host_transport_data& transport, host_error_summary& summary);
+  uint32_t (*initialise)();
+  uint32_t (*shut_down)();
+  void (*heartbeat)();  // once a second
+  void (*notify)(uint32_t event);
+  host_lun_info (*lun_info)(const host_object& object);
+  void (*stack_ready)();
+  bool (*supports_direct_path)();
+  uint32_t (*max_commands)();
+};
+
+// Makes the transport the active one, IoPathVars.transport.
+void host_transport_select(uint32_t identifier);
+// 0 when the transport is shut down, 1 while host commands are outstanding.
+uint32_t host_transport_shutdown();
+
+// How a command is answered. Most handlers use src/parse/command_handler.h instead. With no host
+// command behind the object these do nothing, and the sense buffer is null.
+void host_set_command_status(host_object& object, uint16_t status, uint32_t residual);
+uint8_t* host_get_sense_buffer(host_object& object, uint8_t scsi_status, uint8_t sense_length);
+// Returns the command to the host; the object's command is gone afterwards.
+uint32_t complete_host_request(host_object& object);

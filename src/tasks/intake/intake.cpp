@@ -1,0 +1,204 @@
+#include "src/tasks/intake/intake.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bmic/performance_statistics.h"
+#include "src/parse/command_handler.h"
+#include "src/parse/dispatch.h"
+#include "src/parse/management_commands.h"
+#include "src/resource/lreq.h"
+#include "src/ris/ris.h"
+#include "src/ris/spare_activation.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/task_table.h"
+
+uint32_t alloc_logical_stall_c2;
+
+namespace {
+
+// Logical requests that the intake leaves to the rest of the stack.
+constexpr uint32_t reserved_logical_requests = 6;
+
+// Accepted requests that must wait, and those that came after them.
+class request_ring {
+ public:
+  bool empty() const { return producer_ == consumer_; }
+  bool full() const { return next(producer_) == consumer_; }
+  lreq_struct& front() const { return *slots_[consumer_]; }
+  void push(lreq_struct& request) {
+    slots_[producer_] = &request;
+    producer_ = next(producer_);
+  }
+  void pop() { consumer_ = next(consumer_); }
+
+ private:
+  static constexpr uint32_t size = 1024;
+  static uint32_t next(uint32_t slot) { return (slot + 1) % size; }
+
+  lreq_struct* slots_[size];
+  uint32_t producer_;
+  uint32_t consumer_;
+};
+request_ring parse_ring;
+
+void submit(lreq_struct& request) {
+  OS_atomic_increment(&IoPathVars.logical_io_submitted);
+  dispatch_logical_request(request);
+}
+
+// The transport has answered the command or says what is wrong with it.
+void complete_unaccepted(ciss_cmd& command) {
+  host_object object = host_object_of(command);
+  OS_atomic_increment(&IoPathVars.logical_io_submitted);
+  complete_host_request(object);
+}
+
+lreq_struct* accept(ciss_cmd& command) {
+  const uint32_t held = OS_atomic_increment(&IoPathVars.cmds);
+  const uint8_t stamped = IoPathVars.pms_running;
+  const uint32_t now = stamped ? OS_timestamp() : 0;
+  if (stamped) pms_command_taken(held);
+  uint32_t& average = IoPathVars.accumulated_cmds;
+  average = average * 1023 / 1024 + read_interlocked(IoPathVars.oob_cmds) + held;
+
+  lreq_struct* request = IoPathVars.transport.accept(command);
+  if (!request) {
+    complete_unaccepted(command);
+    return nullptr;
+  }
+  request->host_object.pms_running = stamped;
+  request->host_object.pms_time_stamp = now;
+  return request;
+}
+
+struct intake {
+  ciss_cmd* command;  // null: none, or no room for one
+  bool idle;          // nothing is left to do
+};
+
+bool has_request_for_a_command() {
+  // Some free requests may be at hand for single processors: counting those takes longer.
+  return read_interlocked(IoPathVars.logical_list_index) > reserved_logical_requests ||
+         lreq_free_count() > reserved_logical_requests;
+}
+
+intake take_next_command() {
+  const bool has_room = has_request_for_a_command();
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  ciss_cmd* first = IoPathVars.cmd_request_q_head;
+  if (!first && parse_ring.empty()) {
+    // Under the lock, so that nobody submits between this last look and the wait.
+    OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
+    return {.command = nullptr, .idle = true};
+  }
+  if (first && !has_room) alloc_logical_stall_c2++;
+  if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
+  IoPathVars.cmd_request_q_head = first->next;
+  return {.command = first, .idle = false};
+}
+
+bool is_cli_pass_thru(const CommandList_struct& list) {
+  return list.cdb[0] == SCSI_BMIC_DATA_OUT && list.cdb[6] == BMIC_CLI_PASS_THRU;
+}
+
+// The first CLI_PASS_THRU that has waited since the last call: the PARSE task takes none any more.
+ciss_cmd* take_abandoned_cli_command() {
+  static const ciss_cmd* seen;
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  ciss_cmd* before = nullptr;
+  ciss_cmd* command = IoPathVars.cmd_request_q_head;
+  while (command && !is_cli_pass_thru(*command->command_list)) {
+    before = std::exchange(command, command->next);
+  }
+  if (std::exchange(seen, command) != command || !command) return nullptr;
+  (before ? before->next : IoPathVars.cmd_request_q_head) = command->next;
+  if (IoPathVars.cmd_request_q_tail == command) IoPathVars.cmd_request_q_tail = before;
+  return command;
+}
+
+bool must_wait(const lreq_struct& request) {
+  return read_interlocked(request.Cache_XOR_Status.sequence_count) ||
+         request.lreq_flags & lreq_held_in_intake;
+}
+
+void admit(lreq_struct& request) {
+  if (parse_ring.empty() && !must_wait(request)) return submit(request);
+  parse_ring.push(request);
+}
+
+void answer_aborted(lreq_struct& request) {
+  refuse(request, {sense_hardware_error, 0x43});
+  request.host_object.io_not_counted = 1;
+  complete_host_request(request.host_object);
+  lreq_free(&request);
+}
+
+// Dispatches the first request of the ring, if it need not wait any more.
+bool serve_ring() {
+  while (!parse_ring.empty()) {
+    lreq_struct& request = parse_ring.front();
+    if (must_wait(request)) return false;
+    parse_ring.pop();
+    if (request.status != SMGR_ERR_COMPLETION) {
+      submit(request);
+      return true;
+    }
+    answer_aborted(request);
+  }
+  return false;
+}
+
+// With a limit on outstanding requests the intake waits for a share of them to end.
+void throttle() {
+  const uint32_t limit = IoPathVars.max_lreqs_to_submit;
+  const uint32_t share = limit / 8;
+  if (share <= 4 || outstanding_logical_io() <= limit) return;
+  write_interlocked(IoPathVars.parse_suspend_reqs, std::min(share, max_parse_suspend_reqs));
+  uint32_t seen;
+  OS_event_flags_get(&IoPathVars.parse_events, event_parse_throttle, event_wait, &seen, 1);
+  write_interlocked(IoPathVars.parse_suspend_reqs, 0u);
+}
+
+}  // namespace
+
+void parse_host_commands() {
+  while (true) {
+    const intake next = take_next_command();
+    if (next.idle) return;
+    lreq_struct* request = next.command ? accept(*next.command) : nullptr;
+    if (request) admit(*request);
+    const bool served = serve_ring();
+    process_deferred_work();
+    if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
+    if (!next.command && !served) OS_thread_relinquish();
+    throttle();
+  }
+}
+
+void parse_after_lockup() {
+  if (!lreq_free_count()) return;
+  ciss_cmd* command = take_abandoned_cli_command();
+  if (!command) return;
+  if (lreq_struct* request = accept(*command)) submit(*request);
+}
+
+uint32_t outstanding_logical_io() {
+  // Completed first: a command that ends between the two reads must not make the difference wrap.
+  const uint32_t completed = read_interlocked(IoPathVars.logical_io_completed);
+  return read_interlocked(IoPathVars.logical_io_submitted) - completed;
+}
+
+bool counts_as_outstanding(const lreq_struct& request) {
+  return request.request_type & req_host && !request.host_object.io_not_counted;
+}
+
+void exclude_from_outstanding(lreq_struct& request) {
+  if (!counts_as_outstanding(request)) return;
+  request.host_object.io_not_counted = 1;
+  OS_atomic_decrement(&IoPathVars.logical_io_submitted);
+}

@@ -1,0 +1,69 @@
+#include "src/tasks/intake/parse_task.h"
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/cache/cache.h"
+#include "src/cache/host_requests.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/ris/ris.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/intake.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/stack_start.h"
+#include "src/tasks/runtime/task_table.h"
+
+const lreq_struct* quiesce_wait_logical;
+
+void parse_task(uintptr_t) {
+  wait_for_secondary_adapters();
+  controller_stack_start();
+  write_interlocked(stack_ready, uint8_t{1});
+
+  uint32_t seen;
+  OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen, no_time_limit);
+  mem_show_pool_info();
+  while (true) {
+    process_deferred_work();
+    if (task_should_exit()) return;
+    parse_host_commands();
+    process_deferred_work();
+    if (cache_shutdown_occurred()) {
+      process_cache_state_change(true);
+      if (cache.enabled) wake_parse_task();
+    }
+    run_spare_activation();
+    OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
+                       no_time_limit);
+  }
+}
+
+void wake_parse_task() {
+  if (OS_atomic_exchange(&IoPathVars.parse_task_triggered, 1)) return;
+  OS_event_flags_set(&IoPathVars.parse_events, event_parse, event_set);
+}
+
+uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
+  quiesce_wait_logical = request;
+  uint8_t result = 1;
+  bool flushed = false;
+  const auto flush_cache = [&] {
+    result = cease_cache_activity(1);
+    flushed = true;
+  };
+  const uint32_t own = request && counts_as_outstanding(*request) ? 1 : 0;
+  while (outstanding_logical_io() > lreq_count_in_use_flagged() + own) {
+    if (current_task() == task_PARSE) {
+      process_deferred_work();
+    } else {
+      request_deferred_work();
+    }
+    if (flush) flush_cache();
+    stack_lock_pause outside;
+    OS_thread_sleep(1);
+  }
+  if (flush && !flushed) flush_cache();
+  check_power_up_flush_complete();
+  quiesce_wait_logical = nullptr;
+  return result;
+}

@@ -1,0 +1,183 @@
+#include "src/tasks/runtime/task_table.h"
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/bkgnd/bkgnd_task.h"
+#include "src/bkgnd/idle_task.h"
+#include "src/cache/flush_task.h"
+#include "src/cli/parameters.h"
+#include "src/cli/print/debug_print.h"
+#include "src/pal/device_table.h"
+#include "src/pal/event_task.h"
+#include "src/parse/error_task.h"
+#include "src/resource/memory.h"
+#include "src/tasks/completion/cmplt_task.h"
+#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/services_task.h"
+
+thread_block task_thread_blocks[task_count];
+volatile uint32_t live_thread_count;
+uint8_t elevate_background;
+
+namespace {
+
+constexpr uint32_t queue_storage_size = 24;
+using task_message = uint8_t[24];
+
+struct task_row {
+  const char* name;
+  uint32_t id;
+  thread_entry entry;
+  uint8_t auto_start;
+  event_group* events;  // created with the tasks, unless null
+};
+
+// The tasks of this build, in the order in which their event groups are created. The other
+// identifiers up to 20 belong to tasks that this build doesn't have.
+constexpr task_row task_table[] = {
+    {"PAL_EVENT", task_PAL_EVENT, PAL_MGR_EventTask, 0, &pal_events},
+    {"ERROR", task_ERROR, error_task, 0, &error_events},
+    {"PARSE", task_PARSE, parse_task, 1, &IoPathVars.parse_events},
+    {"BKGND", task_BKGND, bkgnd_task, 0, nullptr},
+    {"SERVICES", task_SERVICES, services_task, 0, &services_events},
+    {"HEARTBEAT", task_HEARTBEAT, heartbeat_task, 1, nullptr},  // its group exists before the tasks
+    {"FLUSH", task_FLUSH, Flush_Task, 1, &Flush_Events},
+    {"CMPLT", task_CMPLT, cmplt_task, 1, &IoPathVars.cmplt_events},
+    {"IDLE", task_IDLE, idle_task, 0, &idle_events},
+};
+
+queue_object task_queues[task_count];
+uint32_t tasks_created;
+
+const task_row* find_task(uint32_t id) {
+  for (const task_row& row : task_table) {
+    if (row.id == id) return &row;
+  }
+  return nullptr;
+}
+
+[[noreturn]] void creation_failed(uint32_t line) {
+  lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, "Task_Init_Ostrel", "task", line);
+  __builtin_unreachable();
+}
+
+void create_task(const task_row& row) {
+  void* storage = __mem_alloc(LPRAM, false, queue_storage_size);
+  if (!storage) {
+    debug_printf(0, "Task Init Failed 4\n");
+    creation_failed(687);
+  }
+  if (OS_queue_create(&task_queues[row.id], row.name, 4, storage, queue_storage_size)) {
+    debug_printf(0, "Task Init Failed 5\n");
+    creation_failed(694);
+  }
+  // The thread may run, and leave, before OS_thread_create returns.
+  OS_atomic_increment(&live_thread_count);
+  const uint32_t result =
+      OS_thread_create(&task_thread_blocks[row.id], row.name, row.entry, 0, 0, 0, row.auto_start);
+  if (result) {
+    debug_printf(0, "Task 0x%x Init Failed 3 0x%x\n", row.id, result);
+    creation_failed(702);
+  }
+}
+
+void shut_adapters_down() {
+  debug_printf(0, "Shutting down adapter...\n");
+  for (uint32_t i = 0; i < PALMGR.PALRootCount; i++) {
+    if (pal_roots[i].ShutdownAdapter) pal_roots[i].ShutdownAdapter(i);
+  }
+}
+
+}  // namespace
+
+void Task_Init_Ostrel() {
+  for (const task_row& row : task_table) {
+    if (row.events && OS_event_flags_create(row.events, row.name)) {
+      debug_printf(0, "OS_event_flags_create Failed \n");
+      creation_failed(666);
+    }
+  }
+  uint32_t created = 0;
+  uint32_t started = 0;
+  for (uint32_t id = 0; id < task_count; id++) {
+    const task_row* row = find_task(id);
+    if (!row) continue;
+    create_task(*row);
+    created++;
+    started += row->auto_start;
+  }
+  write_interlocked<uint32_t>(tasks_created, 1);
+  debug_printf(0, "Num threads created=%d started=%d\n", created, started);
+}
+
+void task_resume(uint32_t id) {
+  if (!find_task(id)) return;
+  // PARSE runs, and resumes others, while tasks are still being created.
+  while (!read_interlocked(tasks_created)) {
+    stack_lock_pause outside;
+    OS_thread_sleep(1);
+  }
+  OS_thread_resume(&task_thread_blocks[id]);
+}
+
+uint32_t current_task() {
+  const thread_block* caller = OS_thread_identify();
+  for (uint32_t id = 0; id < task_count; id++) {
+    if (caller == &task_thread_blocks[id]) return id;
+  }
+  return task_external;
+}
+
+void suspend_until_complete() {
+  const uint32_t id = current_task();
+  if (id == task_external) {
+    lockup_assert(LOCKUP_NU_INVALID_TASK_ID, nullptr, "suspend_until_complete", "task", 1017);
+  }
+  if (id == task_CMPLT) debug_printf(0, "BUG BUG! Do not suspend from Completion Task!!\n");
+
+  uint32_t result;
+  {
+    stack_lock_pause outside;
+    task_message message;
+    result = OS_queue_receive(&task_queues[id], message, no_time_limit);
+  }
+  if (result) {
+    lockup_assert(LOCKUP_NU_RECV_MAILBOX, nullptr, "suspend_until_complete", "task", 1050);
+  }
+}
+
+void wake_suspended_task(uint32_t id) {
+  if (!find_task(id)) return;
+  const task_message message = {};
+  if (OS_queue_send(&task_queues[id], message, 0)) {
+    lockup_assert(LOCKUP_NU_SEND_MAILBOX, nullptr, "wake_suspended_task", "task", 1098);
+  }
+}
+
+uint8_t task_should_exit() {
+  if (!read_interlocked(threads_stop_requested)) return 0;
+  const uint32_t id = current_task();
+  const uint32_t left = OS_atomic_decrement(&live_thread_count);
+  if (id == task_external) {
+    debug_printf(0, "Exiting external thread. Num left=%d\n", left);
+  } else {
+    debug_printf(0, "Exiting thread %d (%s). Num left=%d\n", id, task_thread_blocks[id].name, left);
+  }
+  if (left == 0) shut_adapters_down();
+  OS_thread_exit_notify();
+  return 1;
+}
+
+void set_elevate_background(bool on) {
+  elevate_background = on;
+  debug_printf(0, " Setting elevate background priority to %s\n", on ? "true" : "false");
+}
+
+void cli_set_elevate_background(uint32_t argc, char** argv) {
+  if (argc > 0) return set_elevate_background(cli_parse_number(argv[0]) != 0);
+  debug_printf(0, "   Usage: set elevate_background <0/1>\n");
+  debug_printf(0, "   Current value is: %u\n", elevate_background);
+}

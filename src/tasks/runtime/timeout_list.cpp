@@ -1,0 +1,93 @@
+#include "src/tasks/runtime/timeout_list.h"
+
+#include "project_ostrel/locks.h"
+#include "src/resource/preq.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
+
+spin_lock outstanding_physicals_lock;
+
+namespace {
+
+// Seconds; a difference, so that it holds when the clock wraps.
+int32_t time_left(const preq_struct& request, uint32_t now) {
+  return static_cast<int32_t>(request.timeout_value - now);
+}
+
+bool listed(const preq_struct& request) {
+  return request.prev_outst || IoPathVars.outstanding_physicals_head == &request;
+}
+
+bool due(const preq_struct& request) {
+  return listed(request) && time_left(request, heartbeat_seconds) <= 0;
+}
+
+void link(preq_struct& request, uint32_t seconds, timeout_stage stage) {
+  const uint32_t now = heartbeat_seconds;
+  request.timeout_value = now + seconds;
+  request.timeout_handler = stage;
+
+  // Most requests have the same time-out, so the place is nearly always at the tail.
+  preq_struct* before = IoPathVars.outstanding_physicals_tail;
+  while (before && time_left(*before, now) > time_left(request, now)) before = before->prev_outst;
+  preq_struct*& next = before ? before->next_outst : IoPathVars.outstanding_physicals_head;
+  request.prev_outst = before;
+  request.next_outst = next;
+  (next ? next->prev_outst : IoPathVars.outstanding_physicals_tail) = &request;
+  next = &request;
+}
+
+void unlink(preq_struct& request) {
+  (request.prev_outst ? request.prev_outst->next_outst : IoPathVars.outstanding_physicals_head) =
+      request.next_outst;
+  (request.next_outst ? request.next_outst->prev_outst : IoPathVars.outstanding_physicals_tail) =
+      request.prev_outst;
+  request.prev_outst = request.next_outst = nullptr;
+}
+
+}  // namespace
+
+void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage stage) {
+  spin_guard lock(outstanding_physicals_lock);
+  link(*request, seconds, stage);
+}
+
+void timeout_list_remove(preq_struct* request) {
+  spin_guard lock(outstanding_physicals_lock);
+  if (listed(*request)) unlink(*request);
+}
+
+preq_struct* timeout_list_due() {
+  spin_guard lock(outstanding_physicals_lock);
+  preq_struct* first = IoPathVars.outstanding_physicals_head;
+  return first && due(*first) ? first : nullptr;
+}
+
+bool timeout_list_still_due(preq_struct* request) {
+  spin_guard lock(outstanding_physicals_lock);
+  return due(*request);
+}
+
+bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage) {
+  spin_guard lock(outstanding_physicals_lock);
+  if (!due(*request)) return false;
+  unlink(*request);
+  link(*request, seconds, stage);
+  request->abort_on_timeout |= preq_timed_out;
+  return true;
+}
+
+bool timeout_list_want_abort(preq_struct* request, timeout_stage stage) {
+  spin_guard lock(outstanding_physicals_lock);
+  if (!listed(*request) || request->timeout_handler != stage) return false;
+  request->abort_on_timeout |= preq_abort_wanted;
+  return true;
+}
+
+preq_struct* timeout_list_take_wanted_abort() {
+  spin_guard lock(outstanding_physicals_lock);
+  preq_struct* request = IoPathVars.outstanding_physicals_head;
+  while (request && !(request->abort_on_timeout & preq_abort_wanted)) request = request->next_outst;
+  if (request) request->abort_on_timeout &= ~preq_abort_wanted;
+  return request;
+}
