@@ -1,4 +1,5 @@
-// Locks with scope. All stack code runs under one host lock, the stack lock.
+// Locks with scope. Tasks run outside the host's stack lock and bracket their work on shared state
+// with it; a function that does so works whether or not its caller holds the lock.
 #pragma once
 
 #include "project_ostrel/services.h"
@@ -38,6 +39,12 @@ class stack_lock_pause {
  private:
   bool left_;
 };
+
+// Sleeps outside the stack lock; a tick is 10 ms.
+inline void sleep_ticks(uint32_t ticks) {
+  stack_lock_pause outside;
+  OS_thread_sleep(ticks);
+}
 
 // Guards lists and counters shared with interrupt-time code. Never hold one across a wait, a wake
 // or a call into the device layer.

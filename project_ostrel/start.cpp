@@ -66,7 +66,7 @@ void setup_xfer_mem_segment() {
   void* const start = reinterpret_cast<void*>(region.virtual_address);
   if (!found || !mem_use_segment(start, uint64_t{region.size_kib} * 1024)) {
     debug_printf(0, "FAILED: HAL API Initialization no shared memory!\n");
-    lockup_assert(LOCKUP_MEM_INVALID_CFG, nullptr, __func__, "start", __LINE__);
+    lock_up(LOCKUP_MEM_INVALID_CFG);
   }
   host_shared_info = static_cast<host_shared_info_block*>(start);
   if (!host_shared_info_present()) memset(start, 0, shared_info_header_size);

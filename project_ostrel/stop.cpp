@@ -20,8 +20,7 @@ void stop_background_ios() {
   }
   for (uint32_t seconds = 0; seconds < 90; seconds++) {
     if (bkgnd_rests_for_host() && read_interlocked(stack_ready)) break;
-    stack_lock_pause outside;
-    OS_thread_sleep(100);
+    sleep_ticks(100);
   }
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
 }

@@ -48,8 +48,10 @@ uint32_t HAL_API_Init() {
 
   host_adapter_count = hal_host_adapter_table.adapter_count;
   if (host_adapter_count > 0) copy_host_adapter(hal_host_adapter_table.adapter);
-  if (host_adapter_count > 1)
-    lockup_assert(HAL_SHIM_ASSERT_ERROR, nullptr, "HAL_API_Init", "hal_misc", 193);
+  if (host_adapter_count > 1) {
+    constexpr lockup_place reported_place = {"HAL_API_Init", "hal_misc", 193};
+    lock_up(HAL_SHIM_ASSERT_ERROR, reported_place);
+  }
 
   if (hal_host_adapter_table.host_start_option_flags & start_option_feature)
     ctlr_feature_flags |= feature_host_option;

@@ -63,7 +63,8 @@ uint32_t HAL_API_I2C_Init() {
                architecture_name(), hal_adapter.kind, device_name());
   if (OS_event_flags_create(&hal_i2c.hal_i2c_events, "HAL_I2C") != 0) {
     debug_printf(0, "OS_event_flags_create Failed \n");
-    lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, "HAL_API_I2C_Init", "hal_i2c_init", 438);
+    constexpr lockup_place reported_place = {"HAL_API_I2C_Init", "hal_i2c_init", 438};
+    lock_up(LOCKUP_THREAD_UNAVAILABLE, reported_place);
   }
   OS_mutex_create(&hal_i2c.doz_i2c_mutex, "DOZ_I2C", 0);
   hal_i2c.made = true;

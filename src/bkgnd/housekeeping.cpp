@@ -64,7 +64,8 @@ void log_worn_out(uint32_t drive) {
   const bool spare = ris_drive_is_spare(drive, any_unit);
   const bool used =
       spare || ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
-  _log_event(4, 0, 4, drive, reason, used, spare, params.box_index * 256u + params.phys_bay_in_box);
+  _log_event(event_drive_wearing_out,
+             {drive, reason, used, spare, params.box_index * 256u + params.phys_bay_in_box});
 }
 
 void look_after_failing_drives() {

@@ -26,32 +26,14 @@ namespace {
 
 constexpr uint32_t hold_hotplug_events = 1;  // BKGND_DISABLE's block value
 
-void sleep_a_tick() {
-  stack_lock_pause outside;
-  OS_thread_sleep(1);
-}
-
 // The background task is the caller, waits for the caller, or has left.
 bool background_cannot_answer() {
   return current_task() == task_BKGND || read_interlocked(debug_request_in_progress) ||
          read_interlocked(threads_stop_requested);
 }
 
-// What the background is at may need the PARSE task.
-template <class Condition>
-void await(Condition at_rest) {
-  while (!at_rest()) {
-    if (current_task() == task_PARSE) {
-      process_deferred_work();
-    } else {
-      request_deferred_work();
-    }
-    sleep_a_tick();
-  }
-}
-
 void await_surface_analysis() {
-  while (read_interlocked(surface_operations_outstanding)) sleep_a_tick();
+  while (read_interlocked(surface_operations_outstanding)) sleep_ticks(1);
 }
 
 void find_missed_devices() {
@@ -87,7 +69,8 @@ void bkgnd_pause_for_config() {
     stack_lock_guard lock;
     background_pause_requested_by_kx++;
   }
-  await([] { return read_interlocked(background_paused_by_kx) || background_cannot_answer(); });
+  wait_serving_deferred_work(
+      [] { return read_interlocked(background_paused_by_kx) || background_cannot_answer(); });
   await_surface_analysis();
 }
 
@@ -107,7 +90,7 @@ bool bkgnd_rests_for_host() {
 
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
-  await(bkgnd_rests_for_host);
+  wait_serving_deferred_work(bkgnd_rests_for_host);
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
     disable_hotplug_events = hotplug_held_back;
   }
@@ -125,7 +108,6 @@ handler_result host_background_resume(lreq_struct& request) {
   if (search) find_missed_devices();
   sep_scan = 0;
   bkgnd_set_host_pause(false);
-  stack_lock_pause outside;
-  OS_thread_sleep(100);
+  sleep_ticks(100);
   return good(request);
 }

@@ -33,8 +33,7 @@ constexpr bool spins_down(const flush_parameters& parameters) {
 void save_drive_logs() {
   write_interlocked(mp_command_busy, uint8_t{1});
   while (read_interlocked(mp_log_busy)) {
-    stack_lock_pause outside;
-    OS_thread_sleep(1);
+    sleep_ticks(1);
   }
   mp_write_drive_log(MAX_BMIC_DRIVES);
   write_interlocked(mp_command_busy, uint8_t{0});

@@ -12,7 +12,8 @@ void cli_cache_watch() {
   stack_lock_guard lock;
   if (OS_timestamp() - last_watch <= cache_watch_interval) return;
   if (cache_integrity_check(false) && cache_watch_locks_up) {
-    lockup_assert(LOCKUP_CLI_FORCED_LOCKUP, nullptr, "cli_cache_watch", "cli_cache", 1289);
+    constexpr lockup_place reported_place = {"cli_cache_watch", "cli_cache", 1289};
+    lock_up(LOCKUP_CLI_FORCED_LOCKUP, reported_place);
   }
   last_watch = OS_timestamp();
 }

@@ -19,7 +19,6 @@ namespace {
 
 constexpr uint32_t ring_length = 300;
 constexpr uint32_t most_unread = ring_length - 1;
-constexpr uint16_t not_kept = 0x8000;  // in the class
 constexpr uint16_t any_detail = 0xFFFF;
 constexpr uint32_t ticks_per_hour = 3600 * ticks_per_second;
 
@@ -30,12 +29,6 @@ uint32_t event_sequence;                      // of the latest event in the ring
 bool event_ring_suspended;                    // it is full, and there is no notifier to read it
 constinit event_record overflow_record = {};  // tells a notifier that it has lost events
 bool init_event_notifier_done;
-
-struct event_code {
-  uint16_t event_class;
-  uint16_t subclass;
-  uint16_t detail;
-};
 
 event_record* after(event_record* record) {
   return record == &event_ring[most_unread] ? event_ring : record + 1;
@@ -228,20 +221,19 @@ void init_event_notifier() {
   event_build_text(overflow_record, {}, event_mode::live);
 }
 
-void _log_event(uint16_t event_class, uint16_t subclass, uint16_t detail, uint64_t data1,
-                uint64_t data2, uint32_t data3, uint32_t data4, uint32_t data5) {
+void _log_event(event_code event, const event_data& data) {
+  const auto [event_class, subclass, detail] = event;
   if (in_switch_mode() && !is_told_in_switch_mode(event_class, subclass)) return;
   stack_lock_guard lock;
   if (!init_event_notifier_done) {
-    lockup_assert(LOCKUP_EVENT_NOTIFY_NOT_INITIALIZED, "init_event_notifier_done", __func__,
-                  "event", __LINE__);
+    lock_up(LOCKUP_EVENT_NOTIFY_NOT_INITIALIZED, std::source_location::current(),
+            "init_event_notifier_done");
   }
-  const event_code code = {static_cast<uint16_t>(event_class & ~not_kept), subclass, detail};
-  const event_data data = {data1, data2, data3, data4, data5};
+  const event_code code = {static_cast<uint16_t>(event_class & ~event_not_kept), subclass, detail};
   const uint32_t time = OS_time_get() / ticks_per_second;
   quorm_log_event(code.event_class, subclass, detail, data);
   queue_event(code, data, time);
-  if (!(event_class & not_kept) && !is_transient(code)) keep_event(code, data, time);
+  if (!(event_class & event_not_kept) && !is_transient(code)) keep_event(code, data, time);
   alert_host(code);
   event_notifiers_complete_pending();
 }

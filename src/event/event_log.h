@@ -6,11 +6,10 @@
 #include <cstdint>
 
 #include "src/core/byte_order.h"
+#include "src/event/event_codes.h"
 
 // Any task may log an event, inside or outside the stack lock; but the lock may be left meanwhile.
-// Bit 15 of the class: not to be kept with the configuration.
-void _log_event(uint16_t event_class, uint16_t subclass, uint16_t detail, uint64_t data1,
-                uint64_t data2, uint32_t data3, uint32_t data4, uint32_t data5);
+void _log_event(event_code event, const event_data& data = {});
 
 // An event as the host receives it.
 struct event_record {

@@ -107,7 +107,7 @@ handler_result event_reply_from_log(lreq_struct& request, uint32_t number) {
 handler_result bmic_async_event_release(lreq_struct& request, uint32_t number) {
   stack_lock_guard lock;
   if (!event_notifiers[number].request) return refuse(request, sense_notifier_busy);
-  if (!event_notifier_complete_pending(number)) _log_event(0, 0, 1, 0, 0, 0, 0, 0);
+  if (!event_notifier_complete_pending(number)) _log_event(event_notifier_disabled);
   return good(request);
 }
 
@@ -144,7 +144,7 @@ void event_notifiers_end_waits() {
   for (event_notifier& notifier : event_notifiers) {
     if (!notifier.wait_ticks || ticks_left(notifier)) continue;
     notifier.wait_ticks = 0;
-    _log_event(0, 0, 2, 0, 0, 0, 0, 0);
+    _log_event(event_wait_timed_out);
   }
 }
 

@@ -5,15 +5,6 @@
 
 #include "src/event/event_log.h"
 
-// What the numbers mean depends on the event; one that it doesn't use is 0.
-struct event_data {
-  uint64_t data1 = 0;
-  uint64_t data2 = 0;
-  uint32_t data3 = 0;
-  uint32_t data4 = 0;
-  uint32_t data5 = 0;
-};
-
 // A kept event is replayed without what only its own time could tell, such as serial numbers.
 enum class event_mode : uint8_t { live, replay };
 

@@ -21,11 +21,6 @@ namespace {
 
 uint64_t address_of(const void* memory) { return reinterpret_cast<uint64_t>(memory); }
 
-void sleep_ticks(uint32_t ticks) {
-  stack_lock_pause outside;
-  OS_thread_sleep(ticks);
-}
-
 struct test_buffer {
   uint64_t pattern;  // what it is filled with
   uint8_t* data;
@@ -299,9 +294,8 @@ void sequence_test::report_buffers() {
   }
 }
 
-void lock_up(uint32_t line) {
-  lockup_assert(LOCKUP_CLI_FORCED_LOCKUP, nullptr, "DMA_SequenceTest", "dma_sequence_test", line);
-}
+constexpr lockup_place engine_found_mismatch = {"DMA_SequenceTest", "dma_sequence_test", 635};
+constexpr lockup_place processor_found_mismatch = {"DMA_SequenceTest", "dma_sequence_test", 650};
 
 bool sequence_test::evaluate(uint64_t iteration) {
   if (record_->status != 0) {
@@ -311,7 +305,7 @@ bool sequence_test::evaluate(uint64_t iteration) {
                  iteration, record_->status, record_->offset_to_first_mismatch, bytes_);
     if (record_->status & dma_data_mismatch) {
       report_buffers();
-      if (params_.lockup) lock_up(635);
+      if (params_.lockup) lock_up(LOCKUP_CLI_FORCED_LOCKUP, engine_found_mismatch);
     }
     return false;
   }
@@ -321,7 +315,7 @@ bool sequence_test::evaluate(uint64_t iteration) {
   report_difference(result_, at, expected_);
   debug_printf(0, "Result (Verify - Expected: %016llX, is parity buffer)\n", expected_);
   dump_around(result_, at);
-  if (params_.lockup) lock_up(650);
+  if (params_.lockup) lock_up(LOCKUP_CLI_FORCED_LOCKUP, processor_found_mismatch);
   return false;
 }
 

@@ -45,7 +45,7 @@ void allocate_device_table() {
   void* const table = __mem_alloc(LPRAM, false, size);
   if (!table) {
     debug_printf(0, "\n Cannot allocate enough memory for PALDeviceInfo !!!\n");
-    lockup_assert(LOCKUP_SMGR_ROOT_MALLOC_ERROR, nullptr, "PAL_CO_Init", "pal_root", __LINE__);
+    lock_up(LOCKUP_SMGR_ROOT_MALLOC_ERROR, {"PAL_CO_Init", "pal_root", __LINE__});
   }
   memset(table, 0, size);
   PALMGR.PALDeviceInfo = static_cast<PAL_DEVICE_INFO*>(table);
@@ -73,7 +73,7 @@ void PAL_CO_Init(uint32_t index) {
   allocate_device_table();
   take_host_software_type();
   if (!board_has_sna_device()) {
-    lockup_assert(LOCKUP_INVALID_BOARD, nullptr, "get_pal_init", "pal_root", __LINE__);
+    lock_up(LOCKUP_INVALID_BOARD, {"get_pal_init", "pal_root", __LINE__});
   }
   debug_printf(0, "Using virtual architecture. Board=0x%x\n\n", host_adapter.board_id);
   root.Protocol = protocol_virtual;
@@ -87,7 +87,6 @@ void PAL_CO_SetMemBARVirtAddr() { debug_printf(0, "Error! PAL_CO_SetMemBARVirtAd
 
 void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size) {
   void* const block = hal_mem_alloc(pool, size);
-  if (!block && pool == 1)
-    lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "pal_root", __LINE__);
+  if (!block && pool == 1) lock_up(LOCKUP_MEM_BAD_ADDR);
   return block;
 }

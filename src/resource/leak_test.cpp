@@ -150,14 +150,13 @@ void keep_drained(const leak_parameters& parameters, grabbed*& list) {
       phys_off = false;
       phy_enable_sas_phys(board_sas_phys());
     }
-    stack_lock_pause outside;
-    OS_thread_sleep(1);
+    sleep_ticks(1);
   }
 }
 
-void lock_up(const leak_parameters& parameters) {
+void lock_up_as_asked(const leak_parameters& parameters) {
   const auto fail = [&] {
-    lockup_assert(parameters.lockup_code, nullptr, "cli_test_leak_memory", "leak_test", __LINE__);
+    lock_up_or_dump(parameters.lockup_code, {"cli_test_leak_memory", "leak_test", __LINE__});
   };
   if (!parameters.grab_lockup_locks) return fail();
   stack_lock_guard guard;
@@ -199,7 +198,7 @@ void cli_test_leak_memory(uint32_t argc, char** argv) {
   grabbed* list = nullptr;
   keep_drained(parameters, list);
   show_pools("%s(%u): Mem info prior to freeing/lockup:\n", __LINE__);
-  if (parameters.lockup) lock_up(parameters);
+  if (parameters.lockup) lock_up_as_asked(parameters);
   if (parameters.wait_forever) wait_for_each(parameters);
   release_all(list);
   show_pools("%s(%u): Memory freed:\n", __LINE__);

@@ -120,9 +120,7 @@ preq_struct* lreq_take_embedded_preq(lreq_struct& request) {
 
 lreq_struct* get_thread_logical() {
   const uint32_t task = current_task();
-  if (task == task_external) {
-    lockup_assert(LOCKUP_LOGICAL_NOT_FOUND, nullptr, __func__, "lreq", __LINE__);
-  }
+  require(task != task_external, LOCKUP_LOGICAL_NOT_FOUND);
   return reserved[task];
 }
 

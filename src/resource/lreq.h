@@ -9,6 +9,7 @@
 #include "src/bmic/cdb_display.h"
 #include "src/cli/print/field_desc.h"
 #include "src/cli/print/status_names.h"
+#include "src/resource/request_status.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
 
@@ -71,6 +72,13 @@ constexpr uint32_t cache_sg_elements = 66;
 // `wake_id` of a request that nobody waits for.
 constexpr uint16_t wake_nobody = 21;
 
+// What the completion of a logical request does once its callback has run.
+enum class callback_result : uint32_t {
+  taken_over = 0,  // nothing: the callback owns the request now
+  free_request = 1,
+  answer_host = 2,  // completes the host command, then frees the request
+};
+
 struct logical_transfer {
   dma_sg_move_request move;  // between the host's list and the cache's
   uint32_t sg_count;
@@ -99,8 +107,7 @@ struct alignas(64) lreq_struct {
   uint32_t request_type;
   ::host_object host_object;
   preq_struct* physical;  // its own, for life
-  // Returns 0 (has taken the request over), 1 (free it) or 2 (go on with the host completion).
-  uint32_t (*callback)(lreq_struct* request, void* private_, uint8_t status);
+  callback_result (*callback)(lreq_struct* request, void* private_, uint8_t status);
   void (*callback2)(lreq_struct* request, void* private2);  // runs first, once
   uint8_t CmdCdb[16];
   uint64_t block;  // of 512 bytes
@@ -136,6 +143,10 @@ struct alignas(64) lreq_struct {
   uint32_t first_retry_time;  // OS_timestamp of the first wait in a queue of the cache
   uint8_t msix_vector;
   uint8_t single_retries;  // counts the retries that logical_retry_once allows
+
+  // `status` is a code up to last_good_status, and a set of logical_status bits above it.
+  bool failed() const { return status > last_good_status; }
+  void mark_retry() { status |= logical_retry; }
 };
 static_assert(offsetof(lreq_struct, host_object) == 16 && sizeof(host_object) == 48);
 static_assert(offsetof(lreq_struct, transfer) == 136);

@@ -72,10 +72,10 @@ uint32_t MEM_Init() {
   if (result) return result;
   SHRAM_Init();
   if (preq_pool_init() < 0) {
-    lockup_assert(LOCKUP_MEM_PHYSICAL_POOL_UNAVAILABLE, nullptr, __func__, "memory", __LINE__);
+    lock_up(LOCKUP_MEM_PHYSICAL_POOL_UNAVAILABLE);
   }
   if (lreq_pool_init() < 0) {
-    lockup_assert(LOCKUP_MEM_LOGICAL_POOL_UNAVAILABLE, nullptr, __func__, "memory", __LINE__);
+    lock_up(LOCKUP_MEM_LOGICAL_POOL_UNAVAILABLE);
   }
   return 0;
 }
@@ -83,7 +83,7 @@ uint32_t MEM_Init() {
 void* __mem_alloc(uint32_t pool, bool wait, uint64_t size) {
   if (size == 0) {
     log_pass_fail(1, "malloc(0) from 0x%X\n", 0);
-    lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
+    lock_up(LOCKUP_MEM_BAD_ADDR);
   }
   void* block = nullptr;
   switch (pool) {
@@ -95,7 +95,7 @@ void* __mem_alloc(uint32_t pool, bool wait, uint64_t size) {
       break;
     default:
       log_pass_fail(1, "Invalid memory pool (%d) from 0x%X\n", pool, 0);
-      lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
+      lock_up(LOCKUP_MEM_BAD_ADDR);
   }
   if (block) malloc_log_allocation(pool, size, block);
   return block;
@@ -103,7 +103,7 @@ void* __mem_alloc(uint32_t pool, bool wait, uint64_t size) {
 
 void __mem_free(uint32_t pool, void* block) {
   if (pool == 0 || pool == XRRAM) {
-    lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
+    lock_up(LOCKUP_MEM_BAD_ADDR);
   }
   if (malloc_log_flags) malloc_log_record(false, pool, allocated_size(pool, block), block);
   if (pool == SHRAM) return SHRAM_Free(block);
@@ -113,7 +113,7 @@ void __mem_free(uint32_t pool, void* block) {
     stack_lock_pause outside;
     result = OS_byte_release(block);
   }
-  if (result) lockup_assert(LOCKUP_MEM_BAD_ADDR, nullptr, __func__, "memory", __LINE__);
+  if (result) lock_up(LOCKUP_MEM_BAD_ADDR);
 }
 
 void* mem_alloc_aligned(uint32_t pool, bool wait, uint64_t size, uint64_t alignment) {

@@ -102,9 +102,7 @@ preq_struct* preq_alloc_no_wait() { return pool.take(); }
 
 preq_struct* alloc_physical_startup() {
   preq_struct* const request = preq_alloc_no_wait();
-  if (!request) {
-    lockup_assert(LOCKUP_MEM_ALLOC_PHYSICAL_STARTUP, nullptr, __func__, "preq", __LINE__);
-  }
+  require(request, LOCKUP_MEM_ALLOC_PHYSICAL_STARTUP);
   return request;
 }
 

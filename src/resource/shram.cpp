@@ -36,9 +36,7 @@ uint32_t SHRAM_Init() {
   constexpr uint32_t size = descriptor_count * sizeof(heap_block);
   static_assert(size == 64 * 1024);
   const auto descriptors = static_cast<heap_block*>(__mem_alloc(LPRAM, false, size));
-  if (!descriptors) {
-    lockup_assert(LOCKUP_MEM_ZLPALLOC_FAILED, nullptr, __func__, "shram", __LINE__);
-  }
+  require(descriptors, LOCKUP_MEM_ZLPALLOC_FAILED);
   memset(descriptors, 0, size);
   for (uint32_t i = 0; i + 1 < descriptor_count; i++) descriptors[i].next = &descriptors[i + 1];
   heap.initialise(descriptors, shared_memory.start + host_block_size, shram_size);

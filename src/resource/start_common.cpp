@@ -36,8 +36,7 @@ void start_memory() {
   const uint32_t result = MEM_Init();
   log_pass_fail(result, "Memory initialization (rtn=0x%X)\n\n", result);
   if (result) {
-    lockup_assert(LOCKUP_MEM_INVALID_CFG, nullptr, "common_application_define", "start_common",
-                  __LINE__);
+    lock_up(LOCKUP_MEM_INVALID_CFG, {"common_application_define", "start_common", __LINE__});
   }
   mem_show_pool_info();
   debug_printf(0, "Physical Requests supported  = %8u\n",

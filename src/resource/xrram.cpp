@@ -32,7 +32,7 @@ void* hand_out(heap_block* block, uint32_t shares, xrram_node** node) {
 
 void refuse_empty(uint64_t sectors, const char* function) {
   if (sectors == 0) {
-    lockup_assert(LOCKUP_XRRAM_INVALID_XFER_SIZE, nullptr, function, "xrram", __LINE__);
+    lock_up(LOCKUP_XRRAM_INVALID_XFER_SIZE, {function, "xrram", __LINE__});
   }
 }
 
@@ -42,9 +42,7 @@ uint32_t XRRAM_Init() {
   const uint32_t count = node_count();
   const uint64_t size = uint64_t{count} * sizeof(xrram_node);
   nodes = static_cast<xrram_node*>(__mem_alloc(LPRAM, false, size));
-  if (!nodes) {
-    lockup_assert(LOCKUP_REQ_EXCESS_COMPLETIONS, nullptr, __func__, "xrram", __LINE__);
-  }
+  require(nodes, LOCKUP_REQ_EXCESS_COMPLETIONS);
   memset(nodes, 0, size);
   for (uint32_t i = 0; i + 1 < count; i++) nodes[i].next = &nodes[i + 1];
   return heap.initialise(nodes, shared_memory.transfer_start,
@@ -54,7 +52,7 @@ uint32_t XRRAM_Init() {
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares) {
   refuse_empty(sectors, __func__);
   if (sectors > shared_memory.transfer_sectors) {
-    lockup_assert(LOCKUP_XRRAM_INVALID_XFER_SIZE, nullptr, __func__, "xrram", __LINE__);
+    lock_up(LOCKUP_XRRAM_INVALID_XFER_SIZE);
   }
   const uint32_t size = static_cast<uint32_t>(sectors) * block_size;
   return hand_out(heap.take_or_wait(size, &alloc_xrram_stall_cnt), shares, node);
@@ -69,9 +67,7 @@ void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node) {
 
 void XRRAM_Free(xrram_node* node) {
   const uint32_t left = OS_atomic_decrement(&node->free_count);
-  if (left == UINT32_MAX) {
-    lockup_assert(LOCKUP_XRRAM_ZERO_FREE_COUNT, nullptr, __func__, "xrram", __LINE__);
-  }
+  require(left != UINT32_MAX, LOCKUP_XRRAM_ZERO_FREE_COUNT);
   if (left != 0) return;
   malloc_log_release(XRRAM, node->size, node->start);
   heap.give_back(node);

@@ -23,7 +23,8 @@ void check_addresses(uint64_t source, uint64_t destination) {
   if (source != 0 && destination != 0) return;
   debug_printf(0, "HalDmaSoftMove: Address of 0!!!  src_addr is 0x%p, dest_addr is 0x%p\n",
                memory_at(source), memory_at(destination));
-  lockup_assert(LOCKUP_MEM_ILLEGAL_DMA_SG_LIST, nullptr, "HalDmaSoftMove", "hal_dma", 373);
+  constexpr lockup_place reported_place = {"HalDmaSoftMove", "hal_dma", 373};
+  lock_up(LOCKUP_MEM_ILLEGAL_DMA_SG_LIST, reported_place);
 }
 
 void move_bytes(uint64_t source, uint64_t destination, uint32_t count) {
@@ -133,7 +134,8 @@ void HalDmaSoftSgMove(const dma_sg_move_request* request) {
 uint32_t HalSwPatternFill(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,
                           uint64_t destination, uint32_t count, dma_xfer_status* status) {
   if ((pattern_high | pattern_low) != 0 && count % pattern_size != 0) {
-    lockup_assert(HAL_BAD_DMA_CDB, nullptr, "HalSwPatternFill", "hal_dma", 673);
+    constexpr lockup_place reported_place = {"HalSwPatternFill", "hal_dma", 673};
+    lock_up(HAL_BAD_DMA_CDB, reported_place);
   }
   bulk_fill(memory_at(destination), {pattern_low, pattern_high}, count);
   count_down(*status);
@@ -170,7 +172,8 @@ uint32_t HAL_API_DMA_PatternCheck(uint32_t, uint64_t pattern_high, uint64_t patt
                                   uint64_t buffer, uint32_t count, dma_xfer_status* status) {
   stack_lock_pause outside;
   if (count % pattern_size != 0) {
-    lockup_assert(HAL_BAD_DMA_CDB, nullptr, "HAL_API_DMA_PatternCheck", "hal_dma", 745);
+    constexpr lockup_place reported_place = {"HAL_API_DMA_PatternCheck", "hal_dma", 745};
+    lock_up(HAL_BAD_DMA_CDB, reported_place);
   }
   if (!bulk_matches(memory_at(buffer), {pattern_low, pattern_high}, count)) {
     status->status |= dma_data_mismatch;

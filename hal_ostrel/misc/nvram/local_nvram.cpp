@@ -239,8 +239,7 @@ uint32_t save_local_nvram(local_nvram& image) {
   // The device is written outside the stack lock, so another task may be at it. A halted caller
   // doesn't wait: that task may never get the lock back.
   while (saving && stack_lock_enabled) {
-    stack_lock_pause outside;
-    OS_thread_sleep(1);
+    sleep_ticks(1);
   }
   if (device_copy_valid && memcmp(&image, &device_copy, sizeof image) == 0) return sizeof image;
 

@@ -81,8 +81,10 @@ void board_print_phy_map() {
 }  // namespace
 
 void board_init() {
-  if (!board_api_is_initialized)
-    lockup_assert(LOCKUP_HW_BOARD_API_NOT_INITIALIZED, nullptr, "board_init", "board", 325);
+  if (!board_api_is_initialized) {
+    constexpr lockup_place reported_place = {"board_init", "board", 325};
+    lock_up(LOCKUP_HW_BOARD_API_NOT_INITIALIZED, reported_place);
+  }
   if (hw_board.init) hw_board.init();
   board_cli_register();
 }

@@ -10,6 +10,7 @@ extern hal_mem_region kivo_shared_memory;  // all zeros when the host has none f
 
 struct ciss_cmd;
 struct host_object;
+enum class callback_result : uint32_t;
 struct lreq_struct;
 
 void kivo_channel_setup();
@@ -22,7 +23,7 @@ extern ciss_cmd* kivo_cmd_parent;
 extern uint8_t periodic_sampling_command_ready_for_parse;
 
 // Callback of a command that came through the channel.
-uint32_t kivo_command_complete(lreq_struct* request, void* ignored, uint8_t status);
+callback_result kivo_command_complete(lreq_struct* request, void* ignored, uint8_t status);
 // Hands the result and the mailbox back to the management processor.
 void kivo_return_ownership(host_object& object);
 extern uint32_t bkgnd_sampling_control;  // what the management processor wants polled

@@ -9,7 +9,6 @@
 namespace {
 
 constexpr uint32_t large_write = 64;  // blocks
-constexpr uint32_t go_on = 2;         // a callback's answer: complete the host command
 
 uint32_t& host_requests_of(const lreq_struct& request) {
   return IoPathVars.io_vars[request.unit].active_host_request_count;
@@ -39,15 +38,15 @@ void count_host_write(lreq_struct& request) {
   }
 }
 
-uint32_t host_read_done_accounting(lreq_struct* request, void*, uint8_t) {
+callback_result host_read_done_accounting(lreq_struct* request, void*, uint8_t) {
   OS_atomic_decrement(&host_requests_of(*request));
   if (OS_atomic_decrement(&IoPathVars.active_host_read_count) == 0) {
     IoPathVars.last_host_read_completion_time = OS_timestamp();
   }
-  return go_on;
+  return callback_result::answer_host;
 }
 
-uint32_t host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
+callback_result host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
   if (cache.enabled && cache.cache_flags & cache_read_configured) {
     drop_clean_cache_blocks(*request);
   }
@@ -59,7 +58,7 @@ uint32_t host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
     request->lreq_flags &= static_cast<uint8_t>(~lreq_write_through);
   }
   OS_atomic_decrement(&host_requests_of(*request));
-  return go_on;
+  return callback_result::answer_host;
 }
 
 void uncount_host_io(lreq_struct& request) {

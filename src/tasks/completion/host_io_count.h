@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+enum class callback_result : uint32_t;
 struct lreq_struct;
 
 // Counts the request when it goes to the drives, and the blocks of large host writes to mirrors
@@ -11,8 +12,8 @@ struct lreq_struct;
 void count_host_read(lreq_struct& request);
 void count_host_write(lreq_struct& request);
 
-uint32_t host_read_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
-uint32_t host_write_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
+callback_result host_read_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
+callback_result host_write_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
 
 // Takes a counted host request off the count before it is dispatched again.
 void uncount_host_io(lreq_struct& request);

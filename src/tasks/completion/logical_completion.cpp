@@ -20,7 +20,7 @@
 namespace {
 
 constexpr uint32_t chain_head = req_reset_check | req_physical_device;
-constexpr uint8_t told_status = 0x36;  // what the host is told of a failed request's status
+constexpr uint8_t reported_status = 0x36;  // what the host is told of a failed request's status
 
 bool has_bits(const lreq_struct& request, uint32_t bits) {
   return (request.request_type & bits) == bits;
@@ -61,7 +61,7 @@ bool finish_cache_part(lreq_struct& request) {
     return false;
   }
   request.request_type &= ~req_cache;
-  if (request.status & logical_fatal) request.status |= logical_retry;
+  if (request.status & logical_fatal) request.mark_retry();
   return true;
 }
 
@@ -77,21 +77,22 @@ void log_drive_failure(const lreq_struct& request) {
   if (!(request.request_type & req_host) || !(request.status & logical_fatal) || !drive_known) {
     return;
   }
-  _log_event(5, 1, 0, request.unit, request.fatal_phys_drive,
-             static_cast<uint32_t>(request.block >> 32), static_cast<uint32_t>(request.block),
-             (uint32_t{request.command} << 24) + request.block_count);
+  _log_event(event_fatal_drive_error,
+             {request.unit, request.fatal_phys_drive, static_cast<uint32_t>(request.block >> 32),
+              static_cast<uint32_t>(request.block),
+              (uint32_t{request.command} << 24) + request.block_count});
 }
 
 // True: the request is to be dispatched again.
 bool finish_logical_status(lreq_struct& request) {
-  if (request.status <= last_good_status) return false;
+  if (!request.failed()) return false;
   if (wants_retry(request)) {
     retry_logical_request(request);
     return true;
   }
-  request.status &= told_status;
+  request.status &= reported_status;
   // Other bits only say what to try, and that has been tried.
-  if (request.status <= last_good_status) request.status = logical_fatal;
+  if (!request.failed()) request.status = logical_fatal;
   if (request.host_object.type == transport_ciss) {
     request.host_object.transport.data->bad_request |= request.status;
   }
@@ -103,27 +104,26 @@ bool finish_logical_status(lreq_struct& request) {
 bool callback_ends_it(lreq_struct& request) {
   if (!request.callback) return false;
   const auto callback = request.callback;
-  switch (const uint32_t answer = callback(&request, request.private_, request.status)) {
-    case 0:
+  switch (const callback_result answer = callback(&request, request.private_, request.status)) {
+    case callback_result::taken_over:
       return true;
-    case 1:
+    case callback_result::free_request:
       lreq_free(&request);
       return true;
-    case 2:
+    case callback_result::answer_host:
       return false;
     default:
       log_alert("Callback function %p returned invalid value 0x%X\n",
-                reinterpret_cast<const void*>(callback), answer);
-      lockup_assert(LOCKUP_INVALID_CALLBACK_STATE, nullptr, "logical_request_complete",
-                    "logical_completion", __LINE__);
-      return true;
+                reinterpret_cast<const void*>(callback), static_cast<uint32_t>(answer));
+      lock_up(LOCKUP_INVALID_CALLBACK_STATE,
+              {"logical_request_complete", "logical_completion", __LINE__});
   }
 }
 
 void answer_host(lreq_struct& request) {
   host_object& host = request.host_object;
   if (!host.type) return;
-  if (!host.transport.command_status_set && request.status <= last_good_status) {
+  if (!host.transport.command_status_set && !request.failed()) {
     host_set_command_status(host, command_success, 0);
   }
   complete_host_request(host);

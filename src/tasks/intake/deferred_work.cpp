@@ -13,6 +13,7 @@
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/task_table.h"
 
 uint8_t debug_request_in_progress;
 uint32_t total_logical_retries;
@@ -146,4 +147,13 @@ void process_deferred_work() {
   if (!has_deferred_work()) {
     write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{0});
   }
+}
+
+void sleep_serving_deferred_work(uint32_t ticks) {
+  if (current_task() == task_PARSE) {
+    process_deferred_work();
+  } else {
+    request_deferred_work();
+  }
+  sleep_ticks(ticks);
 }

@@ -19,3 +19,11 @@ void request_deferred_work();
 
 // Dispatches all of it. For the PARSE task, also while it waits for something.
 void process_deferred_work();
+
+// The sleep of every task that polls for requests to end: those may need the PARSE task first.
+// PARSE serves its deferred work meanwhile, any other task wakes it.
+void sleep_serving_deferred_work(uint32_t ticks = 1);
+template <class Condition>
+void wait_serving_deferred_work(Condition reached) {
+  while (!reached()) sleep_serving_deferred_work();
+}

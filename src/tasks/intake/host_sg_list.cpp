@@ -34,8 +34,7 @@ scatter_gather_element* allocate_list(uint32_t elements) {
       block = host_sg_buffer.list;
     }
     if (block) return static_cast<scatter_gather_element*>(block);
-    process_deferred_work();
-    OS_thread_sleep(1);
+    sleep_serving_deferred_work();
   }
 }
 

@@ -53,14 +53,8 @@ uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
   };
   const uint32_t own = request && counts_as_outstanding(*request) ? 1 : 0;
   while (outstanding_logical_io() > lreq_count_in_use_flagged() + own) {
-    if (current_task() == task_PARSE) {
-      process_deferred_work();
-    } else {
-      request_deferred_work();
-    }
     if (flush) flush_cache();
-    stack_lock_pause outside;
-    OS_thread_sleep(1);
+    sleep_serving_deferred_work();
   }
   if (flush && !flushed) flush_cache();
   check_power_up_flush_complete();

@@ -121,7 +121,7 @@ void count_down_io_freezes() {
 void heartbeat_timer_timeout(uintptr_t) {
   if (cli_lockup_requested) {
     debug_printf(0, "Controller lockup requested via CLI command\n");
-    lockup_assert(LOCKUP_CLI_FORCED_LOCKUP, nullptr, __func__, "heartbeat", __LINE__);
+    lock_up(LOCKUP_CLI_FORCED_LOCKUP);
   }
   OS_event_flags_set(&heartbeat_events, event_heartbeat, event_set);
 }
@@ -133,7 +133,7 @@ void heartbeat_start() {
   if (OS_event_flags_create(&heartbeat_events, "HEARTBEAT") ||
       OS_timer_create(&heartbeat_timer, "TOTimer", heartbeat_timer_timeout, 0, beat_ticks,
                       beat_ticks, 0)) {
-    lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, __func__, "heartbeat", __LINE__);
+    lock_up(LOCKUP_THREAD_UNAVAILABLE);
   }
   host_time_resync();
 }

@@ -1,8 +1,10 @@
 #include "src/tasks/runtime/lockup.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <iterator>
+#include <string_view>
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/misc/nvram/local_nvram.h"
@@ -27,13 +29,29 @@ std::atomic<uint32_t> lockup_raised;
 
 namespace {
 
-void print_place(const char* text, const char* function, const char* file, uint32_t line) {
-  if (text) {
-    debug_printf(0, "ASSERT: %s,", text);
+// The compiler gives a whole signature and a path.
+std::string_view bare_function(std::string_view name) {
+  name.remove_suffix(name.size() - std::min(name.find('('), name.size()));
+  name.remove_prefix(name.find_last_of(" :*&") + 1);
+  return name;
+}
+
+std::string_view bare_file(std::string_view name) {
+  name.remove_prefix(name.find_last_of('/') + 1);
+  name.remove_suffix(name.size() - std::min(name.find('.'), name.size()));
+  return name;
+}
+
+void print_place(const lockup_place& place, const char* assertion) {
+  if (assertion) {
+    debug_printf(0, "ASSERT: %s,", assertion);
   } else {
     debug_printf(0, "LOCKUP:");
   }
-  debug_printf(0, " function=%s, file=%s, line=%u\n", function, file, line);
+  const std::string_view function = bare_function(place.function);
+  const std::string_view file = bare_file(place.file);
+  debug_printf(0, " function=%.*s, file=%.*s, line=%u\n", static_cast<int>(function.size()),
+               function.data(), static_cast<int>(file.size()), file.data(), place.line);
 }
 
 // From here on no other task gets through. Returns whether the caller was outside the lock.
@@ -115,24 +133,29 @@ void resume_after_dump(bool was_outside) {
   lockup_wait_for_cli();
 }
 
-}  // namespace
-
-void lockup_assert(uint32_t code, const char* text, const char* function, const char* file,
-                   uint32_t line) {
-  const bool dump = code == LOCKUP_DROP_DEAD;
-  if (!dump) lockup_raised = code;
+// False: another context is already reporting.
+bool announce(uint32_t code, const lockup_place& place, const char* assertion) {
   const bool first = OS_atomic_increment(&lockup_in_progress) == 1;
   if (!first) {
-    if (!dump) debug_print_force(true);
+    if (code != LOCKUP_DROP_DEAD) debug_print_force(true);
     debug_printf(0, "Recursive ");
   }
-  print_place(text, function, file, line);
-  if (first) {
-    report(code, 0);
-    if (!dump) lockup_log_and_halt();
-  } else if (!dump) {
-    halt_without_report(code);
-  }
+  print_place(place, assertion);
+  if (first) report(code, 0);
+  return first;
+}
+
+}  // namespace
+
+void lock_up(uint32_t code, lockup_place place, const char* assertion) {
+  lockup_raised = code;
+  if (announce(code, place, assertion)) lockup_log_and_halt();
+  halt_without_report(code);
+}
+
+void lock_up_or_dump(uint32_t code, lockup_place place) {
+  if (code != LOCKUP_DROP_DEAD) lock_up(code, place);
+  announce(code, place, nullptr);
 }
 
 void lockup_report(uint32_t code, uint32_t detail) {

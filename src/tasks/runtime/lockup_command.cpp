@@ -19,9 +19,9 @@ constexpr const char* usage[] = {
     "                          // test lockup 0x1130 0x2222\n",
     "                          // Will lockup with basecode assert and basecode detail.\n"};
 
-void lock_up(uint32_t code) {
+void lock_up_on_request(uint32_t code) {
   debug_printf(0, "Controller lockup requested via CLI command\n");
-  lockup_assert(code, nullptr, "cli_test_lockup", "lockup_command", __LINE__);
+  lock_up_or_dump(code, {"cli_test_lockup", "lockup_command", __LINE__});
 }
 
 void lock_up_from_timer() {
@@ -33,7 +33,7 @@ void lock_up_from_timer() {
 
 void cli_test_lockup(uint32_t argc, char** argv) {
   const char* word = argc > 0 ? argv[0] : "";
-  if (argc == 0) return lock_up(LOCKUP_CLI_FORCED_LOCKUP);
+  if (argc == 0) return lock_up_on_request(LOCKUP_CLI_FORCED_LOCKUP);
   if (argc == 1 && strcmp(word, "int") == 0) return lock_up_from_timer();
   if (argc == 1 && strcmp(word, "tlb") == 0) {
     // There is no exception to raise that wouldn't take the host down.
@@ -44,7 +44,7 @@ void cli_test_lockup(uint32_t argc, char** argv) {
   if (argc == 2 && strcmp(word, "start") == 0) {
     const uint32_t code = cli_parse_number(argv[1]);
     lockup_print_code(code);
-    return lock_up(code);
+    return lock_up_on_request(code);
   }
   for (const char* line : usage) debug_printf(0, line);
 }

@@ -59,20 +59,23 @@ const task_row* find_task(uint32_t id) {
   return nullptr;
 }
 
-[[noreturn]] void creation_failed(uint32_t line) {
-  lockup_assert(LOCKUP_THREAD_UNAVAILABLE, nullptr, "Task_Init_Ostrel", "task", line);
-  __builtin_unreachable();
-}
+constexpr lockup_place event_group_refused = {"Task_Init_Ostrel", "task", 666};
+constexpr lockup_place queue_storage_refused = {"Task_Init_Ostrel", "task", 687};
+constexpr lockup_place queue_refused = {"Task_Init_Ostrel", "task", 694};
+constexpr lockup_place thread_refused = {"Task_Init_Ostrel", "task", 702};
+constexpr lockup_place suspended_outside_a_task = {"suspend_until_complete", "task", 1017};
+constexpr lockup_place wake_up_not_received = {"suspend_until_complete", "task", 1050};
+constexpr lockup_place wake_up_not_sent = {"wake_suspended_task", "task", 1098};
 
 void create_task(const task_row& row) {
   void* storage = __mem_alloc(LPRAM, false, queue_storage_size);
   if (!storage) {
     debug_printf(0, "Task Init Failed 4\n");
-    creation_failed(687);
+    lock_up(LOCKUP_THREAD_UNAVAILABLE, queue_storage_refused);
   }
   if (OS_queue_create(&task_queues[row.id], row.name, 4, storage, queue_storage_size)) {
     debug_printf(0, "Task Init Failed 5\n");
-    creation_failed(694);
+    lock_up(LOCKUP_THREAD_UNAVAILABLE, queue_refused);
   }
   // The thread may run, and leave, before OS_thread_create returns.
   OS_atomic_increment(&live_thread_count);
@@ -80,7 +83,7 @@ void create_task(const task_row& row) {
       OS_thread_create(&task_thread_blocks[row.id], row.name, row.entry, 0, 0, 0, row.auto_start);
   if (result) {
     debug_printf(0, "Task 0x%x Init Failed 3 0x%x\n", row.id, result);
-    creation_failed(702);
+    lock_up(LOCKUP_THREAD_UNAVAILABLE, thread_refused);
   }
 }
 
@@ -97,7 +100,7 @@ void Task_Init_Ostrel() {
   for (const task_row& row : task_table) {
     if (row.events && OS_event_flags_create(row.events, row.name)) {
       debug_printf(0, "OS_event_flags_create Failed \n");
-      creation_failed(666);
+      lock_up(LOCKUP_THREAD_UNAVAILABLE, event_group_refused);
     }
   }
   uint32_t created = 0;
@@ -117,8 +120,7 @@ void task_resume(uint32_t id) {
   if (!find_task(id)) return;
   // PARSE runs, and resumes others, while tasks are still being created.
   while (!read_interlocked(tasks_created)) {
-    stack_lock_pause outside;
-    OS_thread_sleep(1);
+    sleep_ticks(1);
   }
   OS_thread_resume(&task_thread_blocks[id]);
 }
@@ -134,7 +136,7 @@ uint32_t current_task() {
 void suspend_until_complete() {
   const uint32_t id = current_task();
   if (id == task_external) {
-    lockup_assert(LOCKUP_NU_INVALID_TASK_ID, nullptr, "suspend_until_complete", "task", 1017);
+    lock_up(LOCKUP_NU_INVALID_TASK_ID, suspended_outside_a_task);
   }
   if (id == task_CMPLT) debug_printf(0, "BUG BUG! Do not suspend from Completion Task!!\n");
 
@@ -145,7 +147,7 @@ void suspend_until_complete() {
     result = OS_queue_receive(&task_queues[id], message, no_time_limit);
   }
   if (result) {
-    lockup_assert(LOCKUP_NU_RECV_MAILBOX, nullptr, "suspend_until_complete", "task", 1050);
+    lock_up(LOCKUP_NU_RECV_MAILBOX, wake_up_not_received);
   }
 }
 
@@ -153,7 +155,7 @@ void wake_suspended_task(uint32_t id) {
   if (!find_task(id)) return;
   const task_message message = {};
   if (OS_queue_send(&task_queues[id], message, 0)) {
-    lockup_assert(LOCKUP_NU_SEND_MAILBOX, nullptr, "wake_suspended_task", "task", 1098);
+    lock_up(LOCKUP_NU_SEND_MAILBOX, wake_up_not_sent);
   }
 }
 

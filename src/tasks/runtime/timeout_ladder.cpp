@@ -23,11 +23,6 @@ namespace {
 
 bool abort_request_pending;
 
-[[noreturn]] void lock_up(uint32_t code, const char* function, uint32_t line) {
-  lockup_assert(code, nullptr, function, "heartbeat", line);
-  __builtin_unreachable();
-}
-
 PAL_DEVICE_INFO& device_of(const preq_struct& request) {
   return PALMGR.PALDeviceInfo[request.actual_drive];
 }
@@ -145,7 +140,7 @@ void start_action(const action_row& row, uint32_t index) {
   }
   debug_printf(0, row.failed, index, path, drive_queues[index].outstanding,
                pal_status_name(status));
-  lock_up(row.lockup_code, row.function, __LINE__);
+  lock_up(row.lockup_code, {row.function, "heartbeat", __LINE__});
 }
 
 void start_pending_actions() {
@@ -199,7 +194,8 @@ bool watch_reset(uint32_t index) {
   if (status != pal_success && status != pal_reset_busy) {
     debug_printf(0, "D%03u p%u reset-retry failed, cmds=%u\n", index, path,
                  drive_queues[index].outstanding);
-    lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_TIMEOUT, "device_reset_timeout_tick", __LINE__);
+    lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_TIMEOUT,
+            {"device_reset_timeout_tick", "heartbeat", __LINE__});
   }
   return true;
 }
@@ -229,7 +225,8 @@ void bus_reset_ended(bus_reset_state& reset) {
     reset.retries++;
     if (root.AdapterState == adapter_failed) return;
     debug_printf(0, "WARNING: Adapter %u bus reset on retry threshold not exceeded\n", 0);
-    if (PAL_API_ResetAllPorts(0)) lock_up(LOCKUP_SMGR_RESET_BUS_ERROR, "bus_reset_tick", __LINE__);
+    if (PAL_API_ResetAllPorts(0))
+      lock_up(LOCKUP_SMGR_RESET_BUS_ERROR, {"bus_reset_tick", "heartbeat", __LINE__});
     return;
   }
   reset.countdown = seconds_to_next_report;
@@ -285,7 +282,7 @@ void timeout_handler_stage4_handle_swap(preq_struct* request) {
 void timeout_handler_stage5_lockup(preq_struct* request) {
   if (!timeout_list_still_due(request)) return;
   timeout_log_request(*request, "LOCKUP");
-  lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_STAGE5, __func__, __LINE__);
+  lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_STAGE5, {__func__, "heartbeat", __LINE__});
 }
 
 void request_device_action(uint32_t device, uint32_t path, device_action action) {

@@ -207,13 +207,13 @@ TEST_F(BackgroundTest, ItTellsTheHostOfEventsThatOthersCannot) {
     lreq_struct& request = *lreq_alloc();
     request.callback = [](lreq_struct*, void*, uint8_t) {
       ran.push_back(1);
-      return 1u;
+      return callback_result::free_request;
     };
     EXPECT_EQ(bmic_notify_on_event(request), handler_result::kept);
     while (ran.empty()) OS_thread_sleep(1);
   });
   OS_thread_sleep(2);
-  _log_event(5, 0, 0, 0, 0, 0, 0, 0);  // this isn't one of the stack's tasks
+  _log_event(event_unit_state_changed);  // this isn't one of the stack's tasks
   EXPECT_TRUE(ran.empty());
   run_with_background();
 }

@@ -64,7 +64,7 @@ class EventTest : public PoolTest {
       auto& answered = *static_cast<notification*>(private_);
       answered.status = done->status;
       answered.answered = true;
-      return 1u;
+      return callback_result::free_request;
     };
     if (bmic_notify_on_event(*request) == handler_result::kept) return;
     asked.status = request->status;
@@ -93,7 +93,7 @@ class EventTest : public PoolTest {
   }
 
   static void log(uint16_t event_class, uint16_t subclass, uint16_t detail, uint64_t data1 = 0) {
-    _log_event(event_class, subclass, detail, data1, 0, 0, 0, 0);
+    _log_event({event_class, subclass, detail}, {data1});
   }
   static void log_many(uint32_t count) {
     for (uint32_t i = 0; i < count; i++) log(5, 0, 0, i);

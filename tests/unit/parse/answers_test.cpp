@@ -206,7 +206,7 @@ TEST_F(CompletionTest, TheCallbackDecidesWhatFollows) {
     lreq_struct* request = accept(make({0x12}));
     request->private_ = reinterpret_cast<void*>(uintptr_t{answer});
     request->callback = [](lreq_struct*, void* result, uint8_t) {
-      return static_cast<uint32_t>(reinterpret_cast<uintptr_t>(result));
+      return static_cast<callback_result>(reinterpret_cast<uintptr_t>(result));
     };
     logical_request_complete(request);
     EXPECT_EQ(completed.size(), answer == 2 ? 1u : 0u);
@@ -233,7 +233,9 @@ TEST_F(CompletionTest, ARequestOfTheCacheEndsThere) {
 
   request->cache_fill_req = request;
   request->request_type = req_cache;
-  request->callback = [](lreq_struct*, void*, uint8_t) -> uint32_t { return ADD_FAILURE(), 1; };
+  request->callback = [](lreq_struct*, void*, uint8_t) {
+    return ADD_FAILURE(), callback_result::free_request;
+  };
   logical_request_complete(request);
 }
 

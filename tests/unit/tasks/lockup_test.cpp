@@ -12,7 +12,7 @@ class LockupTest : public PoolTest {
  protected:
   LockupTest() { previous_print_ = machine.on_print; }
 
-  static void fail(uint32_t code) { lockup_assert(code, nullptr, "somewhere", "test", 1); }
+  static void fail(uint32_t code) { lock_up_or_dump(code, {"somewhere", "test", 1}); }
 
   // Has a task fail as soon as `text` is printed.
   void fail_at(const char* text, uint32_t code, void (*wait)() = OS_thread_relinquish) {

@@ -1,0 +1,60 @@
+// The events that the stack logs, by name, with what their data words hold.
+#pragma once
+
+#include <cstdint>
+
+struct event_code {
+  uint16_t event_class;
+  uint16_t subclass;
+  uint16_t detail;
+};
+
+// What the numbers mean depends on the event; one that it doesn't use is 0.
+struct event_data {
+  uint64_t data1 = 0;
+  uint64_t data2 = 0;
+  uint32_t data3 = 0;
+  uint32_t data4 = 0;
+  uint32_t data5 = 0;
+};
+
+// In an event's class: the event isn't kept with the configuration.
+constexpr uint16_t event_not_kept = 0x8000;
+
+// The notifier itself.
+constexpr event_code event_notifier_disabled = {0, 0, 1};
+constexpr event_code event_wait_timed_out = {0, 0, 2};
+
+// Hot plug; data1 is the device.
+constexpr event_code event_drive_removed = {1, 0, 0};
+constexpr event_code event_drive_inserted = {1, 0, 1};
+constexpr event_code event_non_disk_removed = {1, 5, 0};
+constexpr event_code event_non_disk_inserted = {1, 5, 1};
+constexpr event_code event_redundant_path_removed = {1, 7, 0};
+
+// The controller's status.
+constexpr event_code event_cache_disabled = {2, 4, 0};  // disable code, status
+constexpr event_code event_cache_enabled = {2, 4, 1};   // data2: status
+
+// Drives; data1 is the drive.
+constexpr event_code event_drive_failed = {4, 0, 0};
+constexpr event_code event_drive_failure_imminent = {4, 0, 1};
+constexpr event_code event_drive_offline = {4, 0, 2};
+constexpr event_code event_drive_reenabled = {4, 0, 3};
+constexpr event_code event_drive_wearing_out = {4, 0, 4};
+constexpr event_code event_drive_error_log_updated = {4, 1, 0};
+constexpr event_code event_drive_wear_threshold = {4, 1, 3};
+constexpr event_code event_drive_temperature_unreadable = {4, 3, 0};
+
+// Units; data1 is the unit.
+constexpr event_code event_unit_state_changed = {5, 0, 0};  // old state, new state, spare status
+constexpr event_code event_media_exchanged = {5, 0, 1};
+constexpr event_code event_rebuild_read_error = {5, 0, 2};
+constexpr event_code event_rebuild_write_error = {5, 0, 3};
+constexpr event_code event_fatal_drive_error = {5, 1, 0};
+constexpr event_code event_rebuild_unreadable_blocks = {5, 1, 1};
+constexpr event_code event_parity_initialised = {5, 2, 0};
+constexpr event_code event_scan_unreadable_blocks = {5, 2, 1};
+constexpr event_code event_scan_pass_complete = {5, 2, 2};
+constexpr event_code event_stripe_inconsistent = {5, 2, 3};
+constexpr event_code event_stripe_fixed = {5, 2, 4};
