@@ -5,11 +5,11 @@
 
 #include "project_ostrel/services.h"
 #include "src/cli/print/field_desc.h"
+#include "src/core/intrusive.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
 #include "src/tasks/intake/host_transport.h"
 
-struct ciss_cmd;
-struct lreq_struct;
-struct preq_struct;
 struct palrequest_pool;
 
 constexpr uint32_t unit_count = 64;  // logical drives 0 to 63
@@ -62,8 +62,9 @@ struct io_path_vars {
   uint32_t active_host_read_count;
   preq_struct* physical_pool;  // free physical requests
   preq_struct* physicalsforbypass;
-  preq_struct* outstanding_physicals_head;  // the time-out list
-  preq_struct* outstanding_physicals_tail;
+  // The time-out list.
+  intrusive_list<preq_struct, &preq_struct::next_outst, &preq_struct::prev_outst>
+      outstanding_physicals;
   spin_lock physical_req_lock;
   uint32_t physicals_outstanding;
   uint32_t physicals_completed;
@@ -82,14 +83,9 @@ struct io_path_vars {
   uint32_t wcxc_xor_address;
   unit_io io_vars[unit_count];
   uint32_t parse_task_triggered;  // PARSE event 0 is set and not yet consumed
-  ciss_cmd* cmd_request_q_head;
-  ciss_cmd* cmd_request_q_tail;
-  lreq_struct* retry_qhead;
-  lreq_struct* retry_qtail;
-  struct {
-    lreq_struct* head;
-    lreq_struct* tail;
-  } queued_for_dispatch;
+  intrusive_queue<ciss_cmd, &ciss_cmd::next> cmd_request_q;
+  intrusive_queue<lreq_struct, &lreq_struct::next_retry> retry_q;  // guarded by the stack lock
+  intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> queued_for_dispatch;  // the same
   spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and cmd_request_q
   uint32_t diags_options;        // diags_option bits
   uint32_t last_host_read_completion_time;
@@ -99,8 +95,7 @@ struct io_path_vars {
   uint32_t physicals_outstanding_adapter;
   struct palrequest_pool* palrequest_pool;
   uint32_t complete_task_triggered;  // CMPLT event 4 is set and not yet consumed
-  preq_struct* phys_completeqhead;
-  preq_struct* phys_completeqtail;
+  intrusive_queue<preq_struct, &preq_struct::next_complete> phys_completeq;
   void* deferred_free_lpram;  // blocks that CMPLT frees
   uint32_t max_elevator_trend_count;
   uint8_t disable_elevator;
@@ -126,18 +121,21 @@ FIELD_TABLE(
     FIELD(more_cfg_flags), FIELD(logical_list_index), FIELD(validate_command_list), FIELD(cmds),
     FIELD(accumulated_cmds), FIELD(max_lreqs_to_submit), FIELD(parse_suspend_reqs),
     FIELD(logical_io_submitted), FIELD(logical_io_completed), FIELD(active_host_read_count),
-    FIELD(physical_pool), FIELD(physicalsforbypass), FIELD(outstanding_physicals_head),
-    FIELD(outstanding_physicals_tail), FIELD(physical_req_lock), FIELD(physicals_outstanding),
-    FIELD(physicals_completed), FIELD(physicals_for_alloc_remaining), FIELD(misc_cfg_flags),
-    FIELD(artificial_failure_mode), FIELD(lrequest_log_enabled), FIELD(dma_log_enabled),
-    FIELD(dispatch_ready_logical_needed), FIELD(expand_running), FIELD(spare_activation_state),
-    FIELD(background_stripe_lock_unit), FIELD(wcxc_xor_address), FIELD(io_vars),
-    FIELD(parse_task_triggered), FIELD(cmd_request_q_head), FIELD(cmd_request_q_tail),
-    FIELD(retry_qhead), FIELD(retry_qtail), FIELD(queued_for_dispatch), FIELD(cmd_list_spin_lock),
+    FIELD(physical_pool), FIELD(physicalsforbypass),
+    FIELD_AS(outstanding_physicals.head, "outstanding_physicals_head"),
+    FIELD_AS(outstanding_physicals.tail, "outstanding_physicals_tail"), FIELD(physical_req_lock),
+    FIELD(physicals_outstanding), FIELD(physicals_completed), FIELD(physicals_for_alloc_remaining),
+    FIELD(misc_cfg_flags), FIELD(artificial_failure_mode), FIELD(lrequest_log_enabled),
+    FIELD(dma_log_enabled), FIELD(dispatch_ready_logical_needed), FIELD(expand_running),
+    FIELD(spare_activation_state), FIELD(background_stripe_lock_unit), FIELD(wcxc_xor_address),
+    FIELD(io_vars), FIELD(parse_task_triggered), FIELD_AS(cmd_request_q.head, "cmd_request_q_head"),
+    FIELD_AS(cmd_request_q.tail, "cmd_request_q_tail"), FIELD_AS(retry_q.head, "retry_qhead"),
+    FIELD_AS(retry_q.tail, "retry_qtail"), FIELD(queued_for_dispatch), FIELD(cmd_list_spin_lock),
     FIELD(diags_options), FIELD(last_host_read_completion_time), FIELD(first_write_occurred),
     FIELD(active_write_thru_cache_vol), FIELD(active_large_block_write_thru_raid1_vol),
     FIELD(physicals_outstanding_adapter), FIELD(palrequest_pool), FIELD(complete_task_triggered),
-    FIELD(phys_completeqhead), FIELD(phys_completeqtail), FIELD(deferred_free_lpram),
+    FIELD_AS(phys_completeq.head, "phys_completeqhead"),
+    FIELD_AS(phys_completeq.tail, "phys_completeqtail"), FIELD(deferred_free_lpram),
     FIELD(max_elevator_trend_count), FIELD(disable_elevator), FIELD(sas_io_is_halted),
     FIELD(lba_dbg_target_lba), FIELD(lba_dbg_range), FIELD(lba_dbg_bytes_to_print),
     FIELD(lba_dbg_flags), FIELD(trace_mask), FIELD(controller_io), FIELD(oob_cmds));

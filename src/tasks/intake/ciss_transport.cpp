@@ -151,10 +151,8 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
       record = ciss_cmd_free_stack[--ciss_cmd_free_count];
       record->command_list = command;
       record->host_address = command;
-      record->next = nullptr;
-      was_idle = !IoPathVars.cmd_request_q_head;
-      (was_idle ? IoPathVars.cmd_request_q_head : IoPathVars.cmd_request_q_tail->next) = record;
-      IoPathVars.cmd_request_q_tail = record;
+      was_idle = IoPathVars.cmd_request_q.empty();
+      IoPathVars.cmd_request_q.push_back(*record);
     }
   }
   if (was_idle) wake_parse_task();

@@ -24,11 +24,10 @@ namespace {
 lreq_struct* debug_request;  // guarded by the stack lock
 
 // Takes the first request off a queue that the stack lock guards.
-lreq_struct* take_first(lreq_struct*& head, lreq_struct* lreq_struct::*next) {
+template <class Queue>
+lreq_struct* take_first(Queue& queue) {
   stack_lock_guard lock;
-  lreq_struct* first = head;
-  if (first) head = first->*next;
-  return first;
+  return queue.pop_front();
 }
 
 void dispatch_again(lreq_struct& request) {
@@ -71,7 +70,7 @@ void dispatch_kivo_command() {
 }
 
 bool has_deferred_work() {
-  return IoPathVars.retry_qhead || IoPathVars.queued_for_dispatch.head || debug_request ||
+  return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
          cache_has_queued_requests() || read_interlocked(periodic_sampling_command_ready_for_parse);
 }
 
@@ -89,10 +88,7 @@ void queue_for_dispatch(lreq_struct* request) {
   if (!request) return;
   {
     stack_lock_guard lock;
-    auto& queue = IoPathVars.queued_for_dispatch;
-    request->next_for_parse = nullptr;
-    (queue.head ? queue.tail->next_for_parse : queue.head) = request;
-    queue.tail = request;
+    IoPathVars.queued_for_dispatch.push_back(*request);
   }
   request_deferred_work();
 }
@@ -110,9 +106,8 @@ void retry_logical_request(lreq_struct& request) {
     } else {
       total_logical_retries++;
       uncount_host_io(request);
-      was_empty = !IoPathVars.retry_qhead;
-      (was_empty ? IoPathVars.retry_qhead : IoPathVars.retry_qtail->next_retry) = &request;
-      IoPathVars.retry_qtail = &request;
+      was_empty = IoPathVars.retry_q.empty();
+      IoPathVars.retry_q.push_back(request);
     }
   }
   if (was_empty) request_deferred_work();
@@ -129,15 +124,14 @@ bool queue_debug_request(lreq_struct& request) {
 
 void process_deferred_work() {
   if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
-  while (auto* request = take_first(IoPathVars.retry_qhead, &lreq_struct::next_retry)) {
+  while (auto* request = take_first(IoPathVars.retry_q)) {
     dispatch_again(*request);
   }
   if (cache_has_queued_requests()) {
     dispatch_cache_ready_retries();
     resubmit_cache_waiters();
   }
-  while (auto* request =
-             take_first(IoPathVars.queued_for_dispatch.head, &lreq_struct::next_for_parse)) {
+  while (auto* request = take_first(IoPathVars.queued_for_dispatch)) {
     dispatch_logical_request(*request);
   }
   dispatch_debug_request();

@@ -90,7 +90,7 @@ bool has_request_for_a_command() {
 intake take_next_command() {
   const bool has_room = has_request_for_a_command();
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
-  ciss_cmd* first = IoPathVars.cmd_request_q_head;
+  ciss_cmd* first = IoPathVars.cmd_request_q.head;
   if (!first && parse_ring.empty()) {
     // Under the lock, so that nobody submits between this last look and the wait.
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
@@ -98,7 +98,7 @@ intake take_next_command() {
   }
   if (first && !has_room) alloc_logical_stall_c2++;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
-  IoPathVars.cmd_request_q_head = first->next;
+  IoPathVars.cmd_request_q.pop_front();
   return {.command = first, .idle = false};
 }
 
@@ -111,14 +111,12 @@ ciss_cmd* take_abandoned_cli_command() {
   static const ciss_cmd* seen;
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
   ciss_cmd* before = nullptr;
-  ciss_cmd* command = IoPathVars.cmd_request_q_head;
+  ciss_cmd* command = IoPathVars.cmd_request_q.head;
   while (command && !is_cli_pass_thru(*command->command_list)) {
     before = std::exchange(command, command->next);
   }
   if (std::exchange(seen, command) != command || !command) return nullptr;
-  (before ? before->next : IoPathVars.cmd_request_q_head) = command->next;
-  if (IoPathVars.cmd_request_q_tail == command) IoPathVars.cmd_request_q_tail = before;
-  return command;
+  return IoPathVars.cmd_request_q.remove_after(before);
 }
 
 bool must_wait(const lreq_struct& request) {

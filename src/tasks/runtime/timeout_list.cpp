@@ -15,7 +15,7 @@ int32_t time_left(const preq_struct& request, uint32_t now) {
 }
 
 bool listed(const preq_struct& request) {
-  return request.prev_outst || IoPathVars.outstanding_physicals_head == &request;
+  return IoPathVars.outstanding_physicals.contains(request);
 }
 
 bool due(const preq_struct& request) {
@@ -28,21 +28,9 @@ void link(preq_struct& request, uint32_t seconds, timeout_stage stage) {
   request.timeout_handler = stage;
 
   // Most requests have the same time-out, so the place is nearly always at the tail.
-  preq_struct* before = IoPathVars.outstanding_physicals_tail;
+  preq_struct* before = IoPathVars.outstanding_physicals.tail;
   while (before && time_left(*before, now) > time_left(request, now)) before = before->prev_outst;
-  preq_struct*& next = before ? before->next_outst : IoPathVars.outstanding_physicals_head;
-  request.prev_outst = before;
-  request.next_outst = next;
-  (next ? next->prev_outst : IoPathVars.outstanding_physicals_tail) = &request;
-  next = &request;
-}
-
-void unlink(preq_struct& request) {
-  (request.prev_outst ? request.prev_outst->next_outst : IoPathVars.outstanding_physicals_head) =
-      request.next_outst;
-  (request.next_outst ? request.next_outst->prev_outst : IoPathVars.outstanding_physicals_tail) =
-      request.prev_outst;
-  request.prev_outst = request.next_outst = nullptr;
+  IoPathVars.outstanding_physicals.insert_after(before, request);
 }
 
 }  // namespace
@@ -54,12 +42,12 @@ void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage s
 
 void timeout_list_remove(preq_struct* request) {
   spin_guard lock(outstanding_physicals_lock);
-  if (listed(*request)) unlink(*request);
+  if (listed(*request)) IoPathVars.outstanding_physicals.remove(*request);
 }
 
 preq_struct* timeout_list_due() {
   spin_guard lock(outstanding_physicals_lock);
-  preq_struct* first = IoPathVars.outstanding_physicals_head;
+  preq_struct* first = IoPathVars.outstanding_physicals.head;
   return first && due(*first) ? first : nullptr;
 }
 
@@ -71,7 +59,7 @@ bool timeout_list_still_due(preq_struct* request) {
 bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage) {
   spin_guard lock(outstanding_physicals_lock);
   if (!due(*request)) return false;
-  unlink(*request);
+  IoPathVars.outstanding_physicals.remove(*request);
   link(*request, seconds, stage);
   request->abort_on_timeout |= preq_timed_out;
   return true;
@@ -86,7 +74,7 @@ bool timeout_list_want_abort(preq_struct* request, timeout_stage stage) {
 
 preq_struct* timeout_list_take_wanted_abort() {
   spin_guard lock(outstanding_physicals_lock);
-  preq_struct* request = IoPathVars.outstanding_physicals_head;
+  preq_struct* request = IoPathVars.outstanding_physicals.head;
   while (request && !(request->abort_on_timeout & preq_abort_wanted)) request = request->next_outst;
   if (request) request->abort_on_timeout &= ~preq_abort_wanted;
   return request;

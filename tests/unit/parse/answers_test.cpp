@@ -136,7 +136,7 @@ class CompletionTest : public HostPathTest {
     request.status = status;
     logical_request_complete(&request);
   }
-  lreq_struct* take_retry() { return std::exchange(IoPathVars.retry_qhead, nullptr); }
+  lreq_struct* take_retry() { return IoPathVars.retry_q.pop_front(); }
 
   const uint32_t free_at_start_ = lreq_free_count();
   void TearDown() override { EXPECT_EQ(lreq_free_count(), free_at_start_); }

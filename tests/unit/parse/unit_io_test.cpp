@@ -134,7 +134,7 @@ TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
   at_drives->status = logical_retry;
   finish();
   EXPECT_EQ(of_unit, 1u);
-  dispatch_logical_request(*std::exchange(IoPathVars.retry_qhead, nullptr));
+  dispatch_logical_request(*IoPathVars.retry_q.pop_front());
   EXPECT_EQ(of_unit, 2u);
   finish();
   logical_request_complete(first);
@@ -153,7 +153,7 @@ TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
   dispatch_logical_request(*internal);
   internal->status = logical_retry;
   finish();
-  dispatch_logical_request(*std::exchange(IoPathVars.retry_qhead, nullptr));
+  dispatch_logical_request(*IoPathVars.retry_q.pop_front());
   EXPECT_EQ(of_unit, 1u);
   finish();
 }

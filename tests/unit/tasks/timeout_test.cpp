@@ -118,8 +118,8 @@ TEST_F(TimeoutTest, ARemovedRequestIsLeftAlone) {
   timeout_list_remove(&first);
   pass(2);
   EXPECT_THAT(expired, ElementsAre(&second));
-  EXPECT_EQ(IoPathVars.outstanding_physicals_head, nullptr);
-  EXPECT_EQ(IoPathVars.outstanding_physicals_tail, nullptr);
+  EXPECT_EQ(IoPathVars.outstanding_physicals.head, nullptr);
+  EXPECT_EQ(IoPathVars.outstanding_physicals.tail, nullptr);
 }
 
 // Completions don't wait for the heartbeat: a stage may find the request done, or sent anew.
@@ -129,7 +129,7 @@ TEST_F(TimeoutTest, AStageLeavesARequestAloneThatHasCompleted) {
   ASSERT_EQ(timeout_list_due(), &first);
   timeout_list_remove(&first);
   timeout_handler_stage1_abort(&first);
-  EXPECT_EQ(IoPathVars.outstanding_physicals_head, nullptr);
+  EXPECT_EQ(IoPathVars.outstanding_physicals.head, nullptr);
 
   timeout_list_insert(&first, 20, expire);
   timeout_handler_stage5_lockup(&first);
