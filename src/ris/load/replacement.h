@@ -1,0 +1,33 @@
+// Whether a drive may take the place of a member or a spare.
+#pragma once
+
+#include <cstdint>
+
+struct logical_cfg;
+
+// The kinds of drives that a unit may consist of; other values allow any drive.
+enum drive_type_mix : uint8_t {
+  mix_unspecified = 0,
+  mix_any = 1,
+  mix_sas_hdd = 2,
+  mix_sata_hdd = 3,
+  mix_ssd = 4,
+  mix_sas_ssd = 5,
+  mix_sata_ssd = 6,
+  mix_sas = 7,
+  mix_sata = 8,
+  mix_nvme = 9,
+};
+// An absent drive never passes.
+bool valid_drive_type_for_mix(uint32_t drive, uint8_t mix);
+
+// For every unit that has the drive as a member or spare: block size, alignment and kind; size.
+bool valid_replacement_type(uint32_t drive);
+bool valid_replacement_size(uint32_t drive, uint64_t* required_blocks = nullptr);
+// A hybrid mirror must keep a solid-state and a rotating copy of every column.
+bool valid_replacement_for_hybrid_volume(const logical_cfg& unit, uint32_t drive);
+
+// Gives a new drive the index of a missing configured drive that was in the same box and bay.
+// Returns the drive's index afterwards.
+constexpr uint8_t own_bay = 255;
+uint32_t move_drive_to_missing_position(uint32_t drive, uint8_t bay);
