@@ -1,6 +1,40 @@
-// The list of blocks that drives could not read.
+// The list of blocks that drives could not read. Reads of a block that was declared unreadable fail
+// without reaching the drive; the background tries to repair the others.
 #pragma once
 
+#include <cstdint>
+
+struct preq_struct;  // src/resource/preq.h
+
+// Flags of an entry; those of media_error_given_flags come from whoever adds it.
+enum media_error_flags : uint8_t {
+  media_error_in_use = 0x01,
+  media_error_in_repair = 0x02,
+  media_error_from_scan = 0x04,  // found by the drive's own background scan
+  media_error_unfixable = 0x08,
+  media_error_fails_reads = 0x10,
+  media_error_marked = 0x20,     // made unreadable by us; sets the next flag, too
+  media_error_pass_once = 0x40,  // the next read goes to the drive all the same
+};
+constexpr uint8_t media_error_given_flags = 0x3C;
+
 void media_error_list_init();
-// Tries to repair one of them.
+
+// Lists the block that a completed request names as unreadable, if it does.
+void log_media_error(const preq_struct& request);
+void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags);
+
+// Sees every request on its way to a drive whose `media_error_count` isn't 0. True: it reads a
+// declared block and now has the status and sense of a medium error: complete it, don't send it.
+bool media_error_fail_listed_read(preq_struct& request);
+
+// The blocks were written: reads pass again, and the background tests them.
+void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count);
+void media_error_mark_unfixable(uint32_t drive, uint64_t block);
+void media_error_clear_drive(uint32_t drive);
+bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
+
+// Tries to repair one of them. For the BKGND task.
 void media_error_repair();
+
+void media_error_list_show(uint32_t argc, char** argv);

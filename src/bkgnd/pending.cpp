@@ -1,7 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/drivefw.h"
-#include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
@@ -45,9 +44,6 @@ void surface_step(uint32_t) {}
 void surface_reset_unit(uint32_t) {}
 void surface_set_scan_period(uint32_t) {}
 void surface_info_show() {}
-
-void media_error_list_init() {}
-void media_error_repair() {}
 
 uint8_t monitor_insert_countdown;
 uint8_t monitor_pass_after_hotplug;

@@ -1,4 +1,4 @@
-// The ERROR task: decides what becomes of failed physical requests.
+// The ERROR task: decides what becomes of failed physical requests, one at a time in their order.
 #pragma once
 
 #include <cstdint>
@@ -6,10 +6,17 @@
 #include "project_ostrel/services.h"
 
 struct lreq_struct;  // src/resource/lreq.h
+struct preq_struct;  // src/resource/preq.h
 
 extern event_group error_events;
 extern lreq_struct* error_task_lreq;  // reserved for the task's commands
 
 void error_task(uintptr_t);
 
-extern uint32_t recover_requests_total;  // failed physical requests taken up since start
+// Hands a failed request to the task, which ends it with physical_post_process. The task's own
+// requests go there at once.
+void recover_queue_physical(preq_struct& request);
+
+// Written by the task, under the stack lock.
+extern preq_struct* active_recover_request;  // null between requests
+extern uint32_t recover_requests_total;      // failed physical requests taken up since start

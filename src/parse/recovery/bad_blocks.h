@@ -1,0 +1,29 @@
+// Single blocks of a drive during a recovery, and blocks that are made unreadable on purpose.
+// Statuses are those of `driver_status`: below FATAL_ERROR is success.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;  // src/resource/lreq.h
+struct preq_struct;  // src/resource/preq.h
+
+// In bytes.
+uint32_t drive_block_size(uint32_t drive);
+
+// One block between the drive and `recovery.buffer`, with the ERROR task's own requests and up to
+// three attempts.
+enum class block_read : uint8_t { into_buffer, xor_into_buffer };
+uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how = block_read::into_buffer);
+uint8_t drive_write_block(uint32_t drive, uint64_t block);
+
+// Makes reads of the block fail until it is written again, and lists it as a media error. Drives
+// that cannot be told so get `length` bytes from `offset` inverted under the old check bytes
+// (0: a length and an offset of our choice). Waits; uses the physical request embedded in `owner`.
+uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, uint32_t offset,
+                             lreq_struct& owner);
+
+constexpr uint32_t any_drive_of_sequence = 32;
+// Whether one of the writes chained from `first` carries the block, and at which address of its
+// scatter-gather list (0 if none does).
+bool is_block_in_write_sequence(uint32_t drive, uint64_t block, const preq_struct* first,
+                                uint64_t& address);

@@ -1,0 +1,29 @@
+// The repair of a block that a member drive cannot read: its data is taken from the unit's
+// redundancy, saved on the drive, and written back. `remap` of the configuration image follows each
+// step, so that a start after a power cut can finish it.
+#pragma once
+
+#include <cstdint>
+
+struct logical_cfg;  // src/ris/logical_cfg.h
+struct preq_struct;  // src/resource/preq.h
+
+enum class repair_result : uint8_t {
+  repaired = 0,
+  data_lost = 1,  // the drive is not to blame for more than the block
+  failed = 2,     // the drive does not take the repair
+};
+
+// Makes the request's sense data name the first unreadable block; false when that can't be found.
+bool find_first_unrecovered_lba(preq_struct& request);
+
+repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,
+                                  uint32_t unit, logical_cfg& cfg);
+
+// Carries out the repair that `remap` describes; the configuration load resumes one with it.
+// `opcode` is that of the command that failed; further bad blocks must lie in `first` to `last`.
+repair_result pblock_regen(uint8_t opcode, uint32_t unit, logical_cfg& cfg, uint64_t first,
+                           uint64_t last, uint32_t parity_group);
+
+// Lets a parity write go on although a read before it failed: the write replaces the bad block.
+void handle_ure_overwrite(preq_struct& request);

@@ -1,0 +1,15 @@
+// Tape and optical devices: their set-up, and what the host is told of their identity.
+#pragma once
+
+#include <cstdint>
+
+#include "src/parse/command_handler.h"
+
+bool drive_is_tape(uint32_t device);
+bool drive_is_optical(uint32_t device);
+
+// For the identification of a device. `request` may be null; `buffer` is transfer memory of at
+// least 1032 bytes. 0: the identification may go on.
+uint32_t passthru_init_sequential_device(uint32_t device, lreq_struct* request, void* buffer);
+
+handler_result bmic_tape_inq(lreq_struct& request);
