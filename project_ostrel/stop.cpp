@@ -8,6 +8,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
+#include "src/tasks/intake/deferred_work.h"
 
 uint32_t threads_stop_requested;
 
@@ -18,10 +19,12 @@ void stop_background_ios() {
   } else {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
   }
-  for (uint32_t seconds = 0; seconds < 90; seconds++) {
-    if (bkgnd_rests_for_host() && read_interlocked(stack_ready)) break;
-    sleep_ticks(100);
-  }
+  constexpr uint32_t longest_wait = 90 * ticks_per_second;
+  const uint32_t begin = OS_time_get();
+  wait_serving_deferred_work([begin] {
+    return (bkgnd_rests_for_host() && read_interlocked(stack_ready)) ||
+           OS_time_get() - begin >= longest_wait;
+  });
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
 }
 

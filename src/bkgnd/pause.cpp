@@ -33,7 +33,7 @@ bool background_cannot_answer() {
 }
 
 void await_surface_analysis() {
-  while (read_interlocked(surface_operations_outstanding)) sleep_ticks(1);
+  wait_serving_deferred_work([] { return !read_interlocked(surface_operations_outstanding); });
 }
 
 void find_missed_devices() {
@@ -81,7 +81,7 @@ void bkgnd_resume_after_config() {
 
 void bkgnd_set_host_pause(bool on) {
   stack_lock_guard lock;
-  background_pause_requested_by_host = on;
+  write_interlocked(background_pause_requested_by_host, uint8_t{on});
 }
 
 bool bkgnd_rests_for_host() {
@@ -90,7 +90,10 @@ bool bkgnd_rests_for_host() {
 
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
-  wait_serving_deferred_work(bkgnd_rests_for_host);
+  // A debug command that is served meanwhile may withdraw the pause.
+  wait_serving_deferred_work([] {
+    return bkgnd_rests_for_host() || !read_interlocked(background_pause_requested_by_host);
+  });
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
     disable_hotplug_events = hotplug_held_back;
   }

@@ -20,14 +20,36 @@ namespace {
 
 constexpr sense_code sense_data_lost = {sense_medium_error, 0x11};
 
-// The power actions 2 to 8 are the operating system's.
+enum power_action : uint8_t {
+  // The operating system's.
+  power_sleep = 2,
+  power_hibernate = 3,
+  power_shutdown = 4,
+  power_reset = 5,
+  power_off = 6,
+  power_display_off = 8,
+  // The host driver's own, known only by what they ask of the stack.
+  power_stop_stack = 9,
+  power_stop_stack_too = 16,
+  power_first_adapter_stop = 17,
+  power_last_adapter_stop = 21,
+  power_restart_cache = 22,
+  power_restart_cache_too = 23,
+};
+
+// A nonzero `shutdown_event` decides these two in place of the power action.
+constexpr uint8_t last_event_that_saves_logs = 4;
+constexpr uint8_t last_event_that_spins_down = 3;
+
 constexpr bool saves_logs(const flush_parameters& parameters) {
-  if (parameters.shutdown_event) return parameters.shutdown_event <= 4;
-  return parameters.system_power_action >= 2 && parameters.system_power_action <= 6;
+  if (parameters.shutdown_event) return parameters.shutdown_event <= last_event_that_saves_logs;
+  return parameters.system_power_action >= power_sleep &&
+         parameters.system_power_action <= power_off;
 }
 constexpr bool spins_down(const flush_parameters& parameters) {
-  if (parameters.shutdown_event) return parameters.shutdown_event <= 3;
-  return parameters.system_power_action == 4 || parameters.system_power_action == 6;
+  if (parameters.shutdown_event) return parameters.shutdown_event <= last_event_that_spins_down;
+  return parameters.system_power_action == power_shutdown ||
+         parameters.system_power_action == power_off;
 }
 
 void save_drive_logs() {
@@ -58,34 +80,30 @@ bool flush_cache(const flush_parameters& parameters) {
   return true;
 }
 
-void stop_stack(uint8_t power_action) {
-  switch (power_action) {
-    case 2:
-    case 3:
-    case 8:
+void stop_stack(uint8_t action) {
+  if (action >= power_first_adapter_stop && action <= power_last_adapter_stop) {
+    debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
+    return stop_hal_adapter();
+  }
+  switch (action) {
+    case power_sleep:
+    case power_hibernate:
+    case power_display_off:
       debug_printf(0, "calling stop_background_ios...\n");
       stop_background_ios();
       break;
-    case 4:
-    case 5:
-    case 6:
-    case 9:
-    case 16:
+    case power_shutdown:
+    case power_reset:
+    case power_off:
+    case power_stop_stack:
+    case power_stop_stack_too:
       debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
       stop_background_ios();
       stop_all_threads();
       stop_hal_adapter();
       break;
-    case 17:
-    case 18:
-    case 19:
-    case 20:
-    case 21:
-      debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", power_action);
-      stop_hal_adapter();
-      break;
-    case 22:
-    case 23:
+    case power_restart_cache:
+    case power_restart_cache_too:
       init_cache_controller(0);
       break;
   }

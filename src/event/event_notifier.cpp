@@ -4,6 +4,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/text_ring.h"
+#include "src/core/scatter_gather.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/event/event_log.h"
 #include "src/event/event_text.h"
@@ -152,6 +153,10 @@ handler_result bmic_notify_on_event(lreq_struct& request) {
   const notify_options options = options_of(request);
   const uint32_t number = options.notifier();
   if (number >= event_notifier_count) return refuse(request, sense_invalid_field, command_invalid);
+  // An event is taken only once: the host must have room for it.
+  if (request.request_type & req_host && sg_data_length(request) < sizeof(event_record)) {
+    return refuse(request, sense_transfer_failed);
+  }
 
   event_notifier_enable(number);
   if (options.read_log()) return event_reply_from_log(request, number);

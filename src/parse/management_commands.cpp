@@ -52,7 +52,8 @@ handler_result bmic_dispatch(lreq_struct& request) {
   // another command than the host's.
   const uint8_t(&cdb)[16] = request.CmdCdb;
   const uint8_t asked = is_long_management(cdb[0]) ? cdb[1] : cdb[6];
-  if (asked != request.command) return bmic_invalid_command(request);
+  if (asked != request.command || request.request_type & req_unit)
+    return bmic_invalid_command(request);
   return bmic_command_table[request.command].handler(request);
 }
 

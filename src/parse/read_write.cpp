@@ -213,7 +213,10 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
     request = offer_to_cache(host_request, unit);
     if (!request) return handler_result::kept;
   }
-  if (request->command == BMIC_WRITE_TO_MEDIA) request->command = BMIC_WRITE;
+  if (request->command == BMIC_WRITE_TO_MEDIA) {
+    request->command = BMIC_WRITE;
+    request->lreq_flags |= lreq_force_unit_access;
+  }
   rw_track_host_io(*request, unit);
   const handler_result result = submit_to_raid(*request, unit);
   if (request == &host_request || result == handler_result::kept) return result;

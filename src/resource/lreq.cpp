@@ -92,7 +92,7 @@ lreq_struct* lreq_alloc_no_wait() { return pool.take(); }
 
 void lreq_free(lreq_struct* request) {
   if (!request) return;
-  request->lreq_flags &= ~lreq_physical_used;
+  request->lreq_flags &= ~(lreq_physical_used | lreq_force_unit_access);
   if (request->transfer.work_buffer) {
     mem_free_sg_list(request->transfer.work_buffer);
     request->transfer.work_buffer = nullptr;

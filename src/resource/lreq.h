@@ -63,7 +63,8 @@ enum lreq_flags_bits : uint8_t {
   lreq_sg_attached = 0x08,     // a scatter-gather buffer is attached
   lreq_counts_as_host = 0x10,  // no host command, yet counted among the unit's host requests
   lreq_held_in_intake = 0x20,
-  lreq_write_through = 0x40,  // counted among the writes that go past the cache
+  lreq_write_through = 0x40,      // counted among the writes that go past the cache
+  lreq_force_unit_access = 0x80,  // a write to the media that went to the drives as a plain write
 };
 
 constexpr uint32_t inline_sg_elements = 64;
@@ -71,6 +72,8 @@ constexpr uint32_t cache_sg_elements = 66;
 
 // `wake_id` of a request that nobody waits for.
 constexpr uint16_t wake_nobody = 21;
+// `wake_id` of a failed request that its waiter, the PARSE task, is to dispatch again.
+constexpr uint16_t wake_to_retry = 22;
 
 // What the completion of a logical request does once its callback has run.
 enum class callback_result : uint32_t {

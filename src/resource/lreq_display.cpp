@@ -57,6 +57,19 @@ void print_element(uint32_t depth, const char* list, uint32_t index,
                element.address >> 32, element.address, element.length);
 }
 
+// Such a record holds only what the pool gave it: `wake_id` and its own physical request.
+bool never_used(const lreq_struct& request) {
+  const auto* bytes = reinterpret_cast<const uint8_t*>(&request);
+  const auto inside = [](size_t at, size_t field, size_t size) { return at - field < size; };
+  for (size_t at = 0; at < sizeof request; at++) {
+    if (bytes[at] && !inside(at, offsetof(lreq_struct, wake_id), sizeof request.wake_id) &&
+        !inside(at, offsetof(lreq_struct, physical), sizeof request.physical)) {
+      return false;
+    }
+  }
+  return true;
+}
+
 void print_list_kind(const lreq_struct& request) {
   const logical_transfer& transfer = request.transfer;
   if (!transfer.sg) return;
@@ -114,7 +127,7 @@ void check_sg_data(uint32_t mode) {
   for (size_t i = 0; i < records.size() && !cli_abort_output; i++) {
     const lreq_struct& request = records[i];
     const bool is_free = free_position[i] != 0;
-    if (mode > 1 || (mode == 1 && !is_free)) continue;
+    if (mode > 1 || (mode == 1 && !is_free) || never_used(request)) continue;
     const scatter_gather_element* const list = request.transfer.sg;
     if (!list || (is_free && list != request.transfer.simple_array) ||
         !(request.request_type & (req_controller_lun | req_unit))) {

@@ -194,6 +194,7 @@ struct alignas(64) preq_struct {
   uint8_t msix_vector;
   uint8_t sg_requires_mapping;
   uint8_t Function;
+  uint8_t dma_awaited;  // a task is in hal_dma_wait_physical
   logical_cfg* pVolumeData;
   physical_transfer transfer;
   CommandList_struct* pHostCissObj;  // of a bypass request, as the following four

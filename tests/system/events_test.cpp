@@ -64,6 +64,16 @@ TEST_F(EventTest, NothingToReport) {
   EXPECT_EQ(asked->data.bytes(512), expected);
 }
 
+TEST_F(EventTest, WithoutRoomForTheRecordNoEventIsTaken) {
+  ask({0x26, 0, 0, 1, 0, 0x18, 0xD0, 2, 0,
+       0});  // the other notifier's time-out is an event for both
+  ask(ask_at_once);
+  sleep_for(2s);
+  const bytes ask_for_the_next = {0x26, 0, 0, 0, 0, 0x01, 0xD0, 2, 0, 0};
+  EXPECT_EQ(run(ask_for_the_next).sense, sense(4, 0x43));
+  EXPECT_THAT(ask(ask_for_the_next)->text(), HasSubstr("Event timeout reached"));
+}
+
 TEST_F(EventTest, AWaitEndsAfterItsTime) {
   const nanoseconds begin = now();
   const auto asked = ask(ask_for_10_seconds);

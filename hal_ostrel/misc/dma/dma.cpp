@@ -60,7 +60,7 @@ void move_list(const dma_sg_move_request& request) {
     if (count != 0 ? i == count : list[i].length == 0) break;
     const uint32_t length = std::min(list[i].length, request.byte_count - done);
     const uint64_t part = buffer ? buffer + done : 0;
-    if (list[i].address != sg_no_memory) {
+    if (length != 0 && list[i].address != sg_no_memory) {
       move_bytes(to_list ? part : list[i].address, to_list ? list[i].address : part, length);
     }
     done += length;

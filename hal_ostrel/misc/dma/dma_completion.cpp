@@ -15,6 +15,7 @@ namespace {
 bool leave_wake_up_call(preq_struct* request, dma_xfer_status& status) {
   stack_lock_guard lock;
   if (status.sequence_count == 0) return false;
+  request->dma_awaited = 1;
   status.pal_sequence_request = request;
   status.callback = hal_dma_completion_dispatch;
   status.callback_sub = hal_dma_wake_physical;
@@ -25,7 +26,11 @@ bool leave_wake_up_call(preq_struct* request, dma_xfer_status& status) {
 }  // namespace
 
 void hal_dma_wait_physical(preq_struct* request, dma_xfer_status* status) {
-  while (leave_wake_up_call(request, *status)) suspend_until_complete();
+  if (!leave_wake_up_call(request, *status)) return;
+  // The count reaches 0 while the completion still uses the record: wait for its own mark.
+  do {
+    suspend_until_complete();
+  } while (read_interlocked(request->dma_awaited));
 }
 
 void hal_dma_completion_dispatch(dma_xfer_status* status) {
@@ -44,7 +49,10 @@ void hal_dma_completion_dispatch(dma_xfer_status* status) {
 }
 
 void hal_dma_wake_physical(void* request) {
-  wake_suspended_task(static_cast<preq_struct*>(request)->logical->wake_id);
+  auto& physical = *static_cast<preq_struct*>(request);
+  const uint16_t task = physical.logical->wake_id;
+  write_interlocked(physical.dma_awaited, uint8_t{0});
+  wake_suspended_task(task);
 }
 
 void cache_no_dma_wait_complete(dma_xfer_status* status) {

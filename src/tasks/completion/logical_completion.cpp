@@ -43,14 +43,33 @@ void run_first_callback(lreq_struct& request) {
 
 // The waiting task frees the request, perhaps before it is even woken.
 void wake_waiter(lreq_struct& request) {
+  const uint16_t task = request.wake_id;
+  uint16_t reason = wake_nobody;
   if (request.request_type & req_transformation) {
     run_first_callback(request);
   } else if (request.status & logical_retry && request.retry_count) {
-    return retry_logical_request(request);
+    // Only PARSE serves the retry queue, so it can't wait for a request in there.
+    if (task != task_PARSE) return retry_logical_request(request);
+    reason = wake_to_retry;
   }
-  const uint16_t task = request.wake_id;
-  write_interlocked(request.wake_id, wake_nobody);
+  write_interlocked(request.wake_id, reason);
   wake_suspended_task(task);
+}
+
+// The data move and the owner of a request both have to be done with it: the first leaves `mark`
+// for the second, which finds it as `other` and frees the request.
+void free_unless_moving(lreq_struct* request, uint16_t mark, uint16_t other) {
+  uint16_t& flags = request->Cache_XOR_Status.flags;
+  if (read_interlocked(flags) & CACHE_DMA_NO_WAIT) {
+    stack_lock_guard lock;
+    if (!(flags & other)) return write_interlocked(flags, static_cast<uint16_t>(flags | mark));
+  }
+  lreq_free(request);
+}
+
+// The dispatcher of a no-wait transfer may still hold the request.
+void free_completed(lreq_struct* request) {
+  free_unless_moving(request, CACHE_DMA_ISR_COMPLETE, CACHE_DMA_ISR_WAIT);
 }
 
 // False: the request was the cache's own and is freed.
@@ -126,6 +145,10 @@ void answer_host(lreq_struct& request) {
   if (!host.transport.command_status_set && !request.failed()) {
     host_set_command_status(host, command_success, 0);
   }
+  // Once it counts as completed, a flagged command would hide another from quiesce_logical_io.
+  if (request.request_type & req_peripheral) {
+    write_interlocked(request.request_type, request.request_type & ~req_peripheral);
+  }
   complete_host_request(host);
 }
 
@@ -151,22 +174,8 @@ lreq_struct* complete_one(lreq_struct& request) {
   answer_host(request);
   lreq_struct* next =
       has_bits(request, chain_head) ? std::exchange(request.next_outst, nullptr) : nullptr;
-  lreq_free(&request);
+  free_completed(&request);
   return next;
-}
-
-// The data move and the owner of a request both have to be done with it: the first leaves `mark`
-// for the second, which finds it as `other` and frees the request.
-void free_unless_moving(lreq_struct* request, uint16_t mark, uint16_t other) {
-  {
-    stack_lock_guard lock;
-    uint16_t& flags = request->Cache_XOR_Status.flags;
-    if ((flags & (CACHE_DMA_NO_WAIT | other)) == CACHE_DMA_NO_WAIT) {
-      flags |= mark;
-      return;
-    }
-  }
-  lreq_free(request);
 }
 
 }  // namespace
@@ -175,10 +184,15 @@ void logical_request_complete(lreq_struct* request) {
   while (request) request = complete_one(*request);
 }
 
-void wait_for_logical_request(const lreq_struct& request) {
-  do {
+void wait_for_logical_request(lreq_struct& request) {
+  while (true) {
     suspend_until_complete();
-  } while (read_interlocked(request.wake_id) != wake_nobody);
+    const uint16_t reason = read_interlocked(request.wake_id);
+    if (reason == wake_nobody) return;
+    if (reason != wake_to_retry) continue;  // woken for something else
+    request.wake_id = task_PARSE;
+    retry_logical_request_now(request);
+  }
 }
 
 void return_request_to_host(lreq_struct* request) {
@@ -186,7 +200,7 @@ void return_request_to_host(lreq_struct* request) {
   log_request(*request);
   account_request(*request);
   answer_host(*request);
-  free_unless_moving(request, CACHE_DMA_ISR_COMPLETE, CACHE_DMA_ISR_WAIT);
+  free_completed(request);
 }
 
 void free_logical_after_dma(lreq_struct* request) {

@@ -6,8 +6,8 @@ struct lreq_struct;
 // The request may be gone afterwards.
 void logical_request_complete(lreq_struct* request);
 // Until the request is complete: one with req_task_waits, handed on with the calling task in its
-// wake_id.
-void wait_for_logical_request(const lreq_struct& request);
+// wake_id. The PARSE task dispatches the retries of its request in here.
+void wait_for_logical_request(lreq_struct& request);
 // Answers the host at once, even while data of the request still moves.
 void return_request_to_host(lreq_struct* request);
 // Frees the request, or leaves that to the end of a data move that still runs.

@@ -26,6 +26,12 @@ constexpr uint8_t type_command = 0;
 constexpr uint8_t type_message = 1;
 constexpr uint8_t simple_task = 4;
 
+// What the host is told of an invalid command: the offset of the offending field in the command
+// list, and in the low byte the field's size.
+constexpr uint16_t refused_lun = 0x0C08;
+constexpr uint16_t refused_request_type = 0x1501;
+constexpr uint16_t refused_bmic_unit = 0x1901;
+
 // The first half of a LUN address.
 struct lun_word {
   uint32_t value;
@@ -50,7 +56,7 @@ bool decode_bmic(ciss_cmd& command, lreq_struct& request) {
   request.block_count = from_bytes<be16>(&cdb[7]);
   request.request_type = reads_or_writes(request.command) ? host_unit_command : host_command;
   if (bmic_unit_allowed(request)) return true;
-  ciss_refuse_command(command, 0x1901, request.unit, "Invalid BMIC unit");
+  ciss_refuse_command(command, refused_bmic_unit, request.unit, "Invalid BMIC unit");
   return false;
 }
 
@@ -108,7 +114,7 @@ bool ciss_validate_command(ciss_cmd& command, lreq_struct& request) {
     return true;
   }
   if (!lun.is_controller()) {
-    ciss_refuse_command(command, 0x0C08, lun.value, "Invalid LUN");
+    ciss_refuse_command(command, refused_lun, lun.value, "Invalid LUN");
     return false;
   }
   if (list.lun[7] & 0x3F) {
@@ -117,7 +123,7 @@ bool ciss_validate_command(ciss_cmd& command, lreq_struct& request) {
     return true;
   }
   if (type != type_command) {
-    ciss_refuse_command(command, 0x1501, type, "Invalid CISS ReqType");
+    ciss_refuse_command(command, refused_request_type, type, "Invalid CISS ReqType");
     return false;
   }
   return decode_controller_command(command, request);

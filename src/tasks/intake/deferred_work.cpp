@@ -8,6 +8,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
+#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/completion/host_io_count.h"
 #include "src/tasks/intake/ciss_transport.h"
@@ -30,6 +31,11 @@ lreq_struct* take_first(Queue& queue) {
   return queue.pop_front();
 }
 
+void use_up_retry(lreq_struct& request) {
+  request.retry_count--;
+  request.status = SMGR_ERR_ABORTED;
+}
+
 void dispatch_again(lreq_struct& request) {
   stack_lock_pause outside;  // the transfer can't end without the lock
   while (request.Cache_XOR_Status.flags & CACHE_DMA_NO_WAIT &&
@@ -41,6 +47,7 @@ void dispatch_again(lreq_struct& request) {
   }
   request.request_type &= ~(req_cache_retry | req_listed);
   request.request_type |= req_repeated;
+  if (request.lreq_flags & lreq_force_unit_access) request.command = BMIC_WRITE_TO_MEDIA;
   dispatch_logical_request(request);
 }
 
@@ -97,8 +104,7 @@ void retry_logical_request(lreq_struct& request) {
   bool was_empty;
   {
     stack_lock_guard lock;
-    request.retry_count--;
-    request.status = SMGR_ERR_ABORTED;
+    use_up_retry(request);
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
       total_flush_lgcl_retries++;
@@ -111,6 +117,16 @@ void retry_logical_request(lreq_struct& request) {
     }
   }
   if (was_empty) request_deferred_work();
+}
+
+void retry_logical_request_now(lreq_struct& request) {
+  {
+    stack_lock_guard lock;
+    use_up_retry(request);
+    total_logical_retries++;
+    uncount_host_io(request);
+  }
+  dispatch_again(request);
 }
 
 bool queue_debug_request(lreq_struct& request) {

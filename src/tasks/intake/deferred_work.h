@@ -8,6 +8,8 @@ struct lreq_struct;
 void queue_for_dispatch(lreq_struct* request);
 // For a failed request that is to be tried again.
 void retry_logical_request(lreq_struct& request);
+// The same without the queue, for the PARSE task itself.
+void retry_logical_request_now(lreq_struct& request);
 extern uint32_t total_logical_retries;     // without those of cache flushes
 extern uint32_t total_flush_lgcl_retries;  // of cache flushes
 // For the debug command line, one at a time: dispatched like a host command. Clear the flag when

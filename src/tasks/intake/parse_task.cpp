@@ -52,7 +52,12 @@ uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
     flushed = true;
   };
   const uint32_t own = request && counts_as_outstanding(*request) ? 1 : 0;
-  while (outstanding_logical_io() > lreq_count_in_use_flagged() + own) {
+  const auto quiet = [own] {
+    // In this order: a flagged command that completes in between only makes us look again.
+    const uint32_t outstanding = outstanding_logical_io();
+    return outstanding <= own || outstanding <= lreq_count_in_use_flagged() + own;
+  };
+  while (!quiet()) {
     if (flush) flush_cache();
     sleep_serving_deferred_work();
   }

@@ -237,7 +237,7 @@ void bus_reset_ended(bus_reset_state& reset) {
 }  // namespace
 
 void timeout_handler_stage1_abort(preq_struct* request) {
-  if (!timeout_list_rearm(request, 3, timeout_handler_stage2_reset)) return;
+  if (!timeout_list_rearm(request, 3, timeout_handler_stage2_reset, preq_timed_out)) return;
   if (!abort_may_help(*request)) return;
   timeout_log_request(*request, "ABORT COMMAND");
   if (timeout_list_want_abort(request, timeout_handler_stage2_reset)) abort_request_pending = true;

@@ -56,12 +56,13 @@ bool timeout_list_still_due(preq_struct* request) {
   return due(*request);
 }
 
-bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage) {
+bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage,
+                        uint8_t marks) {
   spin_guard lock(outstanding_physicals_lock);
   if (!due(*request)) return false;
   IoPathVars.outstanding_physicals.remove(*request);
   link(*request, seconds, stage);
-  request->abort_on_timeout |= preq_timed_out;
+  if (marks) request->abort_on_timeout = marks;
   return true;
 }
 

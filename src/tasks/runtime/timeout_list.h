@@ -23,7 +23,9 @@ preq_struct* timeout_list_due();
 // A request may complete at any moment, and even be sent anew for somebody else, while its stage
 // runs. Both return false when that happened.
 bool timeout_list_still_due(preq_struct* request);
-bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage);
+// Nonzero `marks` become the request's abort_on_timeout.
+bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage,
+                        uint8_t marks = 0);
 
 // Asks for an ABORT COMMAND of a request that is still in the given stage.
 bool timeout_list_want_abort(preq_struct* request, timeout_stage stage);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "project_ostrel/start.h"
+#include "project_ostrel/stop.h"
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/pause.h"
@@ -200,6 +201,72 @@ TEST_F(BackgroundTest, APauseByTheParseTaskServesWhatTheBackgroundWaitsFor) {
     bkgnd_resume_after_config();
   });
   run_with_background();
+}
+
+lreq_struct& no_op_for(task_id waiter) {
+  lreq_struct& request = *lreq_alloc();
+  request.command = BMIC_NO_OP;
+  request.request_type = req_task_waits;
+  request.wake_id = waiter;
+  return request;
+}
+
+TEST_F(BackgroundTest, TheParseTaskDispatchesTheRetryOfWhatItWaitsFor) {
+  start(task_PARSE, [] {
+    lreq_struct& request = no_op_for(task_PARSE);
+    request.retry_count = 3;
+    request.status = logical_fatal | logical_retry;
+    logical_request_complete(&request);
+    wait_for_logical_request(request);
+    EXPECT_FALSE(request.failed());
+    EXPECT_EQ(request.retry_count, 2);
+    lreq_free(&request);
+  });
+  join();
+}
+
+TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
+  // The surface scan's last operation, and the background's rest, each wait for a dispatch.
+  const auto after_a_dispatch = [](uint32_t* done_at_0) {
+    lreq_struct& request = no_op_for(task_PARSE);
+    request.request_type = 0;
+    request.private_ = done_at_0;
+    request.callback = [](lreq_struct*, void* count, uint8_t) {
+      *static_cast<uint32_t*>(count) = 0;
+      background_paused_by_host = 1;
+      return callback_result::free_request;
+    };
+    *done_at_0 = 1;
+    queue_for_dispatch(&request);
+  };
+  start(task_PARSE, [&] {
+    background_paused_by_kx = 1;
+    after_a_dispatch(&surface_operations_outstanding);
+    bkgnd_pause_for_config();
+    bkgnd_resume_after_config();
+
+    uint32_t waiting;
+    background_paused_by_host = 0;
+    stack_ready = 1;
+    after_a_dispatch(&waiting);
+    stop_background_ios();
+    EXPECT_EQ(waiting, 0u);
+  });
+  join();
+}
+
+TEST_F(BackgroundTest, AWithdrawnPauseEndsTheWaitForIt) {
+  start(task_PARSE, [] {
+    background_paused_by_host = 0;
+    lreq_struct& resume = no_op_for(task_PARSE);
+    resume.request_type = 0;
+    resume.command = BMIC_BKGND_ENABLE;
+    queue_for_dispatch(&resume);
+    lreq_struct& request = *lreq_alloc();
+    host_background_suspend(request);
+    lreq_free(&request);
+  });
+  join();
 }
 
 TEST_F(BackgroundTest, ItTellsTheHostOfEventsThatOthersCannot) {

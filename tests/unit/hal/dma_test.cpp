@@ -151,7 +151,10 @@ TEST_F(DmaTest, ListsAreFollowedNoFurtherThanTheyReach) {
       std::vector<scatter_gather_element> list;
       uint8_t* const listed = into_list ? destination : source;
       uint64_t end = at(listed) + sizeof source;
-      for (const uint32_t length : each.lengths) list.push_back({end -= length, length, 0});
+      for (const uint32_t length : each.lengths) {
+        end -= length;
+        list.push_back({length ? end : 0, length, 0});
+      }
       memset(destination, 0, sizeof destination);
       record = {.sequence_count = 1,
                 .callback = count_call,
@@ -172,6 +175,7 @@ TEST_F(DmaTest, ListsAreFollowedNoFurtherThanTheyReach) {
       uint32_t offset = 0;
       for (const scatter_gather_element& element : list) {
         const uint32_t length = std::min(element.length, each.moved - offset);
+        if (length == 0) continue;
         const auto* linear = (into_list ? source : destination) + offset;
         EXPECT_EQ(memcmp(reinterpret_cast<void*>(element.address), linear, length), 0) << each.name;
         offset += length;
@@ -182,6 +186,26 @@ TEST_F(DmaTest, ListsAreFollowedNoFurtherThanTheyReach) {
       EXPECT_EQ(calls, 1u) << each.name;
     }
   }
+}
+
+TEST_F(DmaTest, AStaleWakeUpDoesNotEndTheWaitBeforeTheCompletionIsDone) {
+  lreq_struct* logical = lreq_alloc();
+  logical->wake_id = task_BKGND;
+  preq_struct* physical = lreq_take_embedded_preq(*logical);
+  dma_xfer_status& status = physical->wcxc_transfer_status;
+  status.sequence_count = 1;
+  start(task_BKGND, [&] {
+    hal_dma_wait_physical(physical, &status);
+    EXPECT_EQ(status.callback_sub, nullptr) << "the completion has yet to use the record";
+  });
+  start(task_PARSE, [&] {
+    OS_thread_sleep(3);
+    status.sequence_count = 0;  // the completion has got this far
+    wake_suspended_task(task_BKGND);
+    OS_thread_sleep(3);
+    hal_dma_completion_dispatch(&status);
+  });
+  join();
 }
 
 TEST_F(DmaTest, ATaskWaitsForTheMovesOfItsRequest) {

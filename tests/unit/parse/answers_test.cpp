@@ -239,6 +239,28 @@ TEST_F(CompletionTest, ARequestOfTheCacheEndsThere) {
   logical_request_complete(request);
 }
 
+TEST_F(CompletionTest, AFailedNoWaitTransferFreesItsRequestOnce) {
+  sent& command = make({0x12});
+  lreq_struct* request = accept(command);
+  request->Cache_XOR_Status.flags = CACHE_DMA_NO_WAIT;
+  request->status = logical_fatal;
+  hal_lreq_dma_callback(request);
+  EXPECT_EQ(command.sense_data(), sense(3, 0x11));
+  EXPECT_EQ(lreq_free_count(), free_at_start_ - 1) << "the dispatcher still holds it";
+  free_logical_after_dma(request);
+}
+
+TEST_F(CompletionTest, APeripheralCommandThatCountsAsCompletedHidesNoOther) {
+  sent& command = make({0x12});
+  command.list->lun[7] = 1;
+  lreq_struct* request = accept(command);
+  EXPECT_EQ(lreq_count_in_use_flagged(), 1u);
+  request->Cache_XOR_Status.flags = CACHE_DMA_NO_WAIT;  // keeps the record after the completion
+  logical_request_complete(request);
+  EXPECT_EQ(lreq_count_in_use_flagged(), 0u);
+  free_logical_after_dma(request);
+}
+
 TEST_F(CompletionTest, AChainCompletesInItsOrder) {
   lreq_struct* chain[3];
   for (lreq_struct*& request : chain) request = accept(make({0x12}));

@@ -186,6 +186,23 @@ TEST_F(UnitIoTest, TheFirstWriteIsNoted) {
   finish();
 }
 
+TEST_F(UnitIoTest, ARetriedWriteToTheMediaStaysOne) {
+  IoPathVars.fua_write_through = 1;
+  write(7);
+  lreq_struct* const request = at_drives;
+  request->mark_retry();
+  finish();
+  // The retry is refused, and so stops where the cache would have been offered it.
+  unit.unit_flags = unit_write_protected;
+  process_deferred_work();
+  EXPECT_EQ(request->command, 0x31);
+}
+
+TEST_F(UnitIoTest, AManagementCommandToAUnitNeverRunsThePassThrough) {
+  EXPECT_EQ(run({0x26, 0, 0, 0, 0, 0, 0x90}), sense(5, 0x20));
+  EXPECT_THAT(text(), HasSubstr("Invalid BMIC command"));
+}
+
 TEST_F(UnitIoTest, UnitAttentionIsToldOnceToHostsThatHandleIt) {
   const bytes inquiry = {0x12};
   set_unit_attention(unit_number, attention_reset | attention_unit_changed);

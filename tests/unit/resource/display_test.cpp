@@ -82,7 +82,7 @@ TEST_F(DisplayTest, ListsThatDontMatchTheirBlocksAreReported) {
   request->transfer.sg_count = 2;
   request->transfer.simple_array[0].length = 1000;
   request->transfer.simple_array[1].length = 24;
-  const std::string summary = "Logicals Qualified (analyzed + skipped)=64 (1 + 63).  Errors=";
+  const std::string summary = "Logicals Qualified (analyzed + skipped)=22 (1 + 21).  Errors=";
   const auto checked = [this] {
     text();
     check_sg_data(0);
