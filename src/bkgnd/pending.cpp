@@ -44,6 +44,7 @@ void surface_step(uint32_t) {}
 void surface_reset_unit(uint32_t) {}
 void surface_set_scan_period(uint32_t) {}
 void surface_info_show() {}
+void surface_request_complete(uint32_t) {}
 
 uint8_t monitor_insert_countdown;
 uint8_t monitor_pass_after_hotplug;

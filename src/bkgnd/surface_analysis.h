@@ -8,6 +8,21 @@
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 
+// `control` of a unit's surface record; surface_write_protect is its bit 7.
+enum surface_control_bits : uint8_t {
+  surface_no_repair = 0x01,  // no initialisation either
+  surface_no_repair_once_initialised = 0x02,
+  surface_never_scan = 0x04,
+};
+
+// `status` of a unit's surface record.
+enum surface_status_bits : uint8_t {
+  surface_initialised = 0x01,  // parity or copies have been made for the whole unit
+  surface_inconsistent = 0x02,
+  surface_unrecoverable_seen = 0x10,  // a block that no redundancy gives back
+  surface_unrecoverable_this_pass = 0x20,
+};
+
 struct surface_unit_record {
   uint8_t running;
   uint8_t direction_up;
@@ -69,3 +84,5 @@ void surface_reset_unit(uint32_t unit);
 // Seconds of an hour that the next scan may take.
 void surface_set_scan_period(uint32_t seconds);
 void surface_info_show();
+// One sub-operation of the unit's asynchronous check is over. May run in completion context.
+void surface_request_complete(uint32_t unit);

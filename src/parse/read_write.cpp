@@ -10,6 +10,7 @@
 #include "src/cli/print/severity.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
+#include "src/raid/common/geometry.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
