@@ -10,6 +10,33 @@ constexpr uint32_t sgpio_device = 28;
 constexpr uint32_t device_not_found = 29;
 constexpr uint32_t controller_device = 31;
 constexpr uint32_t device_path_count = 4;  // also "no path"
+// In place of a path number.
+constexpr uint32_t the_active_path = device_path_count;
+constexpr uint32_t every_path = device_path_count;
+
+constexpr uint64_t no_handle = 0xFFFFFFFF;
+// In place of a device index, as a parent or in a map of phys.
+constexpr uint16_t attached_controller = 0xFFFE;
+constexpr uint16_t attached_nothing = 0xFFFF;
+
+constexpr uint32_t device_phy_limit = 128;
+// Bit `phy` of a map of all of a device's phys.
+constexpr bool has_phy(const uint32_t (&map)[device_phy_limit / 32], uint32_t phy) {
+  return map[phy / 32] >> phy % 32 & 1;
+}
+constexpr void add_phy(uint32_t (&map)[device_phy_limit / 32], uint32_t phy) {
+  map[phy / 32] |= 1u << phy % 32;
+}
+
+enum phy_route_attribute : uint8_t {
+  route_direct = 0,
+  route_subtractive = 1,
+  route_table = 2,
+  route_invalid = 0x0F,
+  route_virtual = 0x80,
+  route_vacant = 0xFE,
+  route_disabled = 0xFF,
+};
 
 enum device_type : uint8_t {
   device_PSCSI = 0,
@@ -62,4 +89,21 @@ enum bits : uint32_t {
 };
 // While any of these is set the device takes no new requests.
 constexpr uint32_t blocked = 0xFF | TO_HANDLE_SWAP | UNDER_HANDLE_SWAP;
+
+// An adapter reports a failure as the bit above, a success as its complement.
+enum completions : uint32_t {
+  RESET_COMPLETED = ~UNDER_RESET,
+  ABORT_TS_COMPLETED = ~UNDER_ABORT_TASK_SET,
+  IO_UNFREEZE = ~IO_FREEZE,
+  QUERY_TASK_COMPLETED = ~QUERY_TASK_PENDING,
+  QUERY_TS_COMPLETED = ~QUERY_TS_PENDING,
+  QUERY_ASYNC_EVENT_COMPLETED = ~QUERY_ASYNC_EVENT_PENDING,
+  IO_UNFREEZE_BY_PALMGR = ~IO_FREEZE_BY_PALMGR,
+  IO_UNFREEZE_BY_PL_REQ = ~IO_FREEZE_BY_PL_REQ,
+  IO_UNFREEZE_BY_RETRY_REQ = ~IO_FREEZE_RETRY_REQ,
+  IO_UNFREEZE_EXP_RF_MODE = ~IO_FREEZE_EXP_RF_MODE,
+};
 }  // namespace DevState
+
+// Of one bit or one completion.
+const char* PAL_API_DevStateName(uint32_t state);

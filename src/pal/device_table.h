@@ -9,12 +9,31 @@
 #include "src/pal/device_info.h"
 #include "src/pal/pal_root.h"
 
-constexpr uint32_t device_phy_limit = 128;
+struct PAL_EXP_INFO;  // src/pal/devices/expanders.h
+struct PALMGR_EVT;    // src/pal/event_task.h
 
 enum device_flag : uint32_t {
+  device_bidirectional_sg = 0x1,
   device_on_controller_phy = 0x2,
   device_on_board_expander_phy = 0x4,
   device_takes_scsi = 0x8,  // a SAS or SATA drive, or an enclosure processor
+  device_in_assigned_position = 0x10,
+  device_sata_48_bit = 0x20,
+  device_on_board_expander = 0x40,
+  device_path_hot_removed = 0x100,
+  device_has_temporary_entry = 0x200,  // its successor waits at TempIndex for its removal
+  device_sata_ncq = 0x400,
+  device_sep_gives_logs = 0x800,
+  device_sep_lacks_buffer_1 = 0x1000,
+  device_smp_long_response = 0x2000,
+  device_no_routable_phys = 0x20000000,
+  device_fan_out_expander = 0x40000000,
+  device_unsupported_upstream = 0x80000000,
+};
+
+enum path_flag : uint8_t {
+  path_through_on_board_expander = 0x1,
+  path_parent_frozen = 0x2,  // the expander is in RF mode
 };
 
 struct PAL_DEVICE_PATH {
@@ -37,11 +56,11 @@ struct PAL_DEVICE_PATH {
   uint32_t DevPhyMap[4];
   uint32_t ParentPhyMap[4];
   uint64_t ParentHandle;
-  void* EvtPtr;
+  PALMGR_EVT* EvtPtr;  // its arrival, while that waits in the event ring
   uint16_t ParentDevIndex;
   uint8_t ParentPath;
   uint8_t ParentPhyRouteAttr;
-  uint8_t Flags;
+  uint8_t Flags;  // path_flag
   uint8_t ConnID;
   uint32_t PAL_Shim_resv1;
   uint32_t PAL_Shim_resv2;
@@ -87,20 +106,23 @@ struct PAL_DEVICE_INFO {
 static_assert(sizeof(PAL_DEVICE_INFO) == 1424);
 
 inline constexpr bit_name device_flag_names[] = {
-    {"Device with bi-directional SG interface, applicable only for expanders", 0x1},
+    {"Device with bi-directional SG interface, applicable only for expanders",
+     device_bidirectional_sg},
     {"Direct attached SAS or SATA drive on Ctlr PHY", device_on_controller_phy},
     {"Direct attached SAS or SATA drive on on-board expander PHY", device_on_board_expander_phy},
     {"Devices that can take SCSI commands: SAS or SATA drive or SEP", device_takes_scsi},
-    {"Device is in a pre-assigned position in device table", 0x10},
-    {"Indicates 48bit capability for SATA device", 0x20},
-    {"Applicable for expanders on board", 0x40},
-    {"A path to this device is hot-removed", 0x100},
-    {"Temporary index assigned to this device as prev hot-removal still pending", 0x200},
-    {"SATA drive supports NCQ", 0x400},
-    {"SEP does not support buffer index 1", 0x1000},
-    {"Supports SMP long response", 0x2000},
-    {"A type of expander that is in a box, but has no routable phys", 0x20000000},
-    {"Expander Only: Unsupported phy connection upstream, e.g. this expander's", 0x80000000},
+    {"Device is in a pre-assigned position in device table", device_in_assigned_position},
+    {"Indicates 48bit capability for SATA device", device_sata_48_bit},
+    {"Applicable for expanders on board", device_on_board_expander},
+    {"A path to this device is hot-removed", device_path_hot_removed},
+    {"Temporary index assigned to this device as prev hot-removal still pending",
+     device_has_temporary_entry},
+    {"SATA drive supports NCQ", device_sata_ncq},
+    {"SEP does not support buffer index 1", device_sep_lacks_buffer_1},
+    {"Supports SMP long response", device_smp_long_response},
+    {"A type of expander that is in a box, but has no routable phys", device_no_routable_phys},
+    {"Expander Only: Unsupported phy connection upstream, e.g. this expander's",
+     device_unsupported_upstream},
 };
 FIELD_TABLE(PAL_DEVICE_INFO, FIELD(DevPresStatus), FIELD(DeviceType).suffix(pal_device_type_name),
             FIELD(ResetRetryCnt), FIELD(NumPhys), FIELD(PathsPresent), FIELD(PathPresentMap),
@@ -113,8 +135,20 @@ FIELD_TABLE(PAL_DEVICE_INFO, FIELD(DevPresStatus), FIELD(DeviceType).suffix(pal_
             FIELD(UpdateCntr));
 
 constexpr uint32_t addnl_flag_device_reset = 1;  // a device reset is in progress
+constexpr uint32_t addnl_flag_expander_seen = 2;
 
-struct PAL_EXP_INFO;
+constexpr uint8_t host_software_shared_adapters = 4;  // HostSWType: another instance found them
+
+enum manager_flag : uint8_t {
+  manager_discovery_done = 0x01,  // from then on arrivals are events
+  manager_table_overflow = 0x02,
+  manager_path_overflow = 0x04,
+  manager_mixed_redundancy = 0x08,
+  manager_port_loopback = 0x10,
+  manager_zoning_reported = 0x20,
+  manager_check_cabling = 0x40,
+  manager_check_redundant_paths = 0x80,
+};
 
 struct pal_manager {
   PAL_ROOT* PALRootPtr[pal_root_limit];
@@ -146,7 +180,7 @@ struct pal_manager {
     uint32_t ExtPhyMap;
     uint32_t IntPhyMap;
   } OECfg;
-  uint8_t Flags;
+  uint8_t Flags;  // manager_flag
   uint8_t NextBoxIndex;
   uint8_t DevPathSelMethod;
   uint8_t MgmtDevRatioNum;
@@ -154,14 +188,16 @@ struct pal_manager {
   uint8_t disable_hot_plug_flag;
 };
 inline constexpr bit_name manager_flag_names[] = {
-    {"Persistent Drive Map for drives behind expander ready", 0x01},
-    {"Device Table OverFlow Detected", 0x02},
-    {"Device Path Array OverFlow Detected", 0x04},
-    {"Storage boxes with and without I/O module redundancy cabled together", 0x08},
-    {"Redundant paths to devices exist due to controller port direct loopback", 0x10},
-    {"At least one expander reported ZONING ENABLED", 0x20},
-    {"Unsupported cabling configuration check triggered", 0x40},
-    {"Drive redundant path check triggered", 0x80},
+    {"Persistent Drive Map for drives behind expander ready", manager_discovery_done},
+    {"Device Table OverFlow Detected", manager_table_overflow},
+    {"Device Path Array OverFlow Detected", manager_path_overflow},
+    {"Storage boxes with and without I/O module redundancy cabled together",
+     manager_mixed_redundancy},
+    {"Redundant paths to devices exist due to controller port direct loopback",
+     manager_port_loopback},
+    {"At least one expander reported ZONING ENABLED", manager_zoning_reported},
+    {"Unsupported cabling configuration check triggered", manager_check_cabling},
+    {"Drive redundant path check triggered", manager_check_redundant_paths},
 };
 FIELD_TABLE(decltype(pal_manager::OECfg), FIELD(DevIndex), FIELD(ExtPhyMap), FIELD(IntPhyMap));
 FIELD_TABLE(pal_manager, FIELD(PALRootPtr), FIELD(PALDeviceInfo), FIELD(ExpInfo),
@@ -175,7 +211,21 @@ FIELD_TABLE(pal_manager, FIELD(PALRootPtr), FIELD(PALDeviceInfo), FIELD(ExpInfo)
             FIELD(InitCount), FIELD(NumExpStructs), FIELD(OECfg),
             FIELD(Flags).bits(manager_flag_names), FIELD(NextBoxIndex), FIELD(DevPathSelMethod),
             FIELD(MgmtDevRatioNum), FIELD(MgmtDevRatioDen), FIELD(disable_hot_plug_flag));
+// Guarded by the stack lock, as the device table and the expanders' blocks are.
 extern pal_manager PALMGR;
+
+inline PAL_DEVICE_INFO& pal_device(uint32_t index) { return PALMGR.PALDeviceInfo[index]; }
+inline bool has_path(const PAL_DEVICE_INFO& device, uint32_t path) {
+  return path < device_path_count && device.PathPresentMap >> path & 1;
+}
+inline uint32_t path_number(const PAL_DEVICE_INFO& device, uint32_t path) {
+  return path < device_path_count ? path : device.ActivePath;
+}
+inline PAL_DEVICE_PATH& device_path(uint32_t index, uint32_t path = the_active_path) {
+  PAL_DEVICE_INFO& device = pal_device(index);
+  return device.Path[path_number(device, path)];
+}
+inline bool pal_discovery_done() { return PALMGR.Flags & manager_discovery_done; }
 
 struct pal_manager_configuration {
   uint32_t root_count;
@@ -184,16 +234,19 @@ struct pal_manager_configuration {
   uint8_t management_ratio_numerator;
   uint8_t management_ratio_denominator;
 };
+// At start, and before every full rediscovery: then it empties the table but for the controller.
 void PAL_MGR_Init(const pal_manager_configuration& configuration);
 
 // The device that owns a handle on a root, or device_not_found.
 uint32_t PAL_API_DevHandleToIndex(uint64_t handle, uint32_t root_index);
+// The same with its path as the result, or device_path_count.
+uint32_t PAL_API_DevHandleToPath(uint64_t handle, uint32_t root_index, uint32_t* device);
 
-// Each starts a reset of some strength on one path of a device. The device layer sets and clears
-// DevState; the result is a pal_status.
-uint32_t PAL_API_AbortTaskSet(uint32_t device, uint32_t path, uint32_t tag);
-uint32_t PAL_API_DeviceITNexusReset(uint32_t device, uint32_t path);
-uint32_t PAL_API_ResetDevice(uint32_t device, uint32_t path);
-uint32_t PAL_API_ResetAllPorts(uint32_t root_index);
-uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path);
-void PAL_API_PostDeviceFailEvent(uint32_t device);
+// Bits of DevState. Indexes above sgpio_device are ignored.
+void PAL_API_SetDeviceState(uint32_t device, uint32_t bits);
+void PAL_API_ClearDeviceState(uint32_t device, uint32_t bits);
+
+// Lets every root scan and enter its devices in the table. 0, or 1 when a root failed.
+uint32_t PAL_API_DiscoverDevices();
+
+void pal_cli_init();

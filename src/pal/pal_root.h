@@ -7,6 +7,8 @@
 
 #include "src/cli/print/field_desc.h"
 #include "src/drive/common/phy_settings.h"
+#include "src/pal/virtual/adapter_calls.h"
+#include "src/pal/virtual_pal.h"
 
 struct PALPhyReq;  // src/resource/preq.h
 struct pal_manager;
@@ -35,6 +37,43 @@ enum adapter_state : uint8_t {
 
 constexpr uint32_t protocol_virtual = 3;
 
+// `Flags` of a root.
+enum root_flag : uint32_t {
+  root_may_have_missed_devices = 0x1,  // discovery waits for DiscoveryMissedDevices to reach 0
+  root_discovery_disabled = 0x8,
+};
+
+enum scan_result : uint32_t {
+  scan_done = 0,
+  scan_done_with_changes = 1,
+  scan_done_quietly = 2,
+  scan_spinup_hold = 3,
+  scan_topology_error = 4,
+  scan_misbehaving_expander = 5,
+};
+
+// Pools of AllocMemory and FreeMemory.
+constexpr uint32_t pal_general_pool = 0;  // LPRAM
+constexpr uint32_t pal_dma_pool = 1;      // SHRAM
+
+// The caller names the phy, GetPhyErrorCounters fills the counters.
+struct phy_error_counters {
+  uint8_t phy;
+  uint8_t flags;
+  uint8_t spare[2];
+  uint32_t InvalidDwordCount;
+  uint32_t RunningDisparityErrorCount;
+  uint32_t LossOfDwordSync;
+  uint32_t PhyResetProblem;
+};
+static_assert(sizeof(phy_error_counters) == 20);
+
+struct adapter_phy_request {
+  uint32_t phy_map;
+  uint32_t flags;
+};
+constexpr uint32_t phy_request_only_without_link = 0x4000;
+
 struct PAL_ROOT {
   uint8_t RootIndex;
   uint8_t AdapterState;  // adapter_state
@@ -53,13 +92,13 @@ struct PAL_ROOT {
   uint16_t reserved_350;
   uint16_t DevIndex;
   uint8_t DiscoveryMissedDevices;  // devices still being brought up after the scan
-  uint32_t Flags;
+  uint32_t Flags;                  // root_flag
   uint32_t Protocol;
-  void* PALDataBuffer;
+  void* PALDataBuffer;  // of an adapter: its driver's state
 
   // Operations. An empty slot holds null.
   void (*slot0)();
-  void* (*AllocMemory)(uint32_t pool, uint64_t size);  // pool 0 LPRAM, 1 SHRAM
+  void* (*AllocMemory)(uint32_t pool, uint64_t size);
   void (*FreeMemory)(uint32_t pool, void* block);
   void* (*TranslateAddress)(void* address);
   void (*slot4)();
@@ -72,7 +111,7 @@ struct PAL_ROOT {
   uint32_t (*PLConfig)(void* configuration);
   uint32_t (*SubmitRequest)(PAL_ROOT* root, PALPhyReq* request);
   uint32_t (*Interrupt)(PAL_ROOT* root, uint64_t message);
-  uint32_t (*ScanDevices)(PAL_ROOT* root);
+  uint32_t (*ScanDevices)(PAL_ROOT* root);  // scan_result
   uint32_t (*AbortTask)(uint32_t root_index, uint64_t handle, uint16_t lun, PALPhyReq* request);
   uint32_t (*AbortTaskSet)(uint32_t root_index, uint64_t handle, uint32_t tag);
   uint32_t (*ResetLU)(uint32_t root_index, uint64_t handle, uint64_t lun);
@@ -96,8 +135,8 @@ struct PAL_ROOT {
   void (*EnableAdapter)(uint32_t root_index);
   void (*slot36)();
   void (*CSMIGetPhyInfo)(PAL_ROOT* root, void* buffer);
-  uint32_t (*GetPhyErrorCounters)(PAL_ROOT* root, uint64_t* counters);
-  uint32_t (*PALSetAdapterPhy)(uint32_t zero, void* phy_request);
+  uint32_t (*GetPhyErrorCounters)(PAL_ROOT* root, phy_error_counters* counters);
+  uint32_t (*PALSetAdapterPhy)(uint32_t zero, const adapter_phy_request* request);
   uint32_t (*DeviceITNexusReset)(uint32_t root_index, uint64_t handle);
   uint32_t (*ClearTaskSet)(uint32_t root_index, uint64_t handle, uint32_t tag);
   uint32_t (*QueryTask)(uint32_t root_index, uint64_t handle, void* request, void* context);
@@ -108,7 +147,8 @@ struct PAL_ROOT {
   uint32_t (*PALGetAccelAccess)(PAL_ROOT* root, uint64_t handle);
   uint32_t (*PALGetAccelIOCount)(PAL_ROOT* root, uint64_t handle);
   uint32_t (*PALAccelIORcvd)(PAL_ROOT* root);
-  uint32_t (*GetDeviceInfo)(PAL_ROOT* root, uint64_t handle, void* info, void* context);
+  uint32_t (*GetDeviceInfo)(PAL_ROOT* root, uint64_t handle, host_bus_location* location,
+                            void* context);
   // How the root knows a request that is out.
   void (*GetRequestInfo)(const PALPhyReq* request, uint64_t handle, uint32_t* context,
                          uint16_t* iost_tag, uint8_t* ncq_tag);
@@ -128,11 +168,13 @@ struct PAL_ROOT {
   PAL_ROOT* pParentRoot;
   void* pPsaContext;  // the host's adapter context
   PAL_ROOT* pNext;
-  void (*vcallout[27])();  // from the adapter into the stack
-  void (*vCallIn[6])();    // from the stack into the adapter
+  adapter_up_calls vcallout;
+  adapter_call_ins vCallIn;
   uint8_t bVirtualRootFlag;
-  uint8_t ready;
+  uint8_t ready;  // set by its driver: it takes interrupts; read and written interlocked
   VM_TASK* vm_task;
+  uint32_t register_window_length;  // at MemBaseAddr
+  host_bus_location bus_location;
 };
 FIELD_TABLE(PAL_ROOT, FIELD(RootIndex), FIELD(AdapterState), FIELD(ChipRev), FIELD(NumMsixVectors),
             FIELD(MemBaseAddr), FIELD(WWN), FIELD(ProtocolRootPtr), FIELD(PLRev),

@@ -9,6 +9,7 @@
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
 #include "src/drive/common/drive_params.h"
+#include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
