@@ -90,7 +90,8 @@ void spin_up_spares(const logical_cfg& unit) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (!(unit.spare_assignment_map[drive / 16] & 1 << drive % 16)) continue;
     const drive_params_entry& params = drive_params[drive];
-    if (params.drive_present && params.drive_spin_state != drive_spinning) spin_drive_up(drive);
+    if (params.drive_present && params.drive_spin_state != drive_spinning)
+      spin_drive(drive, spin_direction::up);
   }
 }
 

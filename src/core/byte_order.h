@@ -48,3 +48,13 @@ constexpr Ordered from_bytes(const uint8_t* bytes) {
   for (size_t i = 0; i < sizeof(Ordered); ++i) copy.byte[i] = bytes[i];
   return std::bit_cast<Ordered>(copy);
 }
+
+// The other way: to_bytes<be16>(&cdb[7], count).
+template <class Ordered>
+constexpr void to_bytes(uint8_t* bytes, Ordered number) {
+  struct raw {
+    uint8_t byte[sizeof(Ordered)];
+  };
+  const raw copy = std::bit_cast<raw>(number);
+  for (size_t i = 0; i < sizeof(Ordered); ++i) bytes[i] = copy.byte[i];
+}

@@ -4,18 +4,16 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/core/intrusive.h"
 #include "src/pal/device_info.h"
+#include "src/resource/preq.h"
 
-struct preq_struct;
+using preq_queue = intrusive_queue<preq_struct, &preq_struct::elevator_down>;
 
-struct preq_queue {
-  preq_struct* head;  // linked through elevator_down
-  preq_struct* tail;
-};
-
-struct drive_queue_struct {
+// The counts are read without the lock, by read_interlocked. Drives don't share cache lines.
+struct alignas(64) drive_queue_struct {
   volatile uint32_t outstanding;  // with the device layer
-  uint32_t queued;                // in the queues below
+  volatile uint32_t queued;       // in the queues below
   preq_queue int_q;               // urgent
   preq_queue elev_q;              // the current pass, then the next one, each in block order
   preq_queue lowP_q;
@@ -24,17 +22,55 @@ struct drive_queue_struct {
   uint32_t pass_count;
   uint32_t next_pass_count;
   preq_struct* pass_end;  // the last request of the current pass
-  preq_queue timers;      // submitted, oldest first, linked through timer_next
-  preq_struct* reserved_preq;
-  uint32_t long_timeout_outstanding;
-  uint8_t tur_after_reset;  // waits for its TEST UNIT READY after a port reset
+  // Submitted requests whose age the latency cutoff watches, oldest first.
+  intrusive_list<preq_struct, &preq_struct::timer_next, &preq_struct::timer_prev> timers;
+  preq_struct* reserved_preq;  // for the TEST UNIT READY after a port reset
+  volatile uint32_t long_timeout_outstanding;
+  volatile uint32_t restarts;  // how often it was told that the drive takes requests again
+  uint8_t tur_after_reset;     // waits for its TEST UNIT READY after a port reset
   uint8_t recheck_write_cache;
 };
 
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
 extern spin_lock drive_queue_lock;  // guards the queues and timer lists of all drives
 
-// Requests moved out of the low-priority queues, for the debug command line: they held a lock that
-// others wait for, or the cache asked for their blocks.
+void drive_queues_init();
+
+// A request that the drive had already, or refused, goes back near the front.
+enum class queue_as : uint8_t { arrival, requeue };
+// Hands the request to its `actual_drive`, at once or in its turn. It may be gone afterwards.
+void queue_drive_request(preq_struct& request, queue_as how = queue_as::arrival);
+void enqueue_drive_request(preq_struct& request, queue_as how);
+// Null when nothing may go now.
+preq_struct* dequeue_drive_request(uint32_t drive);
+
+// Results of issue_next_drive_request besides those of submit_drive_request (preq_reject).
+constexpr uint32_t issue_drive_busy = 7;  // at its queue depth, or over the latency cutoff
+constexpr uint32_t issue_nothing_queued = 8;
+uint32_t issue_next_drive_request(uint32_t drive);
+// Issues for as long as the drive accepts. For a completion, once it has lowered `outstanding`;
+// it needs no lock, and costs one read when nothing is queued.
+void issue_queued_drive_requests(uint32_t drive);
+// The drive takes commands again. Does nothing while its port is frozen or commands are out: the
+// end of either restarts it.
+void restart_drive_queue(uint32_t drive);
+// Finishes as failed what waits for a failed drive, and gets back what the drive has.
+void fail_outstanding_drive_requests(uint32_t drive);
+
+// The oldest watched request that the drive has is younger than the latency cutoff.
+bool drive_latency_ok(uint32_t drive);
+// At the submit, and at every completion: a request that wasn't watched costs no lock.
+void drive_latency_watch(preq_struct& request);
+void drive_latency_unwatch(preq_struct& request);
+constexpr uint32_t latency_not_watched = 0xFFFFFFFF;  // as `queue_pop_time`
+
+// Settings 0 to 5, from throughput to low latency.
+void update_elevator_settings(uint32_t setting);
+
+// Both move low-priority requests into the elevators: those of a logical request that holds a lock
+// which others wait for, or those of a unit's blocks [start, end).
+void boost_queued_requests_of(const lreq_struct& owner);
+void boost_queued_requests_in(uint32_t unit, uint64_t start, uint64_t end);
+// How many each has moved, for the debug command line.
 extern uint32_t priority_lpr_lock_wait;
 extern uint32_t priority_lpr_ca_retry;

@@ -1,8 +1,29 @@
-// Stopping and starting the drives' motors.
+// Stopping and starting the drives' motors. Results are a `driver_status`; the caller waits.
 #pragma once
 
 #include <cstdint>
 
-enum drive_spin : uint8_t { drive_spinning = 0, drive_spun_down = 2 };  // drive_spin_state
-void spin_drive_up(uint32_t drive);
+struct lreq_struct;
+
+// `drive_spin_state`
+enum drive_spin : uint8_t {
+  drive_spinning = 0,
+  drive_spinning_up = 1,  // also after a spin-up that failed
+  drive_spun_down = 2,
+};
+
+enum class spin_direction : uint8_t { down, up };
+// Records the new state. The buffer, of 1072 bytes, serves a drive behind an expander; without one
+// it takes its own.
+uint32_t spin_drive(uint32_t drive, spin_direction direction, void* buffer = nullptr,
+                    uint32_t length = 0);
+// One START STOP UNIT that stops the drive; the state isn't recorded.
+uint32_t spin_down_drive(uint32_t drive, lreq_struct* logical);
+// Asks the drive's expander whether it holds the spin-up back, so that its phy needs a link reset.
+// The logical request and the buffer may be null.
+uint32_t ChkExpndrNotifyEnableSpinupFailure(uint32_t drive, lreq_struct* logical, void* buffer,
+                                            uint32_t length, bool& needs_reset);
+
+// All disks at once.
+void SpinDownInternalDrives();
 void spin_down_internal_drives_for_host();

@@ -1,13 +1,57 @@
-// Stripe locks keep operations on the same blocks of a unit apart.
+// Stripe locks keep operations on the same blocks of a unit apart. Ranges are in blocks of the
+// unit.
 #pragma once
 
 #include <cstdint>
 
-// For the debug command line.
+#include "project_ostrel/services.h"
+#include "src/cli/print/field_desc.h"
+
+struct lreq_struct;  // src/resource/lreq.h
+struct preq_struct;  // src/resource/preq.h
+
+struct stripe_lock_entry {
+  uint8_t unit;
+  uint8_t in_use;
+  uint16_t index;                  // the handle: `stripe_index` of a request
+  volatile uint32_t unlock_count;  // unlocks still owed
+  uint32_t length;
+  uint16_t chain;  // of its unit's hash table
+  uint64_t start;
+  lreq_struct* owner;
+  stripe_lock_entry* next;
+  stripe_lock_entry* prev;
+};
+FIELD_TABLE(stripe_lock_entry, FIELD(unit), FIELD(in_use), FIELD(index), FIELD(unlock_count),
+            FIELD(length), FIELD(start), FIELD(owner), FIELD(next), FIELD(prev));
+
+void stripe_lock_init();
+
+// For the first request of a chain, with `stripe`, `stripe_length` and, if it is a stripe
+// operation, `unlock_count` set. True: the caller schedules the chain. False: it waits, is
+// scheduled when its turn has come, and may be gone already.
+[[nodiscard]] bool lock_stripe_for_request(preq_struct& request);
+// The two together.
+void lock_stripe_and_schedule(preq_struct& request);
+
+// These pass the waiting requests by. Null: the lock is taken and `handle` names it. Else a lock
+// that was in the way. A range is locked with one unlock owed; the layout is the owner's
+// `volume_data`.
+const stripe_lock_entry* try_lock_stripe_for_request(preq_struct& request, uint16_t& handle);
+const stripe_lock_entry* try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
+                                               lreq_struct& owner, uint16_t& handle);
+// Sleeps between its tries; returns the handle.
+uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
+
+// Pays one unlock. The last one releases the range and schedules those that waited for it.
+void unlock_stripe(uint32_t unit, uint16_t handle);
+
+// Boosts the requests that wait for blocks of the range, and the holders of what they wait for.
+void boost_stripe_lock_waiters(uint32_t unit, uint64_t start, uint64_t end);
+
+// For the debug command line; guarded by the lock of the stripe locks.
 extern uint32_t locked_stripes;           // locks held
 extern uint32_t locked_stripe_waiting;    // requests that wait for one
 extern uint32_t stripe_lock_fairness_c1;  // requests made to wait behind an earlier waiting one
 extern uint32_t stripe_lock_fairness_c2;  // waiters kept waiting behind an earlier one
 extern uint32_t stripe_lock_structures;   // locks there are
-
-void stripe_lock_init();

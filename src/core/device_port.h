@@ -1,0 +1,19 @@
+// Through which of the controller's connectors a device is reached. A `path` of device_path_count
+// or more stands for the active one.
+#pragma once
+
+#include <cstdint>
+
+#include "src/pal/device_info.h"
+
+struct board_connector;  // src/hw/board/board.h
+
+constexpr uint8_t no_port = 0xFF;
+
+// Null when there is none. The index of a device that isn't there is taken as a phy number.
+const board_connector* get_device_connector(uint32_t device, uint32_t path,
+                                            bool follow_switch_expanders);
+// The connector's index, or no_port.
+uint8_t get_device_port(uint32_t device, uint32_t path);
+// For each path its port and, unless `boxes` is null, its box.
+void get_device_ports(uint32_t device, uint8_t (&ports)[device_path_count], uint8_t* boxes);

@@ -1,0 +1,38 @@
+#include "src/core/read_write_cdb.h"
+
+#include "src/cli/print/debug_print.h"
+
+namespace {
+
+// `command` of a logical request.
+constexpr uint8_t logical_read = 0x20;
+constexpr uint8_t logical_write = 0x30;
+constexpr uint8_t logical_write_media = 0x31;
+
+}  // namespace
+
+void build_cdb(uint8_t command, preq_struct& request, uint64_t lba, uint32_t blocks,
+               uint32_t flags) {
+  const bool read = command == logical_read || command == SCSI_READ_10;
+  if (!read && command != logical_write && command != logical_write_media &&
+      command != SCSI_WRITE_10) {
+    debug_printf(0, "build_cdb: Command not supported. command 0x%X\n", command);
+    return;
+  }
+  uint8_t* const cdb = request.scsi_cdb;
+  cdb[1] = 0;
+  if (blocks > UINT16_MAX || lba > UINT32_MAX - blocks) {
+    cdb[0] = read ? SCSI_READ_16 : SCSI_WRITE_16;
+    to_bytes<be64>(&cdb[2], lba);
+    to_bytes<be32>(&cdb[10], blocks);
+    cdb[14] = cdb[15] = 0;
+    request.cdb_length = 16;
+  } else {
+    cdb[0] = read ? SCSI_READ_10 : SCSI_WRITE_10;
+    to_bytes<be32>(&cdb[2], static_cast<uint32_t>(lba));
+    to_bytes<be16>(&cdb[7], static_cast<uint16_t>(blocks));
+    cdb[6] = cdb[9] = 0;
+    request.cdb_length = 10;
+  }
+  request.transfer.flags = flags | (read ? transfer_from_drive : transfer_to_drive);
+}
