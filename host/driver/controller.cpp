@@ -11,6 +11,13 @@ namespace host {
 using namespace std::chrono_literals;
 
 constexpr nanoseconds longest_command = 1h;
+constexpr nanoseconds longest_command_after_lockup = 3s;
+
+struct awaited_command {
+  signal changed;
+  std::atomic<bool> finished = false;
+  reply answer;
+};
 
 struct Controller::slot {
   enum class state : uint8_t { free, in_flight, completing } state = state::free;
@@ -201,18 +208,21 @@ bool Controller::ready() {
 bool Controller::stop() {
   constexpr uint8_t flush_cache = 0xC2;
   constexpr uint8_t shutdown = 4;
-  const bool flushed = write_management(flush_cache, {0, shutdown, 0, 0}).good();
-  const nanoseconds end = now() + 5min;
-  while (!server_.kernel().threads().empty()) {
-    if (now() > end || !server_.kernel().powered()) return false;
-    sleep_for(10ms);
+  const auto tasks_left = [this] { return server_.kernel().threads().empty(); };
+  const bool flushed = tasks_left() || write_management(flush_cache, {0, shutdown, 0, 0}).good();
+  for (const nanoseconds end = now() + 5min; !tasks_left(); sleep_for(10ms)) {
+    if (now() > end || locked_up_) cut_power();
+    if (!server_.kernel().powered()) return false;
   }
+  if (!server_.kernel().powered()) return false;
   for (const auto& ahci : server_.ahci()) ahci->reset();
   call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
   reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
   state_ = state::stopped;
   return flushed;
 }
+
+bool Controller::running() const { return state_ == state::started && server_.kernel().powered(); }
 
 void Controller::cut_power() {
   server_.kernel().cut_power();
@@ -295,26 +305,27 @@ void* Controller::find_command_buffer(uint64_t tag, uint32_t kind) {
   return slot.data ? slot.data->data() : nullptr;
 }
 
-reply Controller::run(const command& command) {
-  struct waiting {
-    signal changed;
-    std::atomic<bool> finished = false;
-    reply answer;
-  };
-  // The completing thread may still be in notify_all() when this one goes on.
-  const auto wait = std::make_shared<waiting>();
-  submit(command, [wait](const reply& answer) {
-    wait->answer = answer;
-    wait->finished = true;
-    wait->changed.notify_all();
+pending_reply Controller::begin(const command& command) {
+  // The completing thread may still be in notify_all() when the waiting one goes on.
+  const auto pending = std::make_shared<awaited_command>();
+  submit(command, [pending](const reply& answer) {
+    pending->answer = answer;
+    pending->finished = true;
+    pending->changed.notify_all();
   });
-  const nanoseconds end = now() + longest_command;
-  while (!wait_until(
-      wait->changed, [&] { return wait->finished.load(); }, 1s)) {
+  return pending;
+}
+
+reply Controller::await(const pending_reply& pending) {
+  const nanoseconds begin = now();
+  const auto finished = [&] { return pending->finished.load(); };
+  while (!wait_until(pending->changed, finished, 1s)) {
     if (!server_.kernel().powered()) cut_power();
-    if (now() > end) return {.lost = true};
+    if (now() - begin > (locked_up_ ? longest_command_after_lockup : longest_command)) {
+      return {.lost = true};
+    }
   }
-  return wait->answer;
+  return pending->answer;
 }
 
 reply Controller::read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5) {
@@ -367,8 +378,13 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
   // Leave out the echoes of both lines.
   const std::lock_guard guard(log_guard_);
   std::string text = log_.substr(begin);
-  if (const size_t echo = text.find(end_mark); echo != std::string::npos) {
-    text.erase(text.rfind('\n', echo) + 1);
+  if (const size_t end = text.find(complaint); end != text.npos)
+    text.erase(text.rfind('\n', end) + 1);
+  // The end mark may have been read, and echoed, while the line still ran.
+  if (const size_t echo = text.find(end_mark); echo != text.npos) {
+    const size_t line_start = text.rfind('\n', echo) + 1;
+    const size_t from = text[line_start] == '[' && text[echo - 2] == ']' ? line_start : echo;
+    text.erase(from, echo + end_mark.size() + 1 - from);
   }
   if (const size_t echo = text.find(line); echo != std::string::npos) {
     text.erase(0, text.find('\n', echo) + 1);
@@ -377,6 +393,7 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
 }
 
 void Controller::print(std::string_view text) {
+  if (text.find("Waiting for CLI input") != text.npos) locked_up_ = true;
   {
     const std::lock_guard guard(log_guard_);
     log_ += text;

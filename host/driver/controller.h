@@ -18,6 +18,9 @@
 
 namespace host {
 
+// The reply to a command that may still be in flight.
+using pending_reply = std::shared_ptr<struct awaited_command>;
+
 class Controller {
  public:
   // Loads a fresh copy of the library and fills its service tables; start() does the rest.
@@ -34,12 +37,19 @@ class Controller {
   // flush fails or a thread doesn't leave.
   bool stop();
   void cut_power();
+  // Started, and neither stopped nor without power.
+  bool running() const;
+  // The stack has halted: it serves only its debug command line, and stop() cuts the power.
+  bool locked_up() const { return locked_up_; }
 
   // Submitted commands complete exactly once; `done` runs on the completing thread.
   using completion = std::function<void(const reply&)>;
   void submit(const command& command, completion done);
   // Submits the command and waits for it.
-  reply run(const command& command);
+  reply run(const command& command) { return await(begin(command)); }
+  // The two halves of run(), for many commands in flight.
+  pending_reply begin(const command& command);
+  reply await(const pending_reply& pending);
 
   // Management commands (CDB 26h reads, 27h writes) to the controller.
   reply read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5 = {});
@@ -80,6 +90,7 @@ class Controller {
   library library_;
   enum class state : uint8_t { loaded, started, stopped, dead } state_ = state::loaded;
   std::atomic<bool> starting_ = false;  // the stack's start entry hasn't returned
+  std::atomic<bool> locked_up_ = false;
 
   mutable std::mutex slots_guard_;
   std::vector<std::unique_ptr<slot>> slots_;

@@ -1,7 +1,9 @@
 #include "host/driver/server.h"
 
+#include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <numeric>
 
 #include "host/hardware/bootstrap_nvram.h"
 #include "host/kernel/memory.h"
@@ -18,6 +20,32 @@ std::filesystem::path file_in(const std::string& directory, const std::string& n
   if (directory.empty()) return {};
   std::filesystem::create_directories(directory);
   return std::filesystem::path(directory) / name;
+}
+
+// Four connectors for the 14 phys that a board can have, each with its own I2C path.
+void describe_connectors(host_port_map& map) {
+  constexpr uint8_t sata = 0x20;
+  constexpr uint8_t last_phy = 13;
+  map.signature = port_map_signature;
+  map.version = 1;
+  map.record_count = 4;
+  for (uint8_t i = 0; i < map.record_count; i++) {
+    const uint8_t first = 4 * i;
+    host_port_map_record record = {port_map_record_start,
+                                   sata,
+                                   uint8_t(2 + i),
+                                   0,
+                                   0,
+                                   0,
+                                   uint8_t(1 + i),
+                                   0,
+                                   {},
+                                   first,
+                                   std::min<uint8_t>(first + 3, last_phy)};
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&record);
+    record.checksum = static_cast<uint8_t>(-std::accumulate(bytes, bytes + sizeof record, 0));
+    map.record[i] = record;
+  }
 }
 
 }  // namespace
@@ -80,6 +108,7 @@ Server::Server(const server_options& options)
   info.firmware_build = 1;
   std::memcpy(info.driver_description, "Simulated driver", 16);
   info.driver_version = 1;
+  describe_connectors(info.port_map);
 }
 
 Server::~Server() {

@@ -3,33 +3,53 @@
 #include <iostream>
 
 using namespace host;
+using namespace std::chrono_literals;
 
 ControllerTest::ControllerTest(const server_options& options)
     : server(options), seed_(options.machine.seed) {}
 
 ControllerTest::~ControllerTest() {
+  controller.reset();
   if (HasFailure()) std::cout << "again with SEED=" << seed_ << '\n';
 }
 
+void ControllerTest::load() {
+  controller.reset();
+  controller.reset(new Controller(server));
+}
+
 void ControllerTest::start() {
-  controller = std::make_unique<Controller>(server);
-  ASSERT_TRUE(controller->start()) << controller->log();
+  load();
+  ASSERT_TRUE(controller->start()) << log_tail();
+  pools_at_start_ = pool_levels::of(*controller);
 }
 
 void ControllerTest::restart_after_power_cut() {
   controller->cut_power();
-  controller.reset();
   start();
 }
 
-void ControllerTest::stop() {
-  ASSERT_TRUE(controller->stop()) << server.kernel().threads() << controller->log();
+void ControllerTest::stop() { stop(*controller); }
+
+void ControllerTest::stop(Controller& life) {
+  EXPECT_EQ(life.commands_in_flight(), 0u);
+  if (const auto at_start = std::exchange(pools_at_start_, {}); at_start && !HasFailure()) {
+    EXPECT_EQ(at_start->missing_from(life), "") << tail_of(life.log());
+  }
+  EXPECT_TRUE(life.stop()) << server.kernel().threads() << tail_of(life.log());
 }
 
-void ControllerTest::TearDown() {
-  if (!controller) return;
-  EXPECT_EQ(controller->complaints(), "");
-  EXPECT_EQ(controller->commands_in_flight(), 0u);
-  const std::string log = controller->log();
-  EXPECT_TRUE(lockup_expected_ || log.find("LOCKUP:") == std::string::npos) << log;
+void ControllerTest::end_life(Controller& life) {
+  if (life.running() && !life.locked_up()) stop(life);
+  pools_at_start_.reset();
+  EXPECT_EQ(life.complaints(), "");
+  const std::string log = life.log();
+  if (const size_t at = log.find("LOCKUP:"); at != log.npos && !lockup_expected_) {
+    ADD_FAILURE() << "a lock-up:\n" << tail_of(log.substr(0, at + 400));
+  }
+}
+
+std::string ControllerTest::tail_of(const std::string& log) {
+  constexpr size_t most = 2500;
+  return log.size() <= most ? log : log.substr(log.find('\n', log.size() - most) + 1);
 }

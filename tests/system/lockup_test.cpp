@@ -59,7 +59,7 @@ TEST_F(LockupTest, EveryContextThatFailsIsReported) {
 TEST_F(LockupTest, TheCommandLineDoesNotNeedThePARSETask) {
   // So the task waits for adapters while the others are still being created.
   server.adapter_table().secondary_count = 0;
-  controller = std::make_unique<host::Controller>(server);
+  load();
   host::machine& machine = server.kernel();
   bool tasks_created = false;
   machine.on_print = [&, print = machine.on_print](std::string_view text) {

@@ -27,7 +27,7 @@ TEST_F(PowerTest, ALifeLeavesNothingBehindWhereverItEnds) {
   std::minstd_rand random(1);
   size_t allocated = 0;
   for (int life = 0; life < 100; ++life) {
-    controller = std::make_unique<Controller>(server);
+    load();
     server.kernel().cut_power_at_call(1 + random() % 30'000);
     controller->start();
     while (server.kernel().powered()) sleep_for(std::chrono::minutes(1));

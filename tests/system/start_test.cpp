@@ -16,9 +16,6 @@ using testing::HasSubstr;
 
 class StartTest : public ControllerTest {
  protected:
-  // Loads the stack without starting it, for tests that look at the start itself.
-  void load() { controller = std::make_unique<Controller>(server); }
-
   // Checks that the log has these texts, in this order.
   void expect_log(std::initializer_list<const char*> texts) {
     const std::string log = controller->log();
