@@ -24,9 +24,12 @@
 #include "src/event/event_log.h"
 #include "src/event/event_text.h"
 #include "src/pal/device_table.h"
+#include "src/ris/image/save.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
-#include "src/ris/spare_activation.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/redundant_paths.h"
+#include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
@@ -245,7 +248,7 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   time_blinking();
   if (corrupt_background_media) inject_background_media_corruption();
   check_redundant_cabling();
-  ris_update_redundant_paths(any_unit);
+  ris_update_redundant_paths(path_check::when_asked_for, any_unit);
   if (!IoPathVars.connectors_all_hba && outstanding_logical_io() == 0) media_error_repair();
   return {idle_ticks, force_monitor};
 }

@@ -9,6 +9,7 @@
 #include "src/event/event_notifier.h"
 #include "src/event/event_text.h"
 #include "src/hw/oob_msg/health_log.h"
+#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"

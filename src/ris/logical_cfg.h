@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
@@ -47,23 +48,98 @@ enum raid_level : uint8_t {
   raid_5_1 = 4,
   raid_6 = 5,
   raid_n_way_mirror = 6,
+  raid_vram = 7,
+  raid_0_parity = 8,
 };
 
 enum data_distribution : uint8_t {
   distribution_direct = 1,  // members one after the other
   distribution_striped = 2,
   distribution_parity_groups = 7,
+  distribution_0_parity = 8,
 };
 
+// A drive's state within one unit, and its summary in global_drive_state.
+enum drive_state : uint8_t {
+  drive_good = 0,
+  drive_failed = 1,  // or missing
+  drive_rebuilding = 2,
+  drive_wrong_replacement = 3,
+};
+
+// Bits of unit_flags.
 enum unit_flag : uint8_t {
+  unit_rebuild_read_error = 0x01,  // ended the last rebuild, like the next
+  unit_rebuild_write_error = 0x02,
+  unit_media_exchanged = 0x04,
+  unit_transformation_skipped_zones = 0x08,
+  unit_rebuild_skipped_blocks = 0x10,  // zones never written, or blocks marked bad
   unit_read_protected = 0x20,
   unit_ejected = 0x40,
   unit_write_protected = 0x80,
 };
 
+// Bits of more_unit_flags.
+enum more_unit_flag : uint8_t {
+  unit_exchanges_spares = 0x01,     // a spare becomes the member instead of standing in for it
+  unit_direct_path_allowed = 0x08,  // which also keeps the cache off for the unit
+  unit_hybrid_mirror = 0x10,        // one copy is on solid-state drives
+};
+
+// Bits of spare_status.
+enum spare_status_bit : uint8_t {
+  spare_assigned = 0x01,
+  spare_being_built = 0x02,
+  spare_in_service = 0x04,  // a substitute holds all of its member's data
+  spare_failed = 0x08,
+  spare_activated = 0x10,  // some member has a substitute
+  spare_available = 0x20,
+  spare_being_built_for_predictive_failure = 0x40,
+  spare_serves_predictive_failure = 0x80,
+};
+
+// Bits of redundant_path_flags.
+enum redundant_path_flag : uint8_t {
+  paths_redundant = 0x01,  // every member has two
+  paths_redundancy_lost = 0x02,
+  paths_redundancy_lost_before = 0x04,
+};
+
+// Bits of unit_encryption_flags.
+enum unit_encryption_flag : uint8_t {
+  unit_encrypted = 0x01,
+  unit_needs_key = 0x02,
+  unit_rekey_queued = 0x04,
+  unit_rekeying = 0x08,
+  unit_conversion_queued = 0x10,  // from plain text
+  unit_converting = 0x20,
+};
+
 constexpr uint8_t bios_hides_unit = 0x02;        // in bios_disable: not listed, not booted from
 constexpr uint32_t unit_not_served = 1;          // in miscellaneous_unit_flags
 constexpr uint8_t surface_write_protect = 0x80;  // in the control byte of the surface record
+
+// The image has room for more drives than a controller takes.
+constexpr uint32_t image_drive_slots = 1024;
+// What a search for a drive gives when there is none.
+constexpr uint32_t no_such_drive = MAX_BMIC_DRIVES;
+
+// Bit maps in the image, over drives or units: map_has(unit.spare_assignment_map, drive).
+template <class Word, size_t words>
+constexpr bool map_has(const Word (&map)[words], uint32_t index) {
+  constexpr uint32_t bits = 8 * sizeof(Word);
+  return (map[index / bits] >> index % bits & 1) != 0;
+}
+template <class Word, size_t words>
+constexpr void map_add(Word (&map)[words], uint32_t index) {
+  constexpr uint32_t bits = 8 * sizeof(Word);
+  map[index / bits] |= static_cast<Word>(Word{1} << index % bits);
+}
+template <class Word, size_t words>
+constexpr void map_remove(Word (&map)[words], uint32_t index) {
+  constexpr uint32_t bits = 8 * sizeof(Word);
+  map[index / bits] &= static_cast<Word>(~(Word{1} << index % bits));
+}
 
 struct surface_record {
   uint64_t block;
@@ -125,7 +201,7 @@ struct logical_cfg {
   uint8_t bios_disable;
   uint16_t drive_map[128];
   uint16_t spare_assignment_map[64];
-  uint8_t drive_state[1024];  // by drive
+  uint8_t drive_state[image_drive_slots];  // by drive
   uint16_t replaced_marked_ok_map[64];
   uint16_t operating_system;
   uint16_t strip_size;           // in blocks of 512 bytes, as all sizes here
@@ -156,6 +232,10 @@ struct logical_cfg {
   uint64_t progress_data;
   lu_cache_record ris_lu_cache;
   uint8_t reserved_1744[32];
+
+  // The members' drive indexes, in member order. A drive may stand in for one: ris_drive_for.
+  constexpr std::span<uint16_t> members() { return {drive_map, physical_drive_count}; }
+  constexpr std::span<const uint16_t> members() const { return {drive_map, physical_drive_count}; }
 };
 static_assert(offsetof(logical_cfg, drive_state) == 400);
 static_assert(offsetof(logical_cfg, strip_size) == 1554);

@@ -1,33 +1,35 @@
-// The configuration image: which drives form which units, and the controller's settings.
+// The live configuration image: which drives form which units, and the controller's settings.
+// It changes under the stack lock. The questions below only read; without an image they answer no.
 #pragma once
 
 #include <cstdint>
 
-struct logical_cfg;  // src/ris/logical_cfg.h
-struct ris_image;
-extern ris_image* global_ris;  // null until a configuration is loaded
+struct logical_cfg;   // src/ris/logical_cfg.h
+struct ris_metadata;  // src/ris/image/ris_metadata.h
 
-extern uint8_t ris_save_pending;  // 1: the image has changed and is to be written to the drives
-extern uint8_t ris_save_in_progress;
-extern uint32_t ris_last_save_time;  // in ticks; 0: never
-// Writes the image to the drives that carry it. It may leave that to a later call.
-void save_ris();
+extern ris_metadata* global_ris;           // null without a configuration
+extern uint16_t* global_spare_map;         // the image's; null like global_ris
+extern ris_metadata* ris_metadata_buffer;  // the memory for an image, kept across loads
 
 // At the start of the array stack, before the drives are searched for an image.
 void ris_restart();
-// Replaces failed drives by spares, if IoPathVars.spare_activation_state asks for it.
-void run_spare_activation();
+// Zeroes ris_metadata_buffer, which it allocates if there is none. Null when that failed.
+ris_metadata* ris_alloc_metadata();
+// Sets global_ris and global_spare_map; null: there is no configuration.
+void ris_set_live_image(ris_metadata* image);
+void ris_free_metadata();
 
 // The record of a unit below 64; needs an image.
 logical_cfg& ris_unit(uint32_t unit);
-// Its layout before the transformation that it waits for or goes through.
+// Its layout before the transformation that it waits for or goes through; else the current one.
 logical_cfg& ris_previous_unit(uint32_t unit);
-// The state that hosts are told: the stored one, or one that follows from the encryption flags.
-uint8_t ris_effective_volume_state(const logical_cfg& unit);
+// The drive that does a member's work: its substitute, or the member itself. Needs an image.
+inline uint32_t ris_drive_for(uint32_t member) { return global_spare_map[member]; }
 
 // Of the controller section; 0 without an image.
 uint8_t ris_rebuild_priority();
 uint8_t ris_expand_priority();
+uint8_t ris_drive_cfg_flags();
 uint32_t ris_surface_time_delay();      // in tenths of a second; 0: no surface analysis
 uint32_t ris_performance_time_delay();  // minutes between monitoring passes; 0: none
 // Of the array section; 0 without an image.
@@ -37,15 +39,25 @@ uint32_t ris_updates_since_set_config();
 struct event_log_section;  // src/event/event_log.h
 event_log_section* ris_event_log();
 
-// The part a drive plays in a unit, or in any (any_unit).
+// The part a drive plays in a unit, or in any (any_unit). A substitute counts as a member, and so
+// does the member it stands in for. A present drive on a connector in HBA mode plays none.
 constexpr uint32_t any_unit = 64;
 bool ris_drive_is_member(uint32_t drive, uint32_t unit);
 bool ris_drive_is_old_member(uint32_t drive, uint32_t unit);  // of its layout before
 bool ris_drive_is_spare(uint32_t drive, uint32_t unit);
+bool ris_drive_is_configured(uint32_t drive, uint32_t unit = any_unit);  // any of the three
+bool ris_drive_in_cfg(uint32_t drive, const logical_cfg* unit);
+// No unit relies on the data of this drive.
+bool ris_drive_has_no_good_role(uint32_t drive);
+// A bit for each drive that is configured for the unit.
+uint32_t ris_unit_drive_bitmap(uint32_t unit);
 
-// Looks whether every member still has two paths.
-void ris_update_redundant_paths(uint32_t unit);
-// A drive says that it will fail soon.
-void predictive_fail_device(uint32_t drive);
+bool ris_unit_cache_enabled(uint32_t unit);
+// A member of the unit is attached to the connector that the server boots from.
+bool ris_unit_on_flagged_connector(uint32_t unit);
+// The stack has an engine for this RAID level and distribution, and may use it.
+bool ris_raid_layout_supported(uint32_t fault_tolerance_mode, uint32_t data_distribution_mode);
 
-void ris_cli_init();
+void ris_update_last_unit_in_use();
+// Recomputes IoPathVars.fua_write_through.
+void ris_update_honor_fua();

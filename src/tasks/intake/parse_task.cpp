@@ -6,7 +6,7 @@
 #include "src/cache/host_requests.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
-#include "src/ris/ris.h"
+#include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/io_path.h"

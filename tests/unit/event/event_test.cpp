@@ -7,8 +7,10 @@
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/resource/lreq.h"
+#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 #include "tests/support/pool_fixture.h"
+#include "tests/support/test_image.h"
 
 using testing::AllOf;
 using testing::Ge;
@@ -181,13 +183,11 @@ TEST_F(EventTest, InSwitchModeMostEventsArentTold) {
 class KeptEventTest : public EventTest {
  protected:
   KeptEventTest() {
-    global_ris = reinterpret_cast<ris_image*>(this);  // there is a configuration
-    *ris_event_log() = {};
     ris_save_pending = 0;
     OS_thread_sleep(1);
     ris_last_save_time = OS_time_get();
   }
-  ~KeptEventTest() override { global_ris = nullptr; }
+  TestImage image;
 };
 
 TEST_F(KeptEventTest, TheConfigurationKeepsTheLatest) {

@@ -2,13 +2,14 @@
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/ris/image/save.h"
 #include "src/ris/logical_cfg.h"
-#include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
+#include "tests/support/test_image.h"
 #include "tests/unit/parse/host_path_fixture.h"
 
 using testing::HasSubstr;
@@ -20,21 +21,13 @@ constexpr uint8_t unit_number = 5;
 class UnitIoTest : public HostPathTest {
  protected:
   UnitIoTest() {
-    global_ris = reinterpret_cast<ris_image*>(this);  // there is a configuration
-    unit = {};
-    unit.data_distribution_mode = distribution_striped;
     unit.blocks_on_volume = 1000;
     at_drives = nullptr;
     raid_method_table[raid_0].submit = [](lreq_struct& request, logical_cfg&) {
       at_drives = &request;
     };
   }
-  ~UnitIoTest() override {
-    global_ris = nullptr;
-    raid_method_table[raid_0].submit = nullptr;
-    unit = {};
-    unit.volume_state = volume_UNUSED;
-  }
+  ~UnitIoTest() override { raid_method_table[raid_0].submit = nullptr; }
 
   // Returns the sense data; none when the request is on its way to the drives.
   bytes run(bytes cdb) {
@@ -56,7 +49,8 @@ class UnitIoTest : public HostPathTest {
   }
   void finish() { logical_request_complete(std::exchange(at_drives, nullptr)); }
 
-  logical_cfg& unit = ris_unit(unit_number);
+  TestImage image;
+  logical_cfg& unit = image.add_unit(unit_number, raid_0, {0});
   static lreq_struct* at_drives;
 };
 lreq_struct* UnitIoTest::at_drives;

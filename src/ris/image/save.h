@@ -1,0 +1,23 @@
+// Writing the live image to the drives that carry it.
+#pragma once
+
+#include <cstdint>
+
+// The stack lock guards these.
+extern uint8_t ris_is_valid_for_saving;  // set by the load and by SET_CONFIG
+extern uint8_t ris_save_pending;         // the image has changed; the background will save it
+extern uint8_t ris_save_in_progress;
+extern uint8_t ris_save_redo;        // the running save has to write once more
+extern uint32_t ris_last_save_time;  // in ticks; 0: never
+
+// Takes the buffers and requests of the save; once, at the start.
+void ris_save_init();
+
+// Call it after changing the image, inside or outside the stack lock; it leaves the lock while it
+// waits. When it returns the change is on the drives, with these exceptions: a task that must not
+// block only sets ris_save_pending, and the ERROR task, or a call from within a save, leaves the
+// change to a save that is running. See src/ris/image/write_hold.h for what must not wait.
+//
+// A save is safe against a power cut at any write, also after an earlier one that was cut: on each
+// drive it first overwrites the copy that the load would not use.
+void save_ris();

@@ -1,0 +1,19 @@
+// An array is a set of drives; the units that have exactly these members share it.
+#pragma once
+
+#include <cstdint>
+
+#include "src/pal/device_info.h"
+#include "src/tasks/io_path.h"
+
+// Rebuilt by ris_group_arrays, under the stack lock.
+constexpr uint16_t no_array = 0xFFFF;
+extern uint16_t unit_array_map[unit_count];
+extern uint16_t drive_array_map[MAX_BMIC_DRIVES];
+void ris_group_arrays();
+
+bool ris_units_same_array(uint32_t a, uint32_t b);
+// The unit has a member among the drives of the bit map, and uses blocks of this range on it.
+bool ris_range_overlaps_unit(uint32_t unit, uint32_t drives, uint64_t first, uint64_t count);
+// The unit's blocks still hold data of another unit that is being moved away.
+bool ris_unit_overlaps_expanding_unit(uint32_t unit);

@@ -1,0 +1,70 @@
+// Taking a drive out of service, and bringing it back.
+#pragma once
+
+#include <cstdint>
+
+struct preq_struct;
+
+// Tools know these numbers. A new reason takes one that is not listed.
+enum failure_reason : uint8_t {
+  failure_none = 0,
+  failure_replacement_too_small = 1,
+  failure_writing_configuration = 3,
+  failure_fail_drive_command = 4,
+  failure_error_task_gave_up = 5,  // also: a parity range could not be regenerated
+  failure_resuming_remap = 6,
+  failure_timeout = 7,
+  failure_request_sense_in_recovery = 8,
+  // 9 to 15 and 31: a request failed, and neither an abort nor a reset helped.
+  failure_medium_error_1 = 9,
+  failure_medium_error_2 = 10,
+  failure_not_ready_bad_sense = 11,
+  failure_not_ready = 12,
+  failure_hardware_error = 13,
+  failure_aborted_command = 14,
+  failure_write_protected = 15,
+  failure_spin_up_in_recovery = 16,
+  failure_rebuild_write = 17,
+  failure_added_drive_too_small = 18,
+  failure_too_many_errors = 19,
+  failure_removed = 20,
+  failure_init_request_sense = 21,
+  failure_init_start_unit = 22,
+  failure_inquiry = 23,
+  failure_not_a_disk = 24,
+  failure_read_capacity = 25,
+  failure_invalid_capacity = 26,
+  failure_added_drive_request_sense = 27,
+  failure_added_drive_start_unit = 28,
+  failure_write_after_remap = 29,
+  failure_init_recovery = 30,
+  failure_deferred_write = 31,
+  failure_missing_in_save = 32,  // no answer to the TEST UNIT READY before a save
+  failure_wrong_replacement = 33,
+  failure_identification = 34,
+  failure_mode_pages = 35,
+  failure_added_drive_wrong_type = 37,
+  failure_replacement_wrong_type = 38,
+  failure_protocol_error = 43,
+  failure_predictive = 55,
+  failure_reported_by_device_layer = 56,
+  failure_debug_command = 57,
+  failure_media_error_repair = 58,
+  failure_missing_phy_link = 67,
+  failure_inquiry_identification = 70,
+  failure_start_up_sweep = 71,
+  failure_too_many_handle_swaps = 72,
+  failure_io_freeze_timeout = 73,
+  failure_metadata_unreadable = 74,
+  failure_no_reason_given = 127,
+};
+
+// Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
+// or null. The drive's requests are failed, its units evaluated, and the image is saved.
+void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
+// A drive says that it will fail soon.
+void predictive_fail_device(uint32_t drive);
+// Blocks. True: the drive is back.
+bool unfail_device(uint32_t drive);
+
+extern uint8_t verbose_failure;  // a debug setting: print the request that failed

@@ -1,0 +1,24 @@
+// The state of a unit, and how it follows from the states of its drives.
+#pragma once
+
+#include <cstdint>
+
+struct logical_cfg;
+
+// The stack lock guards these.
+extern uint8_t ris_state_event_suppressed;
+extern uint8_t controller_encryption_enabled;
+
+// The state that hosts are told: the stored one, or one that follows from the encryption flags.
+uint8_t ris_effective_volume_state(const logical_cfg& unit);
+// The unit serves host I/O.
+bool ris_volume_is_online(const logical_cfg& unit);
+
+// True when it logged an event: the state changed, and events are not suppressed.
+bool ris_set_volume_state(uint32_t unit, uint8_t state);
+
+// After any change of the unit's drives: refreshes their states, releases substitutes that are no
+// longer needed and stores the state that follows. The caller saves the image.
+enum class host_paths : uint8_t { leave, reevaluate };
+void ris_evaluate_unit(uint32_t unit, host_paths paths);
+void ris_update_global_drive_state();
