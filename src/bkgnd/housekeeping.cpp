@@ -19,6 +19,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/drive/common/self_test.h"
+#include "src/drive/common/write_cache.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
 #include "src/event/event_log.h"
@@ -163,8 +164,9 @@ void refresh_next_write_cache() {
   for (uint32_t i = 0; i < MAX_BMIC_DRIVES; i++) {
     latest = (latest + 1) % MAX_BMIC_DRIVES;
     const drive_params_entry& params = drive_params[latest];
-    if (!params.drive_present || !(params.write_cache_status & write_cache_refreshed)) continue;
-    return drive_set_write_cache(latest);
+    if (!params.drive_present || !(params.write_cache_status & write_cache_changeable)) continue;
+    drive_set_write_cache(latest);
+    return;
   }
 }
 

@@ -6,6 +6,7 @@
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/discovery.h"
+#include "src/drive/common/display/device_display.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring.h"
 #include "src/resource/lreq.h"

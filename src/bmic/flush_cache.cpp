@@ -11,6 +11,7 @@
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
+#include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/ris/ris.h"

@@ -10,7 +10,38 @@ enum connector_mode : uint8_t {
   connector_mode_raid = 0,
   connector_mode_hba = 1,
   connector_mode_mixed = 2,
+  connector_mode_none = 3,  // no such connector
 };
+
+constexpr uint32_t connector_limit = sizeof(local_nvram_ctrlr_mode::connector_mode);
+
+// All three are guarded by the stack lock.
+extern uint8_t connector_supported_modes[connector_limit];  // bit n: mode n is allowed
+extern uint32_t connector_flags[connector_limit];           // bit 0: the boot connector
+extern uint8_t connector_mode_flags;                        // connector_mode_flag
+enum connector_mode_flag : uint8_t {
+  connector_mode_changed_unasked = 1,
+  connector_modes_conflicted = 2,
+};
+
+// Internal and external ones.
+uint32_t connector_count();
+connector_mode connector_mode_of(uint32_t connector);
+const char* connector_mode_name(uint32_t mode);
+// HBA or RAID when all connectors are, else mixed.
+connector_mode controller_mode();
+
+enum class mode_change : uint8_t {
+  by_host,     // the caller saves the local NVRAM; the modes are shown when they changed
+  by_console,  // saved at once, and shown in any case
+};
+void connector_mode_apply(const local_nvram_ctrlr_mode& modes, mode_change origin);
+// Tells whether a mode changed.
+bool connector_mode_set(const local_nvram_ctrlr_mode& modes, mode_change origin);
+bool connector_mode_validate(const local_nvram_ctrlr_mode& modes);
+// The path that may become the device's active one: never one on a connector of another mode.
+uint32_t connector_mode_check_path_change(uint32_t device, uint32_t proposed, uint32_t current);
+bool box_is_hba_exposed(uint32_t box);
 
 // After every change of the modes in the local NVRAM image.
 void connector_mode_update_globals();
@@ -20,6 +51,11 @@ void connector_mode_print_restrictions();
 inline bool in_switch_mode() {
   return local_nvram_image.hal.more_nvram_flags & more_nvram_flag_switch_mode &&
          IoPathVars.connectors_all_hba;
+}
+
+// Drives are being certified: the stack leaves them exactly as the host sets them.
+inline bool in_hd_cert_mode() {
+  return local_nvram_image.hal.nvram_flags & nvram_flag_hd_cert && IoPathVars.connectors_all_hba;
 }
 
 // Names the mode behind the number in a listing.

@@ -5,8 +5,19 @@
 
 // The sweep at start; it loads the configuration, too.
 void startup_device_discovery();
-extern uint8_t startup_discovery_done;
 
-// Looks for devices again; false when it could not.
+// Written by the task that discovers; others read them through read_interlocked or under the stack
+// lock.
+extern uint8_t startup_discovery_done;  // and no topology was refused
+// The device table and `drive_params` are being built anew: a drive may be missing, or present with
+// its size unknown. Nothing may be written to the reserved areas meanwhile.
+extern uint8_t discovery_in_progress;
+extern uint8_t dual_domain_detected;
+extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid
+
+// Forgets all devices and looks for them again. False when it could not: all are disabled then.
 bool discover_devices();
-void show_devices();
+void disable_all_devices();
+
+// Starts the cache and the drives' error logs, once, unless all connectors are in HBA mode.
+void discovery_complete();

@@ -6,6 +6,7 @@
 
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
+#include "src/parse/command_handler.h"
 
 constexpr uint32_t every_drive = 0xFFFF;
 
@@ -14,6 +15,22 @@ void drive_led_request_update(uint32_t drive);
 
 // Does what was asked for. In the background task only.
 void update_drive_leds();
+
+// Of a drive that is about to be identified: inactive, and nothing overridden.
+void drive_led_reset(uint32_t drive);
+// The LEDs show what the host asks for, not what the stack knows.
+bool drive_led_use_overrides(uint32_t drive);
+
+// Whether a drive that predicts its failure shows it, which invites the user to pull it.
+enum class predictive_led : uint8_t {
+  not_predicted,
+  lit_in_carrier,
+  dark_unit_needs_it,
+  dark_old_unit_needs_it,
+  lit_redundant,
+  lit_unconfigured,
+};
+predictive_led drive_predictive_led(uint32_t drive);
 
 // What the host last asked to blink, and drives that seek meanwhile. Times are in ticks.
 enum blink_flag : uint8_t { blink_led = 0x01, blink_full_stroke = 0x02, blink_sweep = 0x04 };
@@ -36,5 +53,8 @@ FIELD_TABLE(blink_record, FIELD(duration), FIELD(elapsed), FIELD(legacy).as_bloc
             FIELD_AS(fixed_fields_length, "fixed fields length"), FIELD(drive));
 extern blink_record blink_request;
 extern uint32_t blink_start_time;
+
+handler_result bmic_blink_drive_leds(lreq_struct& request);
+handler_result bmic_sense_blinking(lreq_struct& request);
 
 void drive_leds_initialize();

@@ -8,9 +8,19 @@
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
 
+enum drive_led_bit : uint8_t {
+  drive_led_fault = 0x01,
+  drive_led_predictive = 0x02,
+  drive_led_configured = 0x04,
+  drive_led_do_not_remove = 0x08,
+  drive_led_inactive = 0x20,
+  drive_led_rebuild = 0x40,
+  drive_led_initialize = 0x80,
+};
+
 struct drive_led {
   uint8_t update_needed;
-  uint8_t DriveControlLed;
+  uint8_t DriveControlLed;  // drive_led_bit
   struct {
     uint8_t header;
     uint8_t byte0;
@@ -67,6 +77,19 @@ FIELD_TABLE(decltype(drive_error_log_record::header), FIELD(error_parameter_leng
             FIELD(error_param_offset), FIELD(error_log_size), FIELD(errors_logged));
 FIELD_TABLE(drive_error_log_record, FIELD(header), FIELD(log));
 
+// Byte 0 of INQUIRY data, for a device that is connected.
+enum peripheral_type : uint8_t {
+  peripheral_disk = 0x00,
+  peripheral_tape = 0x01,
+  peripheral_processor = 0x03,
+  peripheral_optical = 0x05,
+  peripheral_enclosure = 0x0D,
+  peripheral_zoned_disk = 0x14,
+  peripheral_unknown = 0x1F,
+  peripheral_type_mask = 0x1F,  // the rest is the qualifier
+  peripheral_not_connected = 0x20,
+};
+
 // The first 60 bytes of a device's INQUIRY data, as received.
 struct [[gnu::packed]] drive_inquiry {
   uint8_t peripheral;
@@ -81,7 +104,7 @@ struct [[gnu::packed]] drive_inquiry {
   uint8_t vendor_specific[20];
   uint8_t spi_data;
   uint8_t reserved;
-  uint16_t version_desc_1;
+  uint16_t version_desc_1;  // big-endian
 };
 static_assert(sizeof(drive_inquiry) == 60);
 FIELD_TABLE(drive_inquiry, FIELD(peripheral), FIELD(rmb), FIELD(versions), FIELD(misc),
@@ -89,11 +112,70 @@ FIELD_TABLE(drive_inquiry, FIELD(peripheral), FIELD(rmb), FIELD(versions), FIELD
             FIELD(product_revision), FIELD(vendor_specific).as_block(), FIELD(spi_data),
             FIELD(version_desc_1));
 
+enum write_cache_bit : uint8_t {
+  write_cache_was_enabled = 0x01,
+  write_cache_is_enabled = 0x02,
+  write_cache_changeable = 0x04,
+  disable_read_ahead_requested = 0x08,
+  disable_read_ahead = 0x10,
+  is_status_valid = 0x20,        // the other bits can be trusted without asking the drive
+  is_status_initialized = 0x40,  // evaluated at least once
+  error_on_get_status = 0x80,    // the caching page is unreadable: leave the drive alone
+};
+
+enum drive_support_flag : uint32_t {
+  support_solid_state_statistics = 0x4,  // the device statistics list holds page 06h
+  support_sct = 0x10,
+  support_zoned_host_aware = 0x1000,
+  support_zoned_host_managed = 0x2000,
+  support_zoned_device_managed = 0x4000,
+  support_zoned = 0x7000,
+  support_ata_security_enabled = 0x100000,
+  support_ata_security_locked = 0x200000,
+  support_security_hold = 0x160000,
+};
+
+enum drive_log_page_flag : uint16_t {
+  log_page_application_client = 0x001,
+  log_page_self_test_results = 0x002,
+  log_page_background_scan = 0x004,
+  log_page_informational_exceptions = 0x008,
+  log_page_workload = 0x010,
+  log_page_protocol_port = 0x020,
+  log_page_temperature = 0x040,
+  log_page_start_stop_cycles = 0x080,
+  log_page_solid_state_media = 0x100,
+};
+
+enum drive_smart_flag : uint8_t { smart_is_supported = 0x01, smart_is_enabled = 0x04 };
+
+enum gas_gauge_flag : uint8_t {
+  gas_gauge_workload_page = 0x01,
+  gas_gauge_worn_out = 0x02,  // and reported
+  gas_gauge_endurance = 0x40,
+};
+
+enum drive_firmware_flag : uint8_t { firmware_is_old = 0x01, firmware_no_write_cache = 0x02 };
+
+enum carrier_authentication : uint8_t {
+  carrier_untested = 0,  // or there is none
+  carrier_genuine = 1,
+  carrier_unreachable = 2,
+  carrier_not_genuine = 255,
+};
+
+constexpr uint32_t rpm_solid_state = 1;
+constexpr uint32_t box_count = 16;  // test `box_index` against it before every use as an index
+constexpr uint8_t box_not_yet_known = 0xFE;
+constexpr uint8_t no_box = 0xFF;
+constexpr uint8_t no_bay = 0xFF;
+constexpr uint8_t no_ses_element = 0xFF;
+
 struct drive_params_entry {
   uint16_t qdepth_limit;
   uint16_t bmic_qdepth_limit;  // as reported to the host
   uint8_t qdepth_exceeded_printed;
-  uint8_t write_cache_status;
+  uint8_t write_cache_status;  // write_cache_bit
   uint32_t media_error_count;
   uint32_t last_access_time;
   uint32_t cached_sectors_read;  // not yet in the monitoring records, as the following
@@ -110,7 +192,7 @@ struct drive_params_entry {
   uint8_t device_vendor;
   uint8_t non_disk_device_present;  // there, but no disk for arrays
 
-  uint32_t temp_status;
+  uint32_t temp_status;  // temperature_state
   uint8_t previously_overheated;
   uint8_t current_temp;
   uint8_t max_temp;
@@ -118,8 +200,8 @@ struct drive_params_entry {
   uint32_t last_overheated_check_time;
 
   uint8_t init_failure_reason;
-  uint16_t supported_log_page_flags;
-  uint8_t smart_supported;
+  uint16_t supported_log_page_flags;  // drive_log_page_flag
+  uint8_t smart_supported;            // drive_smart_flag
   uint8_t predictive_failure_logged;
   uint8_t predictive_failure_detected;
   uint8_t predictive_failure_save_tray_data;
@@ -127,7 +209,7 @@ struct drive_params_entry {
 
   char serial_number[40];  // blank-padded
   uint8_t bad_drive_model_flags;
-  uint8_t bad_drive_fw_flags;
+  uint8_t bad_drive_fw_flags;  // drive_firmware_flag
   char firmware_version[8];
   char min_fw[4];
   uint8_t drive_spin_state;
@@ -142,7 +224,7 @@ struct drive_params_entry {
   uint32_t monitor_saves;
   uint8_t mp_data_fixes_needed;
 
-  uint64_t blocks;
+  uint64_t blocks;  // 0: not known yet, and neither is the reserved area
   uint64_t metadata_start;
   uint32_t bgms_service_time;
   uint8_t logical_block_size_shift_factor;  // 0: not read
@@ -164,16 +246,16 @@ struct drive_params_entry {
   uint8_t i2c_multipath_bp;
   uint8_t i2c_drive_bp_id[2];
   uint8_t authentic_kr_hard_drive;
-  uint8_t authentic_kr_yarrow_carrier;
+  uint8_t authentic_kr_yarrow_carrier;  // carrier_authentication
   uint8_t yc_fw_version;
   uint8_t yc_bootloader_fw_version;
   uint8_t yc_type;
   uint16_t lun_cnt;
   uint8_t ext_inq_support_flags;
-  uint8_t ssd_gas_gauge_flags;
+  uint8_t ssd_gas_gauge_flags;  // gas_gauge_flag
   uint16_t power_on_hours;
   uint16_t ssd_percentage_used;
-  uint32_t support_flags;
+  uint32_t support_flags;  // drive_support_flag
 
   uint8_t errors_logged_since_last_mp_save;
   uint8_t array_drive_added;
@@ -195,10 +277,12 @@ struct drive_params_entry {
   monitoring_record factory_monitor_data;  // over its life
   uint16_t mp_control_data[monitoring_counter_slots];
   drive_error_log_record drive_error_log;
+  uint32_t mp_log_word;  // carried unchanged to and from the drive's monitoring log
 
   uint8_t page83_identifier[16];
-  uint8_t max_link_rate;
-  uint8_t* max_link_rate_ptr;
+  uint8_t max_link_rate;        // phy 0 in the low half, phy 1 in the high
+  uint8_t* max_link_rate_ptr;   // the same for phys 2 and up
+  uint8_t max_link_rate_bytes;  // its size
   uint8_t ssd_wearout_service_needed;
   struct {
     uint8_t bus;
@@ -253,16 +337,69 @@ FIELD_TABLE(
     FIELD(max_link_rate_ptr), FIELD(ssd_wearout_service_needed), FIELD(pci_info),
     FIELD(bay_first_seen_time));
 
-extern drive_params_entry* drive_params;  // MAX_BMIC_DRIVES entries, from drive_init on
+// MAX_BMIC_DRIVES entries, from drive_init on. Who changes whether a drive is present, or its size,
+// holds the stack lock; the rest of an entry is written by the task that sets the drive up.
+extern drive_params_entry* drive_params;
 
 // Makes the table. Later services read it, so it runs before any drive is known.
 void drive_init();
 
+enum class entry_part : uint8_t {
+  presence,  // what identification finds out; counters, error log and a backplane's bay stay
+  all,       // but `acl_buffer` and `i2c_box_number`
+};
+enum class entry_buffers : uint8_t { release, keep };  // keep: somebody else has taken them over
+void drive_params_clear_entry(uint32_t drive, entry_part part,
+                              entry_buffers buffers = entry_buffers::release);
+
+// What a device is. All predicates take any index and are false for one outside the table.
+
+// In service as a disk or as a non-disk device.
+bool drive_or_non_disk_present(uint32_t device);
+// Disks that are kept out of arrays, as non-disk devices, without being failed.
+bool drive_is_held_4k(uint32_t drive);  // 4096-byte logical blocks
+bool drive_is_held_zoned(uint32_t drive);
+bool drive_is_held_secured(uint32_t drive);  // one of `support_security_hold`
+bool drive_is_held(uint32_t drive);          // any of the three
+// Present, or held: what management commands count as a drive.
+bool drive_counts_as_present(uint32_t drive);
+
+// Member, old member or spare of any unit.
+bool drive_is_configured(uint32_t drive);
+// The connector test: behind a connector in HBA mode, or behind a mixed one and no business of the
+// arrays. Any other drive is an array drive.
+bool drive_is_host_side(uint32_t drive);
 // The drive is presented to the host itself instead of being used in arrays.
 bool drive_is_hba_exposed(uint32_t drive);
+bool drive_is_hba_exposed_non_sata(uint32_t drive);
 
-constexpr uint8_t write_cache_refreshed = 0x04;  // in write_cache_status: set anew now and then
-// Has the drive use its write cache as the configuration asks.
-void drive_set_write_cache(uint32_t drive);
-// Has the drive write its cache to the medium; MaxDrivesOnCtlr: every drive. Above 2: it failed.
-uint32_t drive_synchronize_cache(uint32_t drive);
+// Where a device is.
+
+bool drive_is_direct_attached(uint32_t drive);
+// 32 when its path has no phy, controller_phy_limit when it isn't directly attached.
+uint8_t drive_first_ctlr_phy(uint32_t drive);
+uint8_t drive_get_bay_number(uint32_t drive);
+// Box and bay in one word, as events carry them.
+inline uint32_t drive_location(uint32_t drive) {
+  return uint32_t{drive_params[drive].box_index} << 8 | drive_params[drive].phys_bay_in_box;
+}
+
+// At least one block; of 4096 bytes while the drive's block size is unknown.
+uint32_t drive_round_up_to_block(uint32_t drive, uint32_t length);
+// Without leading blanks, and terminated: `drive_serial_number_trimmed(d).text`.
+struct serial_number_text {
+  char text[sizeof(drive_params_entry::serial_number) + 1];
+};
+serial_number_text drive_serial_number_trimmed(uint32_t drive);
+// Returns the count that remains.
+uint32_t drive_decrement_media_errors(uint32_t drive);
+
+// Link rates, as link_rate_code; 0: unknown.
+
+uint8_t drive_get_phy_rate_limit(uint32_t drive, uint32_t phy);
+void drive_set_phy_rate_limit(uint32_t drive, uint32_t phy, uint8_t rate);
+// Makes room for the limits of that many phys.
+void drive_allocate_max_rates(uint32_t drive, uint32_t phy_count);
+uint8_t drive_get_link_rate(uint32_t drive);
+// The lowest rate on the way from the controller to the drive's parent.
+uint8_t drive_get_intermediate_phy_rate(uint32_t drive);

@@ -6,6 +6,8 @@
 
 #include "src/cli/print/field_desc.h"
 
+struct lreq_struct;  // src/resource/lreq.h
+
 // All bits of a number set: not available. Counters stop one below.
 struct [[gnu::packed, gnu::aligned(4)]] monitoring_record {
   char drive_serial_number[20];
@@ -59,13 +61,19 @@ FIELD_TABLE(monitoring_record, FIELD(drive_serial_number), FIELD(drive_firmware_
             FIELD(marked_bad_blocks));
 
 enum monitoring_counter : uint32_t {
+  mp_drive_serial_number = 0,
+  mp_drive_firmware_revision = 1,
+  mp_drive_identification = 2,
   mp_service_time = 3,
+  mp_sectors_read = 4,
+  mp_sectors_written = 5,
   mp_read_errors_hard = 6,
   mp_read_errors_retry = 7,
   mp_read_errors_ecc = 8,
   mp_write_errors_hard = 9,
   mp_write_errors_retry = 10,
   mp_spin_cycles = 11,
+  mp_reallocation_sectors = 12,
   mp_reallocated_sectors = 13,
   mp_timeouts = 14,
   mp_rebuilds = 15,
@@ -89,13 +97,46 @@ enum monitoring_counter : uint32_t {
 };
 constexpr uint32_t monitoring_counter_slots = 64;
 
+// Bits of a counter's control word, in `mp_control_data`.
+enum monitoring_control : uint16_t {
+  mp_control_size = 0x003F,  // in bytes
+  mp_control_string = 0x0040,
+  mp_control_cumulative = 0x0100,
+  mp_control_kept_apart = 0x0400,      // like a cumulative one, never copied to the lifetime copy
+  mp_control_not_maintained = 0x0800,  // held at "not available"
+};
+
+enum class mp_copy : uint8_t { lifetime = 0, current = 1 };
+enum class mp_reset : uint8_t { counters, full };  // full: the error log, too
+
 void mp_init_counter_layout();
 // Counts in both copies.
 void mp_increment_counter(uint32_t drive, uint32_t counter);
+// Numbers of two and four bytes. Setting the lifetime copy sets the current one, too.
+void mp_set_counter(uint32_t drive, uint32_t counter, mp_copy copy, uint32_t value);
+uint32_t mp_get_counter(uint32_t drive, uint32_t counter, mp_copy copy);
+void mp_reset_drive(uint32_t drive, mp_reset what);
+void mp_reset_control_words(uint32_t drive);
+void mp_copy_current_to_lifetime(uint32_t drive);
+void drive_update_access_time(uint32_t drive);
 
-// Writes the counters to the drive's monitoring log; MAX_BMIC_DRIVES: every drive's.
+// The monitoring log in the drives' reserved areas. As `drive`, MAX_BMIC_DRIVES means every member
+// and spare.
+
 void mp_write_drive_log(uint32_t drive);
+// The same, after waiting until nobody else is at the logs.
+void mp_save_drive_log(uint32_t drive);
 void mp_read_raid_drive_logs();
+// Takes over the counters that a drive brings with it.
+void mp_drive_inserted(uint32_t drive, lreq_struct* request);
+
+enum mp_job_flag : uint8_t { mp_job_refresh_drive = 0x01, mp_job_save_logs = 0x08 };
+struct mp_job {
+  uint8_t action;
+  uint8_t flags;  // mp_job_flag
+  uint32_t drive;
+};
+void mp_update_drive_stats(const mp_job& job);
 
 extern uint8_t mp_log_busy;              // a log is being written or merged
 extern uint8_t mp_command_busy;          // a command is at the logs: no new write starts

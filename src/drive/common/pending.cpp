@@ -1,51 +1,51 @@
 // Answers for what isn't built yet.
-#include "src/drive/common/connector_mode.h"
-#include "src/drive/common/discovery.h"
-#include "src/drive/common/drive_leds.h"
-#include "src/drive/common/drive_params.h"
+#include "src/drive/common/expanders.h"
+#include "src/drive/common/monitoring.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/drive/common/self_test.h"
-#include "src/tasks/io_path.h"
+#include "src/pal/device_info.h"
 
-static drive_params_entry drive_table[MAX_BMIC_DRIVES];
-drive_params_entry* drive_params = drive_table;
-
-void drive_init() {}
-void startup_device_discovery() {}
-uint8_t startup_discovery_done;
-bool discover_devices() { return false; }
-void show_devices() {}
-void drive_led_request_update(uint32_t) {}
-void update_drive_leds() {}
-blink_record blink_request;
-uint32_t blink_start_time;
 void mp_init_counter_layout() {}
 void mp_increment_counter(uint32_t, uint32_t) {}
-bool drive_is_hba_exposed(uint32_t) { return false; }
-
-void connector_mode_update_globals() {
-  IoPathVars.connectors_all_hba = 0;
-  IoPathVars.connectors_all_raid = 1;
-}
-void connector_mode_print_restrictions() {}
-const char* cli_fmt_connector_mode(const void*, uint32_t, uint32_t) { return nullptr; }
-uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
-bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
-void ctrlr_mode_cli_init() {}
-void phy_cli_init() {}
-void drive_leds_initialize() {}
+void mp_set_counter(uint32_t, uint32_t, mp_copy, uint32_t) {}
+uint32_t mp_get_counter(uint32_t, uint32_t, mp_copy) { return 0; }
+void mp_reset_drive(uint32_t, mp_reset) {}
+void mp_reset_control_words(uint32_t) {}
+void mp_copy_current_to_lifetime(uint32_t) {}
+void drive_update_access_time(uint32_t) {}
 void mp_write_drive_log(uint32_t) {}
+void mp_save_drive_log(uint32_t) {}
 void mp_read_raid_drive_logs() {}
+void mp_drive_inserted(uint32_t, lreq_struct*) {}
+void mp_update_drive_stats(const mp_job&) {}
 uint8_t mp_log_busy;
 uint8_t mp_command_busy;
 uint8_t mp_drive_error_recorded;
 uint8_t drive_attention_flag;
+void drive_self_test_control(uint32_t) {}
+void drive_set_failed_state(uint32_t, lreq_struct*) {}
+uint32_t save_failed_drive_acl(uint32_t, uint8_t) { return 0; }
+
+uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
+bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }
+uint32_t phy_useful_bandwidth() { return 0; }
+uint8_t phy_persistent_warning_given;
+void phy_cli_init() {}
 void check_phy_errors() {}
 uint32_t last_phy_error_check_time;
 uint8_t bkgnd_phy_event_flag;
 bool take_expander_phy_event(uint32_t) { return false; }
 void check_expander_phy_status(uint32_t) {}
-void drive_self_test_control(uint32_t) {}
-void drive_set_write_cache(uint32_t) {}
-uint32_t drive_synchronize_cache(uint32_t) { return 0; }
+
+constexpr uint32_t smp_not_sent = 4;
+void smp_expander_setup(uint32_t) {}
+void smp_expander_discover_phys(uint32_t) {}
+void smp_expander_reread_identity(uint32_t) {}
+uint32_t get_smp_discover(uint32_t, uint32_t, lreq_struct*, std::span<uint8_t>) {
+  return smp_not_sent;
+}
+uint32_t send_smp_phy_control_link_reset(uint32_t, lreq_struct*, std::span<uint8_t>) {
+  return smp_not_sent;
+}
+uint32_t find_expander_in_same_box(uint32_t) { return device_not_found; }

@@ -1,8 +1,22 @@
-// Boxes and bays.
+// The picture of boxes and bays as a whole, and whether their cabling is one the stack supports.
 #pragma once
 
-// Finds the enclosures again, after the hardware layer was started again.
+#include <cstdint>
+
+struct PAL_DEVICE_INFO;  // src/pal/device_table.h
+
+// Finds the boxes anew and places every drive.
 void encl_init();
+// Set by a discovery, which empties the boxes: the background task runs encl_init.
+extern uint8_t encl_init_needed;
+
 // Boxes with and without redundant modules must not be cabled together.
 void encl_check_redundant_cabling();
+// Logs every problem that it finds.
+bool encl_validate_sas_cabling();
+bool encl_is_exp_x8_wide_port(const PAL_DEVICE_INFO& expander);
+
+enum class expander_backplane : uint8_t { in_server, on_expander_card };
+void encl_read_expander_bp_nvram(uint32_t box, uint32_t sep, expander_backplane kind);
+
 void encl_cli_register();

@@ -4,6 +4,8 @@
 
 uint32_t ctlr_led_activity_seconds;
 uint32_t ctlr_led_activity_update(bool) { return 0; }
-void encl_init() {}
+bool encl_validate_sas_cabling() { return true; }
+bool encl_is_exp_x8_wide_port(const PAL_DEVICE_INFO&) { return false; }
+void encl_read_expander_bp_nvram(uint32_t, uint32_t, expander_backplane) {}
 void encl_check_redundant_cabling() {}
 void encl_cli_register() {}

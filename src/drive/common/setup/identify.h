@@ -1,0 +1,30 @@
+// Identification decides what a device is: a disk in service, a non-disk device, or failed.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+struct lreq_struct;  // src/resource/lreq.h
+
+// What every step of setting a drive up may need: identification, parameters, bring-up.
+constexpr uint32_t drive_setup_buffer_size = 16384;
+using drive_setup_buffer = std::span<uint8_t, drive_setup_buffer_size>;
+
+void identify_device(uint32_t device, lreq_struct& request, drive_setup_buffer buffer);
+
+// Into the drive's `serial_number`. Returns the status of the command. `request` may be null.
+uint32_t drive_read_unit_serial_number(uint32_t drive, lreq_struct* request,
+                                       std::span<uint8_t> buffer);
+// Takes over a SATA drive's IDENTIFY data, or fails the drive. The buffer has at least 572 bytes.
+uint32_t drive_read_ata_information(uint32_t drive, lreq_struct* request,
+                                    std::span<uint8_t> buffer);
+
+// `security` is word 128 of the IDENTIFY data.
+void drive_apply_ata_security(uint32_t drive, uint16_t security);
+// The host may lock and unlock the drives that are presented to it.
+void drive_check_ata_security_all();
+
+void drive_hold_as_non_disk(uint32_t drive);
+void drive_make_usable(uint32_t drive);
+
+void drive_check_model_quirks(uint32_t drive);

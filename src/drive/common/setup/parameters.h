@@ -1,0 +1,23 @@
+// What is read from an identified drive, and set in it, before it is used.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "src/drive/common/setup/identify.h"
+
+// A drive that doesn't pass a step is failed, or held as a non-disk device.
+void drive_get_parameters(uint32_t drive, lreq_struct& request, drive_setup_buffer buffer);
+
+// These return a command status; 4 when they refuse the drive. `request` may be null.
+uint32_t set_drive_param_read_capacity(uint32_t drive, lreq_struct* request,
+                                       std::span<uint8_t> buffer);
+uint32_t drive_setup_mode_pages(uint32_t drive, lreq_struct& request, drive_setup_buffer buffer);
+uint32_t drive_read_phy_mode_page(uint32_t drive, lreq_struct* request, drive_setup_buffer buffer);
+
+// The drive's version descriptor is one of the first SAS standards.
+bool drive_version_descriptor_listed(uint32_t drive);
+
+// Page 0 of an ATA log into a buffer of at least 512 bytes. False when it could not be read.
+bool drive_read_sata_log_page(uint32_t drive, uint8_t address, std::span<uint8_t> buffer);
+extern uint8_t ata_log_debug;  // a debug setting: print the ATA logs that are read

@@ -1,0 +1,24 @@
+// The drives' own write caches. They are on for members only when the configuration asks for it or
+// while the drive is being rebuilt, and are left as found on drives that belong to the host.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+struct lreq_struct;  // src/resource/lreq.h
+
+// All of these wait for the drives.
+
+// True when the state changed or was evaluated for the first time. Without a buffer or a request it
+// takes its own.
+bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer = {},
+                           lreq_struct* request = nullptr);
+void drive_set_write_cache_all();
+// For drives that were reset, and so may have returned to their defaults.
+void drive_recheck_write_cache();
+
+// Has the drive write its cache to the medium; MaxDrivesOnCtlr: every drive. Returns the status of
+// the first that failed. Above 2: data may still be in a cache.
+uint32_t drive_synchronize_cache(uint32_t drive);
+// The same for the members of a unit, whose caches are then set anew.
+void array_synchronize_member_caches(uint32_t unit);

@@ -1,0 +1,22 @@
+// Boxes that an enclosure processor (SEP) manages.
+#pragma once
+
+#include <cstdint>
+
+#include "src/encl/common/hot_plug.h"
+
+void init_ses_enclosures();
+void ses_handle_sep_enclosure_hotplug(uint32_t sep, hotplug_action action);
+void encl_ses_refresh_box_of_sep(uint32_t sep);
+void encl_ses_remove_sep(uint32_t box, uint32_t sep);
+// Hands the box over to its other module.
+void set_new_active_iomodule(uint32_t box, uint32_t module);
+void encl_compute_box_drive_range(uint32_t box);
+
+// A drive behind an expander came or went.
+void encl_drive_slot_hotplug(uint32_t drive, hotplug_action action);
+void encl_ses_slot_hotplug(hotplug_action action, uint32_t drive);
+
+// Both prepare the box's control page.
+void encl_ses_set_drive_slot_leds(uint32_t drive);
+void encl_ses_select_present_slots(uint32_t box);
