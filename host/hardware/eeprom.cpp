@@ -50,7 +50,26 @@ void eeprom::refuse_from(uint32_t offset) {
   refused_from_ = offset;
 }
 
-void eeprom::heal() { refuse_from(std::numeric_limits<uint32_t>::max()); }
+void eeprom::heal() {
+  const std::lock_guard lock(mutex_);
+  refused_from_ = std::numeric_limits<uint32_t>::max();
+  reads_refused_ = false;
+}
+
+void eeprom::misread_byte(uint32_t n) {
+  const std::lock_guard lock(mutex_);
+  misread_at_ = bytes_read_ + n;
+}
+
+void eeprom::refuse_reads() {
+  const std::lock_guard lock(mutex_);
+  reads_refused_ = true;
+}
+
+uint32_t eeprom::bytes_read() const {
+  const std::lock_guard lock(mutex_);
+  return bytes_read_;
+}
 
 bool eeprom::start(bool reading) {
   const std::lock_guard lock(mutex_);
@@ -58,6 +77,7 @@ bool eeprom::start(bool reading) {
     busy_polls_--;
     return false;
   }
+  if (reading && reads_refused_) return false;
   pending_.clear();
   if (!reading) offset_bytes_due_ = shape_.offset_bytes;
   return true;
@@ -82,7 +102,7 @@ uint8_t eeprom::read() {
   const std::lock_guard lock(mutex_);
   const uint8_t byte = contents_[position_];
   position_ = (position_ + 1) % shape_.size;
-  return byte;
+  return ++bytes_read_ == misread_at_ ? byte ^ 1 << misread_at_ % 8 : byte;
 }
 
 void eeprom::stop() {

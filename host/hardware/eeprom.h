@@ -33,6 +33,10 @@ class eeprom : public i2c_device {
   // Data for this and higher offsets gets no acknowledge, until heal().
   void refuse_from(uint32_t offset);
   void heal();
+  // The nth byte that is read from now arrives with one bit wrong.
+  void misread_byte(uint32_t n);
+  void refuse_reads();  // until heal()
+  uint32_t bytes_read() const;
 
   bool start(bool reading) override;
   bool write(uint8_t byte) override;
@@ -49,6 +53,9 @@ class eeprom : public i2c_device {
   std::vector<uint8_t> contents_;
   uint32_t refused_from_ = std::numeric_limits<uint32_t>::max();
   uint32_t pages_written_ = 0;
+  uint32_t bytes_read_ = 0;
+  uint32_t misread_at_ = 0;  // of bytes_read_; 0: never
+  bool reads_refused_ = false;
 
   uint32_t position_ = 0;
   uint32_t offset_bytes_due_ = 0;

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <numeric>
+#include <random>
 
 #include "host/hardware/bootstrap_nvram.h"
 #include "tests/system/controller_fixture.h"
@@ -123,12 +124,65 @@ TEST_F(NvramTest, ASettingSurvivesAPowerCut) {
 TEST_F(NvramTest, ATornSaveIsRepeated) {
   start();
   server.local_nvram().refuse_from(2000);
-  controller->cli(set_boot_volume);
+  EXPECT_THAT(controller->cli(set_boot_volume), HasSubstr("ERROR: Local NVRAM not saved"));
   EXPECT_NE(stored_sum(6, 4094), 0) << "the save wasn't torn";
   server.local_nvram().heal();
   controller->cli(set_boot_volume);
   EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
   expect_good_checksums();
+}
+
+TEST_F(NvramTest, NoPowerCutInASaveOrInItsRepairLosesASetting) {
+  std::minstd_rand random(simulated().seed);
+  start();
+  controller->cli(set_boot_volume);
+  int torn = 0;
+  for (int round = 1; round <= 12; round++) {
+    const uint32_t pages = server.local_nvram().pages_written() + 1 + random() % 256;
+    const auto cut_at = [&](uint32_t page) {
+      server.kernel().spawn("power", [this, page] {
+        const auto end = host::now() + std::chrono::seconds(20);
+        while (server.local_nvram().pages_written() < page && host::now() < end) {
+          host::sleep_for(std::chrono::microseconds(100));
+        }
+        server.kernel().cut_power();
+      });
+    };
+    cut_at(pages);
+    controller->cli("local_nvram sec_boot_vol_id " + std::string(30, '0') + std::to_string(10 + round), std::chrono::seconds(2));
+    server.kernel().join_spawned();
+    torn += stored_sum(6, 4094) != 0 || stored_sum(4096 + 6, 4096 + 4094) != 0;
+
+    load();
+    cut_at(pages + 1 + random() % 128);
+    controller->start();
+    server.kernel().join_spawned();
+
+    start();
+    ASSERT_EQ(stored(boot_volume_offset, 16), boot_volume) << round;
+    EXPECT_EQ(stored(6, 4090), stored(4096 + 6, 4090)) << "the start left the copies different";
+  }
+  EXPECT_GT(torn, 6);
+}
+
+TEST_F(NvramTest, AStartThatMisreadsOrCannotReadTheSettingsLeavesThemAlone) {
+  start();
+  controller->cli(set_boot_volume);
+  const uint32_t before = server.local_nvram().bytes_read();
+  restart();
+  const uint32_t read_in_a_start = server.local_nvram().bytes_read() - before;
+  for (uint32_t byte = 7 + simulated().seed % 1500; byte <= read_in_a_start; byte += 1500) {
+    server.local_nvram().misread_byte(byte);
+    restart();
+    ASSERT_THAT(controller->cli("local_nvram pri_boot_vol_id"), HasSubstr("00112233")) << byte;
+  }
+
+  server.local_nvram().refuse_reads();
+  restart();
+  server.local_nvram().heal();
+  EXPECT_THAT(controller->cli("local_nvram set_tdp_level 9"), HasSubstr("Local NVRAM not saved"));
+  restart();
+  EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"), HasSubstr("00112233"));
 }
 
 TEST_F(NvramTest, WhatDidNotChangeIsNotWritten) {

@@ -22,7 +22,12 @@ uint8_t local_nvram_loaded;
 namespace {
 
 constexpr uint32_t first_written_byte = 6;
-constexpr uint32_t redundant_copy_offset = sizeof(local_nvram);
+
+// The two copies, by their offsets on the device.
+enum image_copy : uint32_t { primary_copy = 0, redundant_copy = sizeof(local_nvram) };
+constexpr image_copy other_than(image_copy copy) {
+  return copy == primary_copy ? redundant_copy : primary_copy;
+}
 
 constexpr uint32_t host_nvram_size = 256;
 constexpr uint32_t cache_nvram_size = 256;
@@ -37,10 +42,12 @@ constexpr uint8_t controller_slot = 0x1F;
 constexpr local_nvram_pci controller_location = {
     .slot = controller_slot, .bus = 0x01, .device = 0x00, .function = 0x07};
 
-// What the device holds, as far as the stack knows.
+// What the device holds, as far as the stack knows. Loads run alone, at start; saves take turns.
 local_nvram device_copy;
-bool device_copy_valid;
-bool saving;
+uint32_t outdated_copies;      // so many copies don't hold device_copy
+image_copy first_to_rewrite;   // it may be torn, so the other must stay until this one is whole
+bool stored_settings_unknown;  // the last load couldn't read them: a save would destroy them
+bool saving;                   // guarded by the stack lock
 
 uint8_t cache_nvram_copy[cache_nvram_size];
 bool look_for_missing_spares;
@@ -69,32 +76,71 @@ void set_checksums(local_nvram& image) {
   image.checksum = static_cast<uint8_t>(-sum_from_first(image, offsetof(local_nvram, checksum)));
 }
 
-bool read_primary(local_nvram& image) {
-  device_copy_valid = board_nvram_read(nvram_local, &image, 0, sizeof image) == sizeof image;
-  device_copy = image;
-  if (!device_copy_valid) return false;
-  if (!hal_area_is_good(image)) {
-    log_error("local nvram HAL area checksum is bad\n");
-    return false;
+enum class read_result : uint8_t { good, damaged, unreadable };
+
+read_result read_copy(image_copy copy, local_nvram& image) {
+  // One bit that the bus got wrong doesn't make the stored image bad.
+  constexpr uint32_t reads = 2;
+  for (uint32_t i = 0; i < reads; i++) {
+    if (board_nvram_read(nvram_local, &image, copy, sizeof image) != sizeof image) {
+      return read_result::unreadable;
+    }
+    if (hal_area_is_good(image) && image_is_good(image)) return read_result::good;
   }
-  return image_is_good(image);
+  return read_result::damaged;
 }
 
-bool read_redundant(local_nvram& image) {
-  const bool whole =
-      board_nvram_read(nvram_local, &image, redundant_copy_offset, sizeof image) == sizeof image;
-  memcpy(&image, &device_copy, first_written_byte);
-  device_copy_valid = false;  // the next save mends the primary copy
-  return whole && image_is_good(image);
+bool redundant_copy_equals(local_nvram& image) {
+  return board_nvram_read(nvram_local, &device_copy, redundant_copy, sizeof image) ==
+             sizeof image &&
+         memcmp(bytes_of(device_copy) + first_written_byte, bytes_of(image) + first_written_byte,
+                sizeof image - first_written_byte) == 0;
 }
 
+// A copy that differs from the good one is rewritten by the next save, which every start makes.
 uint32_t load_local_image(void* buffer) {
   local_nvram& image = *static_cast<local_nvram*>(buffer);
-  if (read_primary(image)) return sizeof image;
-  if (device_copy_valid && hw_board.redundant_copy_of_local_nvram && read_redundant(image))
-    return sizeof image;
+  const bool two_copies = hw_board.redundant_copy_of_local_nvram;
+  read_result result = read_copy(primary_copy, image);
+  first_to_rewrite = primary_copy;
+  outdated_copies = 1;
+  if (result == read_result::good) {
+    outdated_copies = two_copies && !redundant_copy_equals(image);
+    if (outdated_copies) first_to_rewrite = redundant_copy;
+  } else if (result == read_result::damaged) {
+    if (!hal_area_is_good(image)) log_error("local nvram HAL area checksum is bad\n");
+    if (two_copies) {
+      result = read_copy(redundant_copy, device_copy);
+      memcpy(bytes_of(image) + first_written_byte, bytes_of(device_copy) + first_written_byte,
+             sizeof image - first_written_byte);
+    }
+  }
+  device_copy = image;
+  stored_settings_unknown = result == read_result::unreadable;
+  if (result == read_result::good) return sizeof image;
+  outdated_copies = two_copies ? 2 : 1;
   memset(bytes_of(image) + first_written_byte, 0, sizeof image - first_written_byte);
   return 0;
+}
+
+// Returns the bytes written; 0 when the next start might not find device_copy.
+uint32_t rewrite_outdated_copies() {
+  uint32_t written = 0;
+  bool primary_is_new = outdated_copies == 1 && first_to_rewrite == redundant_copy;
+  for (; outdated_copies > 0; outdated_copies--) {
+    const image_copy copy = first_to_rewrite;
+    const uint32_t skipped = copy == primary_copy ? first_written_byte : 0;
+    const uint32_t length = sizeof device_copy - skipped;
+    if (board_nvram_write(nvram_local, bytes_of(device_copy) + skipped, copy + skipped, length) !=
+        length) {
+      return primary_is_new ? sizeof device_copy - first_written_byte : 0;
+    }
+    written += length;
+    primary_is_new |= copy == primary_copy;
+    first_to_rewrite = other_than(copy);
+  }
+  first_to_rewrite = primary_copy;
+  return written;
 }
 
 uint32_t load_whole(uint32_t handle, void* buffer, uint32_t size) {
@@ -241,31 +287,29 @@ uint32_t save_local_nvram(local_nvram& image) {
   while (saving && stack_lock_enabled) {
     sleep_ticks(1);
   }
-  if (device_copy_valid && memcmp(&image, &device_copy, sizeof image) == 0) return sizeof image;
-
-  set_checksums(image);
-  device_copy = image;
-  saving = true;
-  constexpr uint32_t length = sizeof image - first_written_byte;
-  uint32_t written = board_nvram_write(nvram_local, bytes_of(device_copy) + first_written_byte,
-                                       first_written_byte, length);
-  device_copy_valid = written == length;
-  if (!device_copy_valid) {
-    written = 0;
-  } else if (hw_board.redundant_copy_of_local_nvram) {
-    const uint32_t copied =
-        board_nvram_write(nvram_local, &device_copy, redundant_copy_offset, sizeof device_copy);
-    device_copy_valid = copied == sizeof device_copy;
-    written += copied;
+  if (stored_settings_unknown) {
+    log_error("Local NVRAM not saved: the stored settings could not be read\n");
+    return 0;
   }
+  set_checksums(image);
+  if (memcmp(&image, &device_copy, sizeof image) != 0) {
+    device_copy = image;
+    outdated_copies = hw_board.redundant_copy_of_local_nvram ? 2 : 1;
+  }
+  if (outdated_copies == 0) return sizeof image;
+
+  saving = true;
+  const uint32_t written = rewrite_outdated_copies();
   saving = false;
+  if (written == 0) log_error("Local NVRAM not saved: the device took only a part of it\n");
   return written;
 }
 
 void local_nvram_factory_defaults(bool keep_identity) {
   stack_lock_guard lock;
   local_nvram& image = local_nvram_image;
-  const local_nvram old = image;
+  static local_nvram old;  // too large for a kernel stack; guarded by the stack lock
+  old = image;
   memset(bytes_of(image) + first_written_byte, 0, sizeof image - first_written_byte);
   image.hal.major_version = local_nvram_major_version;
   image.ctrlr_mode = old.ctrlr_mode;

@@ -190,7 +190,8 @@ extern uint8_t local_nvram_loaded;  // the image came from the device or is in u
 
 // Reads the NVRAM of a handle with its own checks. The byte count, or 0.
 uint32_t load_nvram(uint32_t handle, void* buffer);
-// Bytes written; 4096 when the device already holds the image, 0 when it holds only a part of it.
+// Bytes written; 4096 when the device already holds the image, 0, with an error line, when the
+// image isn't stored. The two copies are written one after the other, so a power cut spares one.
 uint32_t save_local_nvram(local_nvram& image);
 void local_nvram_factory_defaults(bool keep_identity);
 

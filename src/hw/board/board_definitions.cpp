@@ -135,6 +135,7 @@ void set_defaults() {
   hw_board.get_ext_backplane_map = [] { return uint32_t{0}; };
   hw_board.mem_cfg.debug_trace_log_size_bytes = 0x2000000;
   hw_board.has_compatible_cache_module = 1;
+  hw_board.redundant_copy_of_local_nvram = 1;
   hw_board.pcie_ssc_requirements = 2;
   hw_board.board_supports_ddr_caching = 1;
   hw_board.max_preferred_parity_strip_size_in_512_blocks = 512;

@@ -15,6 +15,7 @@ class LocalNvramTest : public I2cTest {
  protected:
   explicit LocalNvramTest(const host::machine_options& options = simulated()) : I2cTest(options) {
     start();
+    hw_board.redundant_copy_of_local_nvram = 1;
     load_nvram(nvram_local, &local_nvram_image);
   }
   ~LocalNvramTest() override { stack_lock_enabled = 1; }
@@ -48,7 +49,7 @@ TEST_F(LocalNvramTest, AHaltedStackStillSaves) {
   stack_lock_guard held_for_good;
   stack_lock_enabled = 0;
   local_nvram_image.hal.tdp_level++;
-  EXPECT_EQ(save_local_nvram(local_nvram_image), 4090u);
+  EXPECT_EQ(save_local_nvram(local_nvram_image), 4090u + 4096u);
   EXPECT_EQ(local.read_back(0, 4096), image());
 }
 
@@ -68,7 +69,6 @@ TEST_F(LocalNvramTest, FactoryDefaultsMayKeepWhoTheControllerIs) {
 }
 
 TEST_F(LocalNvramTest, ABadPrimaryCopyIsMendedFromTheRedundantOne) {
-  hw_board.redundant_copy_of_local_nvram = 1;
   local_nvram_image.hal.tdp_level++;
   EXPECT_EQ(save_local_nvram(local_nvram_image), 4090u + 4096u);
   const bytes good = image();
