@@ -219,7 +219,7 @@ TEST(WallClockHostCommandTest, EveryCommandCompletesOnce) {
 }
 
 TEST(HostCommandStormTest, EveryCommandCompletesOnce) {
-  for (uint32_t seed = 1; seed <= 100; seed++) {
+  for (const uint64_t seed : seeds(100)) {
     SCOPED_TRACE(seed);
     Server server({.machine = {.clock = clock_kind::simulated, .seed = seed}});
     Controller controller(server);

@@ -24,7 +24,7 @@ size_t allocated_bytes() {
 class PowerTest : public ControllerTest {};
 
 TEST_F(PowerTest, ALifeLeavesNothingBehindWhereverItEnds) {
-  std::minstd_rand random(1);
+  std::minstd_rand random(simulated().seed);
   size_t allocated = 0;
   for (int life = 0; life < 100; ++life) {
     load();

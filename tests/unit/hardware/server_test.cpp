@@ -7,6 +7,7 @@
 
 #include "host/driver/controller.h"
 #include "tests/support/ahci_driver.h"
+#include "tests/support/clocks.h"
 
 namespace {
 
@@ -76,7 +77,7 @@ TEST(ServerTest, TheStackGetsTheControllersWithItsRoot) {
 TEST(ServerTest, APowerCutEndsAWriteAnywhere) {
   constexpr uint16_t blocks = 8;
   std::set<size_t> lengths;
-  for (uint64_t seed = 1; seed <= 60; seed++) {
+  for (const uint64_t seed : seeds(60)) {
     Server server({.machine = {.seed = seed}, .disks = {{}}});
     server.drive(0).at_power_loss(unflushed::survive);
     ahci_driver driver(*server.ahci()[0], 0);

@@ -130,5 +130,5 @@ class WokenAtOnce : public HeapWaitTest {
 };
 
 TEST(HeapTurnTest, AWokenWaiterKeepsItsRoom) {
-  for (uint64_t seed = 1; seed <= 20; seed++) WokenAtOnce(seed).TestBody();
+  for (const uint64_t seed : seeds(20)) WokenAtOnce(seed).TestBody();
 }
