@@ -4,6 +4,27 @@
 
 #include <cstdint>
 
+#ifdef OSTREL_IN_KERNEL
+// On real hardware the device sees every volatile access.
+inline uint8_t register_read8(const void* address) {
+  return *static_cast<const volatile uint8_t*>(address);
+}
+inline uint16_t register_read16(const void* address) {
+  return *static_cast<const volatile uint16_t*>(address);
+}
+inline uint32_t register_read32(const void* address) {
+  return *static_cast<const volatile uint32_t*>(address);
+}
+// The device must see what was written to memory before: the compiler may not move that behind.
+template <class Word>
+void register_write(void* address, Word value) {
+  __atomic_signal_fence(__ATOMIC_SEQ_CST);
+  *static_cast<volatile Word*>(address) = value;
+}
+inline void register_write8(void* address, uint8_t value) { register_write(address, value); }
+inline void register_write16(void* address, uint16_t value) { register_write(address, value); }
+inline void register_write32(void* address, uint32_t value) { register_write(address, value); }
+#else
 extern "C" {
 uint8_t register_read8(const void* address);
 uint16_t register_read16(const void* address);
@@ -12,3 +33,4 @@ void register_write8(void* address, uint8_t value);
 void register_write16(void* address, uint16_t value);
 void register_write32(void* address, uint32_t value);
 }
+#endif

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "hal_ostrel/hw/host_port_map.h"
 #include "hal_ostrel/i2c/device_operations.h"

@@ -11,6 +11,9 @@
 
 namespace {
 
+// Too large for a kernel stack; the debug command line runs one command at a time.
+uint16_t free_position[logical_request_count];
+
 constexpr uint32_t shown_sg_elements = 128;
 
 // The command line may name any address: only records of the pool are looked at.
@@ -118,7 +121,6 @@ const char* lreq_print_transfer(const void* field, uint32_t size, uint32_t depth
 }
 
 void check_sg_data(uint32_t mode) {
-  uint16_t free_position[logical_request_count];
   lreq_free_positions(free_position);
   uint32_t analyzed = 0;
   uint32_t skipped = 0;
@@ -146,7 +148,6 @@ void check_sg_data(uint32_t mode) {
 }
 
 void cli_show_lreq_pool(uint32_t, char**) {
-  uint16_t free_position[logical_request_count];
   lreq_free_positions(free_position);
   const std::span<lreq_struct> records = lreq_pool_records();
   debug_printf(0, "Logical Request Pool (size=%u)\n", records.size());

@@ -119,7 +119,7 @@ void cli_show_preq_struct(uint32_t argc, char** argv) {
 
 void cli_show_preq_pool(uint32_t, char**) {
   stack_lock_guard guard;
-  uint16_t free_position[physical_request_count];
+  static uint16_t free_position[physical_request_count];  // too large for a kernel stack
   preq_free_positions(free_position);
   const std::span<preq_struct> records = preq_pool_records();
   debug_printf(0, "Physical Request Pool (size=%u)\n", records.size());

@@ -149,7 +149,9 @@ TEST_F(NvramTest, NoPowerCutInASaveOrInItsRepairLosesASetting) {
       });
     };
     cut_at(pages);
-    controller->cli("local_nvram sec_boot_vol_id " + std::string(30, '0') + std::to_string(10 + round), std::chrono::seconds(2));
+    controller->cli(
+        "local_nvram sec_boot_vol_id " + std::string(30, '0') + std::to_string(10 + round),
+        std::chrono::seconds(2));
     server.kernel().join_spawned();
     torn += stored_sum(6, 4094) != 0 || stored_sum(4096 + 6, 4096 + 4094) != 0;
 

@@ -24,6 +24,10 @@ namespace sse2 {
 #undef VECTOR_BYTES
 #undef TARGET
 
+#ifdef OSTREL_IN_KERNEL
+// Kernel code may not touch wider registers without saving them.
+constexpr const bulk_operations* sets[] = {&sse2::operations};
+#else
 #define VECTOR_BYTES 32
 #define TARGET [[gnu::target("avx2")]]
 namespace avx2 {
@@ -42,14 +46,19 @@ namespace avx512 {
 
 constexpr const bulk_operations* sets[] = {&sse2::operations, &avx2::operations,
                                            &avx512::operations};
-const bulk_operations* chosen = sets[0];
 
 // The registers that the host saves when it switches threads.
 [[gnu::target("xsave")]] uint64_t saved_registers() { return __builtin_ia32_xgetbv(0); }
+#endif
+
+const bulk_operations* chosen = sets[0];
 
 }  // namespace
 
 vector_set best_vectors() {
+#ifdef OSTREL_IN_KERNEL
+  return vector_set::sse2;
+#else
   constexpr uint64_t avx_registers = 0x06;
   constexpr uint64_t avx512_registers = 0xE6;
   uint32_t a, b, c, d;
@@ -59,6 +68,7 @@ vector_set best_vectors() {
   if (!__get_cpuid_count(7, 0, &a, &b, &c, &d)) return vector_set::sse2;
   if (b & bit_AVX512F && saves(avx512_registers)) return vector_set::avx512;
   return b & bit_AVX2 && saves(avx_registers) ? vector_set::avx2 : vector_set::sse2;
+#endif
 }
 
 void use_vectors(vector_set vectors) { chosen = sets[static_cast<uint8_t>(vectors)]; }
