@@ -1,0 +1,186 @@
+#include "host/console/server_commands.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace console {
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint64_t largest_buffer = 64 * MiB;
+constexpr uint64_t longest_time = 1'000'000;  // seconds or milliseconds
+
+lun_address read_lun(words& line) {
+  const std::string& word = line.next();
+  if (word == "ctlr") return controller_lun;
+  if (word == "unit") return unit_lun(static_cast<uint8_t>(line.next_number(UINT8_MAX)));
+  if (word == "drive") return drive_lun(static_cast<uint8_t>(line.next_number(UINT8_MAX)));
+  lun_address lun;
+  if (!is_hex(word) || word.size() != 2 * lun.size()) {
+    throw failure{"a LUN is ctlr, unit N, drive N or 16 hex digits"};
+  }
+  std::ranges::copy(hex_bytes(word), lun.begin());
+  return lun;
+}
+
+std::vector<uint8_t> read_outgoing_data(words& line) {
+  std::vector<uint8_t> bytes = line.take_hex();
+  if (!bytes.empty() || line.empty()) return bytes;
+  const std::string& word = line.next();
+  if (word[0] != '@') throw wrong_usage{};
+  return file_contents(word.substr(1));
+}
+
+void print_reply(const char* prefix, const reply& answer) {
+  std::printf("%s%s\n", prefix, answer.text().c_str());
+  if (!answer.sense.empty()) std::printf("%s\n", sense_in_words(answer).c_str());
+}
+
+std::pair<block, uint64_t> read_block_range(words& line, const disk& disk) {
+  const uint64_t first = line.next_number();
+  const uint64_t count = line.next_number();
+  line.finish();
+  if (first > disk.blocks() || count > disk.blocks() - first) {
+    throw failure{"the disk has " + std::to_string(disk.blocks()) + " blocks"};
+  }
+  return {block{first}, count};
+}
+
+void print_trace(disk& disk) {
+  for (const received_command& command : disk.trace()) {
+    std::printf("%.6f %02X lba=%llu count=%u\n",
+                std::chrono::duration<double>(command.time).count(), command.opcode,
+                static_cast<unsigned long long>(command.lba), command.count);
+  }
+}
+
+void turn_knob(disk& disk, const std::string& knob) {
+  if (knob == "pull") return disk.unplug();
+  if (knob == "replace") return disk.replace();
+  if (knob == "good") return disk.heal();
+  if (knob == "hang") return disk.hang();
+  if (knob == "wake") return disk.wake();
+  if (knob == "trace") return print_trace(disk);
+  if (knob != "insert") throw wrong_usage{};
+  if (disk.plugged()) throw failure{"the disk is in its place"};
+  disk.plug();
+}
+
+}  // namespace
+
+void print_bytes(const std::vector<uint8_t>& bytes, size_t first) {
+  for (size_t i = 0; i < bytes.size(); i++) {
+    if (i % 16 == 0) std::printf("%s%04zX:", i ? "\n" : "", first + i);
+    std::printf(" %02X", bytes[i]);
+  }
+  if (!bytes.empty()) std::printf("\n");
+}
+
+void start_command(session& session, words& line) {
+  line.finish();
+  session.start();
+}
+
+void stop_command(session& session, words& line) {
+  line.finish();
+  session.stop();
+}
+
+void quit_command(session& session, words& line) {
+  line.finish();
+  session.quitting = true;
+}
+
+void power_command(session& session, words& line) {
+  const std::string& what = line.next();
+  line.finish();
+  if (what == "cut") return session.cut_power();
+  if (what == "on") return session.start();
+  throw wrong_usage{};
+}
+
+void cmd_command(session& session, words& line) {
+  command command = {.lun = read_lun(line), .cdb = line.take_hex()};
+  if (command.cdb.empty() || command.cdb.size() > 16) throw failure{"a CDB has 1 to 16 bytes"};
+  size_t in = 0;
+  bool wait = true;
+  while (!line.empty()) {
+    if (line.take("in")) {
+      in = line.next_number(largest_buffer);
+      command.data = buffer(in);
+    } else if (line.take("out")) {
+      command.data = buffer(read_outgoing_data(line));
+    } else if (line.take("nowait")) {
+      wait = false;
+    } else {
+      throw failure{"unknown word: " + line.next()};
+    }
+  }
+
+  if (!wait) {
+    return session.controller().submit(command,
+                                       [](const reply& answer) { print_reply("later: ", answer); });
+  }
+  const reply answer = session.controller().run(command);
+  print_reply("", answer);
+  const bool filled = answer.good() || answer.command_status == command_underrun;
+  if (in > 0 && filled)
+    print_bytes(command.data->bytes(in - std::min<size_t>(in, answer.residual)));
+}
+
+void cli_command(session& session, words& line) {
+  std::fputs(session.controller().cli(line.as_typed()).c_str(), stdout);
+}
+
+void log_command(session& session, words& line) {
+  line.finish();
+  std::fputs(session.new_log().c_str(), stdout);
+}
+
+void disk_command(session& session, words& line) {
+  const uint64_t index = line.next_number();
+  if (index >= session.disk_count()) throw failure{"no such disk: " + std::to_string(index)};
+  disk& disk = session.server().drive(static_cast<unsigned>(index));
+  if (line.take("bad")) {
+    const auto [first, count] = read_block_range(line, disk);
+    disk.make_unreadable(first, count);
+  } else if (line.take("dump")) {
+    const auto [first, count] = read_block_range(line, disk);
+    if (count > largest_buffer / disk.block_size()) throw failure{"a dump has 64 MiB at most"};
+    print_bytes(disk.dump(first, count), first.number * disk.block_size());
+  } else if (line.take("slow")) {
+    const std::chrono::milliseconds time(line.next_number(longest_time));
+    line.finish();
+    disk.delay(time);
+  } else {
+    const std::string& knob = line.next();
+    line.finish();
+    turn_knob(disk, knob);
+  }
+}
+
+void eeprom_command(session& session, words& line) {
+  constexpr uint32_t size = eeprom_shape{}.size;
+  const std::string& address = line.next();
+  const auto offset = static_cast<uint32_t>(line.next_number(size));
+  const auto count = static_cast<uint32_t>(line.next_number(size - offset));
+  line.finish();
+  if (address != "A4" && address != "AC") throw wrong_usage{};
+  Server& server = session.server();
+  eeprom& device = address == "A4" ? server.local_nvram() : server.bootstrap_nvram();
+  print_bytes(device.read_back(offset, count), offset);
+}
+
+void sleep_command(session&, words& line) {
+  const uint64_t seconds = line.next_number(longest_time);
+  line.finish();
+  for (uint64_t tenths = 0; tenths < 10 * seconds; tenths++) {
+    fail_if_interrupted();
+    sleep_for(100ms);
+  }
+}
+
+}  // namespace console

@@ -1,0 +1,18 @@
+// The tables of units and disks.
+#pragma once
+
+#include <optional>
+
+#include "host/console/session.h"
+#include "host/driver/units.h"
+
+namespace console {
+
+void status_command(session& session, words& line);
+void print_unit_line(session& session, uint8_t number);
+
+// None unless the unit is being rebuilt.
+std::optional<unsigned> rebuilt_percent(const host::unit_layout& layout,
+                                        const host::unit_status& status);
+
+}  // namespace console

@@ -1,0 +1,297 @@
+#include "host/console/unit_commands.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "host/console/server_commands.h"
+#include "host/console/status.h"
+#include "host/driver/units.h"
+
+namespace console {
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint64_t blocks_a_mib = MiB / unit_block_size;
+
+uint8_t read_unit_number(words& line) {
+  return static_cast<uint8_t>(line.next_number(most_units - 1));
+}
+
+Unit existing_unit(session& session, uint8_t number) {
+  Unit unit(session.controller(), number);
+  if (!unit.layout()) throw failure{"there is no unit " + std::to_string(number)};
+  return unit;
+}
+
+// A line that only names a unit.
+Unit only_unit(session& session, words& line) {
+  const uint8_t number = read_unit_number(line);
+  line.finish();
+  return existing_unit(session, number);
+}
+
+void require_good(const reply& answer) {
+  if (!answer.good()) throw failure{sense_in_words(answer)};
+}
+
+// What the controller logged about a configuration that it refused; empty when nothing.
+std::string logged_reason(const std::string& log) {
+  for (const std::string prefix :
+       {"set_cfg: ", "set_config buffer: ", "Set Configuration failure: "}) {
+    const size_t at = log.rfind(prefix);
+    if (at == log.npos) continue;
+    std::string reason = log.substr(at + prefix.size(), log.find('\n', at) - at - prefix.size());
+    std::erase(reason, '!');
+    return reason;
+  }
+  return "";
+}
+
+void configure(session& session, uint8_t number, const unit_layout& layout) {
+  Controller& controller = session.controller();
+  const size_t logged_before = controller.log().size();
+  const reply answer = Unit(controller, number).create(layout);
+  if (answer.good()) return;
+  const std::string reason = logged_reason(controller.log().substr(logged_before));
+  throw failure{reason.empty() ? sense_in_words(answer) : reason};
+}
+
+raid_level read_level(words& line) {
+  for (const raid_level level : {raid_level::raid0, raid_level::raid1, raid_level::raid5}) {
+    if (line.take(name_of(level))) return level;
+  }
+  throw wrong_usage{};
+}
+
+// Like 0,1,2 or 0-3.
+drive_set read_disks(session& session, words& line) {
+  const auto disk = [&](const std::string& text) {
+    const uint64_t found = number(text);
+    if (found >= session.disk_count()) throw failure{"no such disk: " + text};
+    return static_cast<unsigned>(found);
+  };
+  drive_set disks;
+  std::istringstream list(line.next());
+  for (std::string range; std::getline(list, range, ',');) {
+    const size_t dash = range.find('-');
+    const unsigned first = disk(range.substr(0, dash));
+    const unsigned last = dash == range.npos ? first : disk(range.substr(dash + 1));
+    if (last < first) throw failure{"not a range of disks: " + range};
+    for (unsigned each = first; each <= last; each++) {
+      if (std::ranges::count(disks, each))
+        throw failure{"disk " + std::to_string(each) + " is named twice"};
+      disks.push_back(each);
+    }
+  }
+  return disks;
+}
+
+// Behind the units that these disks already carry, at a whole MiB.
+uint64_t first_free_block(Controller& controller, const drive_set& disks) {
+  uint64_t end = 0;
+  for (uint8_t number = 0; number < most_units; number++) {
+    const std::optional<unit_layout> other = Unit(controller, number).layout();
+    if (other && std::ranges::find_first_of(other->members, disks) != other->members.end()) {
+      end = std::max(end, other->first_block + other->blocks_per_drive);
+    }
+  }
+  return (end + blocks_a_mib - 1) / blocks_a_mib * blocks_a_mib;
+}
+
+unit_state read_state(words& line) {
+  for (const unit_state state :
+       {unit_state::ok, unit_state::degraded, unit_state::rebuilding, unit_state::failed}) {
+    if (line.take(name_of(state))) return state;
+  }
+  throw wrong_usage{};
+}
+
+// One line that is drawn anew, and wiped at the end. Only on a terminal.
+class progress_bar {
+ public:
+  ~progress_bar() { draw(""); }
+  void show(const unit_layout& layout, const unit_status& status) {
+    constexpr unsigned width = 40;
+    std::string text = name_of(status.state);
+    if (const std::optional<unsigned> percent = rebuilt_percent(layout, status)) {
+      const unsigned done = *percent * width / 100;
+      text += " [" + std::string(done, '#') + std::string(width - done, '.') + "] " +
+              std::to_string(*percent) + "%";
+    }
+    draw(text);
+  }
+
+ private:
+  static void draw(const std::string& text) {
+    if (!isatty(STDOUT_FILENO)) return;
+    std::printf("\r\033[K%s", text.c_str());
+    std::fflush(stdout);
+  }
+};
+
+// UNIT LBA COUNT
+struct block_range {
+  Unit unit;
+  uint64_t first;
+  uint64_t count;
+
+  // Calls `each(block, data)` for pieces that fit in memory, until it returns false.
+  template <class Each>
+  void in_pieces(Each each) const {
+    constexpr uint64_t piece_blocks = 32 * blocks_a_mib;
+    std::vector<uint8_t> data;
+    for (uint64_t done = 0; done < count; done += piece_blocks) {
+      fail_if_interrupted();
+      data.resize(std::min(piece_blocks, count - done) * unit_block_size);
+      if (!each(first + done, data)) return;
+    }
+  }
+};
+
+block_range read_block_range(session& session, words& line) {
+  const uint8_t number = read_unit_number(line);
+  const uint64_t first = line.next_number();
+  const uint64_t count = line.next_number();
+  Unit unit = existing_unit(session, number);
+  const uint64_t size = unit.layout().value_or(unit_layout{}).blocks;
+  if (first > size || count > size - first) {
+    throw failure{"the unit has " + std::to_string(size) + " blocks"};
+  }
+  return {unit, first, count};
+}
+
+std::optional<uint64_t> pattern_number(const std::string& word) {
+  const std::string prefix = "pattern:";
+  if (!word.starts_with(prefix)) return {};
+  return number(word.substr(prefix.size()), UINT16_MAX);
+}
+
+}  // namespace
+
+void create_command(session& session, words& line) {
+  const uint8_t number = read_unit_number(line);
+  unit_layout layout = {.level = read_level(line), .members = read_disks(session, line)};
+  while (!line.empty()) {
+    if (line.take("strip")) {
+      layout.strip = static_cast<uint16_t>(line.next_number(UINT16_MAX));
+    } else if (line.take("size")) {
+      layout.blocks = line.next_number(UINT64_MAX / MiB) * blocks_a_mib;
+      if (layout.blocks == 0) throw failure{"a unit has at least 1 MiB"};
+    } else if (line.take("spare")) {
+      layout.spares = read_disks(session, line);
+    } else if (line.take("nocache")) {
+      layout.cached = false;
+    } else {
+      throw wrong_usage{};
+    }
+  }
+  if (Unit(session.controller(), number).layout()) {
+    throw failure{"unit " + std::to_string(number) + " exists"};
+  }
+  layout.first_block = first_free_block(session.controller(), layout.members);
+  configure(session, number, layout);
+  print_unit_line(session, number);
+}
+
+void delete_command(session& session, words& line) {
+  const uint8_t number = read_unit_number(line);
+  line.finish();
+  existing_unit(session, number);
+  configure(session, number, {});
+}
+
+void sync_command(session& session, words& line) {
+  require_good(only_unit(session, line).synchronize());
+}
+
+void accept_command(session& session, words& line) {
+  Unit unit = only_unit(session, line);
+  if (!unit.status().media_exchanged) throw failure{"the unit has no exchanged disks to accept"};
+  require_good(unit.accept_media());
+}
+
+void wait_command(session& session, words& line) {
+  constexpr uint64_t longest_wait = 1'000'000;
+  const uint8_t number = read_unit_number(line);
+  const unit_state wanted = read_state(line);
+  const std::chrono::seconds limit(line.empty() ? longest_wait : line.next_number(longest_wait));
+  line.finish();
+  Unit unit = existing_unit(session, number);
+  const unit_layout layout = unit.layout().value_or(unit_layout{});
+  progress_bar bar;
+  for (const nanoseconds end = now() + limit;; sleep_for(50ms)) {
+    const unit_status status = unit.status();
+    if (status.state == wanted) return;
+    if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
+    if (now() >= end) throw failure{"the unit is still " + name_of(status.state)};
+    fail_if_interrupted();
+    bar.show(layout, status);
+  }
+}
+
+void read_command(session& session, words& line) {
+  block_range range = read_block_range(session, line);
+  const std::string name = line.empty() ? "" : line.next();
+  line.finish();
+  std::ofstream file;
+  if (!name.empty()) file.open(name, std::ios::binary);
+  range.in_pieces([&](uint64_t block, std::vector<uint8_t>& data) {
+    require_good(range.unit.read(block, data));
+    if (name.empty()) {
+      print_bytes(data, block * unit_block_size);
+    } else if (!file.write(reinterpret_cast<const char*>(data.data()), std::ssize(data)).flush()) {
+      throw failure{"can't write " + name};
+    }
+    return true;
+  });
+}
+
+void write_command(session& session, words& line) {
+  block_range range = read_block_range(session, line);
+  const std::string& source = line.next();
+  line.finish();
+  const std::optional<uint64_t> number = pattern_number(source);
+  std::ifstream file;
+  if (!number) {
+    file.open(source, std::ios::binary);
+    if (!file || std::filesystem::is_directory(source)) throw failure{"can't read " + source};
+  }
+  range.in_pieces([&](uint64_t block, std::vector<uint8_t>& data) {
+    if (number) {
+      data = pattern(block, data.size() / unit_block_size, *number);
+    } else {
+      std::ranges::fill(data, 0);  // behind the end of the file
+      file.read(reinterpret_cast<char*>(data.data()), std::ssize(data));
+      if (file.bad()) throw failure{"can't read " + source};
+    }
+    require_good(range.unit.write(block, data));
+    return true;
+  });
+}
+
+void check_command(session& session, words& line) {
+  block_range range = read_block_range(session, line);
+  const std::optional<uint64_t> number = pattern_number(line.next());
+  line.finish();
+  if (!number) throw wrong_usage{};
+  std::string verdict = "ok";
+  range.in_pieces([&](uint64_t block, std::vector<uint8_t>& data) {
+    require_good(range.unit.read(block, data));
+    const std::vector<uint8_t> expected = pattern(block, data.size() / unit_block_size, *number);
+    if (data == expected) return true;
+    const auto at = std::ranges::mismatch(data, expected).in1 - data.begin();
+    verdict = "differs at LBA " + std::to_string(block + at / unit_block_size);
+    return false;
+  });
+  std::printf("%s\n", verdict.c_str());
+}
+
+}  // namespace console
