@@ -1,5 +1,7 @@
 #include "src/bkgnd/pause.h"
 
+#include <utility>
+
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/surface_analysis.h"
@@ -35,6 +37,12 @@ bool background_cannot_answer() {
 
 void await_surface_analysis() {
   wait_serving_deferred_work([] { return !read_interlocked(surface_operations_outstanding); });
+}
+
+// In one step, since the PAL_EVENT task may be marking a missed event.
+uint8_t exchange_hotplug_hold(uint8_t hold) {
+  stack_lock_guard lock;
+  return std::exchange(disable_hotplug_events, hold);
 }
 
 void find_missed_devices() {
@@ -96,7 +104,7 @@ handler_result host_background_suspend(lreq_struct& request) {
     return bkgnd_rests_for_host() || !read_interlocked(background_pause_requested_by_host);
   });
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
-    disable_hotplug_events = hotplug_held_back;
+    exchange_hotplug_hold(hotplug_held_back);
   }
   await_surface_analysis();
   debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);
@@ -107,9 +115,7 @@ handler_result host_background_resume(lreq_struct& request) {
   debug_printf(0, "host_background_resume (disable_hot_plug=0x%X, sep_scan=%u)\n",
                disable_hotplug_events, sep_scan);
   constexpr uint8_t missed_one = hotplug_held_back | hotplug_event_missed;
-  const bool search = (disable_hotplug_events & missed_one) == missed_one && !sep_scan;
-  disable_hotplug_events = 0;
-  if (search) find_missed_devices();
+  if ((exchange_hotplug_hold(0) & missed_one) == missed_one && !sep_scan) find_missed_devices();
   sep_scan = 0;
   bkgnd_set_host_pause(false);
   sleep_ticks(100);

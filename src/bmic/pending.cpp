@@ -6,6 +6,7 @@
 uint32_t ctlr_feature_flags;
 
 fault_injection_timer fault_timer;
+fault_injection_parameters fault_parameters;
 void inject_fault() {}
 uint8_t corrupt_background_media;
 void inject_background_media_corruption() {}
@@ -13,6 +14,7 @@ void pms_periodic_update() {}
 void pms_command_taken(uint32_t) {}
 void pms_command_done(const host_object&) {}
 void pms_host_idle() {}
+void pms_drive_request_done(const preq_struct&, uint32_t) {}
 void pms_unit_request(const lreq_struct&, const logical_cfg&) {}
 void pms_account_request(const lreq_struct&) {}
 void pms_dma_waited(uint32_t) {}

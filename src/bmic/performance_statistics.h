@@ -6,6 +6,7 @@
 struct host_object;
 struct logical_cfg;
 struct lreq_struct;
+struct preq_struct;
 
 void pms_periodic_update();
 
@@ -17,3 +18,5 @@ void pms_host_idle();  // no host command is held any more
 void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
 void pms_account_request(const lreq_struct& request);
 void pms_dma_waited(uint32_t time);  // in units of OS_timestamp
+// A stamped request is back from its drive and counted off: latency, and gaps between completions.
+void pms_drive_request_done(const preq_struct& request, uint32_t now);

@@ -17,6 +17,7 @@ void diags_data_retention_boot_check() {}
 
 void start_boot_logging() {}
 void log_lreq(const lreq_struct&) {}
+void log_preq(const preq_struct&, uint32_t) {}
 
 volatile uint8_t malloc_log_flags;
 void malloc_log_record(bool, uint32_t, uint64_t, const void*) {}

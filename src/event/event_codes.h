@@ -36,6 +36,14 @@ constexpr event_code event_redundant_path_removed = {1, 7, 0};
 constexpr event_code event_cache_disabled = {2, 4, 0};  // disable code, status
 constexpr event_code event_cache_enabled = {2, 4, 1};   // data2: status
 
+// A phy of a device went up or down; the detail is its phy_link_status. Box, device, phy.
+constexpr event_code event_phy_changed(uint16_t status) { return {2, 6, status}; }
+
+// What a root broadcasts; no data.
+constexpr event_code event_of_root(uint16_t subclass, uint16_t detail) {
+  return {15, subclass, detail};
+}
+
 // Drives; data1 is the drive.
 constexpr event_code event_drive_failed = {4, 0, 0};
 constexpr event_code event_drive_failure_imminent = {4, 0, 1};

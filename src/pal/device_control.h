@@ -38,6 +38,13 @@ void PAL_API_CompleteDeviceTaskMgmt(uint32_t root_index, uint64_t handle, uint32
 // `reason` is one of the IO_FREEZE_ bits. Unfreezing takes all reasons back.
 void PAL_API_DeviceIoFreeze(uint32_t root_index, uint64_t handle, uint32_t reason);
 void PAL_API_DeviceIoUnfreeze(uint32_t root_index, uint64_t handle);
+// The same for a device that is known by its index.
+void unfreeze_device(uint32_t device);
+
+// For the device layer's own use, under the stack lock: a reset of the device begins on this path.
+void note_reset_start(uint32_t device, uint32_t path);
+// A reset may return the drive to its own setting.
+void have_write_cache_checked(uint32_t device);
 
 // An expander goes away for a while, or is back: I/O behind it waits or takes other paths.
 void PAL_API_ExpanderRfMode(const PALMGR_EVT& event, uint32_t expander);

@@ -55,6 +55,8 @@ enum device_type : uint8_t {
   device_NOT_ATTACHED = 255,
 };
 
+constexpr bool is_management_type(uint8_t type) { return type == device_EXP || type == device_SES; }
+
 // Names of a device_type and of a phy's routing attribute; also formatters of field tables.
 const char* pal_device_type_name(const void* type, uint32_t size, uint32_t depth = 0);
 const char* pal_route_attr_name(const void* attribute, uint32_t size, uint32_t depth = 0);

@@ -2,8 +2,11 @@
 // controller itself, named everywhere by their index.
 #pragma once
 
+#include <bit>
 #include <cstdint>
+#include <iterator>
 
+#include "project_ostrel/locks.h"
 #include "src/cli/print/field_desc.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
@@ -218,12 +221,29 @@ inline PAL_DEVICE_INFO& pal_device(uint32_t index) { return PALMGR.PALDeviceInfo
 inline bool has_path(const PAL_DEVICE_INFO& device, uint32_t path) {
   return path < device_path_count && device.PathPresentMap >> path & 1;
 }
+// for (const uint32_t path : present_paths(device)); the body may remove paths.
+struct present_paths {
+  explicit present_paths(const PAL_DEVICE_INFO& device) : left(device.PathPresentMap) {}
+  present_paths begin() const { return *this; }
+  std::default_sentinel_t end() const { return {}; }
+  uint32_t operator*() const { return std::countr_zero(left); }
+  void operator++() { left &= left - 1; }
+  bool operator==(std::default_sentinel_t) const { return left == 0; }
+  uint32_t left;
+};
 inline uint32_t path_number(const PAL_DEVICE_INFO& device, uint32_t path) {
   return path < device_path_count ? path : device.ActivePath;
 }
 inline PAL_DEVICE_PATH& device_path(uint32_t index, uint32_t path = the_active_path) {
   PAL_DEVICE_INFO& device = pal_device(index);
   return device.Path[path_number(device, path)];
+}
+// Any of the bits; needs no lock.
+inline bool device_is(uint32_t index, uint32_t state_bits) {
+  return read_interlocked(pal_device(index).DevState) & state_bits;
+}
+inline bool is_expander(uint32_t index) {
+  return index < device_count && pal_device(index).DeviceType == device_EXP;
 }
 inline bool pal_discovery_done() { return PALMGR.Flags & manager_discovery_done; }
 

@@ -56,6 +56,9 @@ struct PALMGR_EVT {
 };
 static_assert(sizeof(PALMGR_EVT) == 48);
 
+// With the handle of the device's active path.
+PALMGR_EVT event_of_device(pal_event_type type, uint32_t device);
+
 // Does what can't wait and queues a copy for the rest. Takes the stack lock.
 void PAL_MGR_SetEvent(const PALMGR_EVT& event);
 

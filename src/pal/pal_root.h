@@ -70,9 +70,12 @@ static_assert(sizeof(phy_error_counters) == 20);
 
 struct adapter_phy_request {
   uint32_t phy_map;
-  uint32_t flags;
+  uint16_t flags;
+  uint8_t max_link_rate;
+  uint8_t reserved_10;
+  uint8_t phy_setting_index;
 };
-constexpr uint32_t phy_request_only_without_link = 0x4000;
+constexpr uint16_t phy_request_only_without_link = 0x4000;
 
 struct PAL_ROOT {
   uint8_t RootIndex;
@@ -173,6 +176,7 @@ struct PAL_ROOT {
   uint8_t bVirtualRootFlag;
   uint8_t ready;  // set by its driver: it takes interrupts; read and written interlocked
   VM_TASK* vm_task;
+  uint8_t task_per_device;  // its driver may start a worker for each device
   uint32_t register_window_length;  // at MemBaseAddr
   host_bus_location bus_location;
 };

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct lreq_struct;  // src/resource/lreq.h
 
 // device_not_found: every expander.
@@ -17,5 +18,11 @@ uint32_t get_smp_discover(uint32_t expander, uint32_t phy, lreq_struct* request,
 uint32_t send_smp_phy_control_link_reset(uint32_t drive, lreq_struct* request,
                                          std::span<uint8_t> buffer);
 
+// What the SAS addresses tell about a device that is being added; `device` gets its entry.
+enum class known_device : uint8_t { no, absent, present, being_removed };
+known_device pal_find_known_device(const PAL_DEVICE_DESCRIPTOR& descriptor, uint32_t* device);
+
+bool expander_shares_parent_box_id(uint32_t expander);
+void expander_apply_board_flags(uint32_t expander);
 // Another expander, or device_not_found.
 uint32_t find_expander_in_same_box(uint32_t expander);

@@ -87,6 +87,14 @@ FIELD_TABLE(PAL_EXP_INFO, FIELD(PhyRouteAttr).suffix(pal_route_attr_name),
 // Indexes below ExpInfoStartIndex share one spare block.
 inline PAL_EXP_INFO& expander_info(uint32_t index) { return *PALMGR.ExpInfo[index]; }
 
+// The connector type of a phy that leads to a drive bay.
+constexpr bool is_drive_connector(uint8_t type) { return type >= 0x20 && type <= 0x2E; }
+// On the mezzanine board a phy's connector type counts whatever its routing.
+bool is_mezzanine_drive_phy(const PAL_EXP_INFO& expander, uint32_t phy);
+
+// The present device behind a phy, or device_not_found.
+uint32_t device_behind(uint32_t expander, uint32_t phy);
+
 enum failed_expander_flag : uint8_t {
   failed_expander_valid = 0x1,
   failed_expander_indexes_in_order = 0x2,  // of the persistent phys, not by phy number
@@ -106,6 +114,10 @@ FIELD_TABLE(failed_expander, FIELD(WWN), FIELD(BoxID),
             FIELD(AssignedPhytoIndex).except(attached_nothing), FIELD(UpdateCntr),
             FIELD(DefaultBoxIndex), FIELD(Flags));
 extern failed_expander PAL_FEI[64];
+
+// For the entry that has just been filled from the descriptor.
+void fill_expander_block(uint32_t expander, const PAL_DEVICE_DESCRIPTOR& descriptor);
+void assign_expander_box_id(uint32_t expander, const PAL_DEVICE_DESCRIPTOR& descriptor);
 
 // Gives each phy that may lead to a drive its index: those of the other expander in its box, those
 // it had before it failed, or new ones.

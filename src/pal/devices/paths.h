@@ -6,6 +6,7 @@
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct PAL_DEVICE_INFO;        // src/pal/device_table.h
+struct board_connector;  // src/hw/board/board.h
 
 // After a path has come or gone.
 void PAL_API_SetDeviceActivePath(uint32_t device);
@@ -16,6 +17,8 @@ void PAL_API_DeviceSwapActivePath(uint32_t device);
 uint32_t PAL_API_DeviceCtlrPhyMap(const PAL_DEVICE_DESCRIPTOR& descriptor);
 bool PAL_API_IsExternal(const PAL_DEVICE_DESCRIPTOR& descriptor);
 
+// The connector's logical phys are those of an on-board expander, not the controller's.
+bool is_on_board_expander_connector(const board_connector& connector);
 // The board's record of the expander on these controller phys. Only 0 means an on-board expander.
 uint32_t PAL_API_FindOnBoardExpander(uint32_t parent_phys, uint32_t hops);
 // The phys of the on-board expander through which a path runs, and its index; 0 and

@@ -8,6 +8,9 @@ struct adapter_phy_request;  // src/pal/pal_root.h
 
 constexpr uint8_t link_rate_negotiated = 0x08;  // in a link rate: the phy has link
 
+// The controller phy that a direct-attached index stands for.
+uint32_t phy_of_slot(uint32_t slot);
+
 struct controller_phy_status {
   uint8_t phy;
   uint8_t rate;

@@ -5,8 +5,16 @@
 
 #include "project_ostrel/services.h"
 #include "src/pal/virtual_pal.h"
+#include "src/resource/memory.h"
 
 struct preq_struct;  // src/resource/preq.h
+
+// Storage for a timer, a thread or the like; null when there is no memory.
+template <class Object>
+Object* allocate_host_object() {
+  return static_cast<Object*>(__mem_alloc(LPRAM, false, sizeof(Object)));
+}
+inline void release_host_object(void* object) { __mem_free(LPRAM, object); }
 
 // 0, or 1 and a null timer.
 uint32_t PAL_OS_CreateTimer(timer_object** timer, const char* name, timer_routine routine,
@@ -15,7 +23,7 @@ uint32_t PAL_OS_CreateTimer(timer_object** timer, const char* name, timer_routin
 uint32_t PAL_OS_ActivateTimer(timer_object* timer, uint32_t microseconds);
 // 0, or 1 when the host refuses: the timer then stays.
 uint32_t PAL_OS_DeleteTimer(timer_object* timer);
-// The host's status; 1 and a null object without memory. OS_byte_release gives the object back.
+// The host's status; 1 and a null object without memory. release_host_object gives it back.
 uint32_t PAL_OS_CreateDpc(dpc_object** dpc, dpc_routine routine, uintptr_t context,
                           uintptr_t context2);
 

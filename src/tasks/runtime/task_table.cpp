@@ -133,6 +133,17 @@ uint32_t current_task() {
   return task_external;
 }
 
+uint32_t task_queue_receive(uint32_t id) {
+  stack_lock_pause outside;
+  task_message message;
+  return OS_queue_receive(&task_queues[id], message, no_time_limit);
+}
+
+uint32_t task_queue_send(uint32_t id) {
+  const task_message message = {};
+  return find_task(id) ? OS_queue_send(&task_queues[id], message, 0) : 1;
+}
+
 void suspend_until_complete() {
   const uint32_t id = current_task();
   if (id == task_external) {
@@ -140,21 +151,14 @@ void suspend_until_complete() {
   }
   if (id == task_CMPLT) debug_printf(0, "BUG BUG! Do not suspend from Completion Task!!\n");
 
-  uint32_t result;
-  {
-    stack_lock_pause outside;
-    task_message message;
-    result = OS_queue_receive(&task_queues[id], message, no_time_limit);
-  }
-  if (result) {
+  if (task_queue_receive(id)) {
     lock_up(LOCKUP_NU_RECV_MAILBOX, wake_up_not_received);
   }
 }
 
 void wake_suspended_task(uint32_t id) {
   if (!find_task(id)) return;
-  const task_message message = {};
-  if (OS_queue_send(&task_queues[id], message, 0)) {
+  if (task_queue_send(id)) {
     lock_up(LOCKUP_NU_SEND_MAILBOX, wake_up_not_sent);
   }
 }

@@ -51,6 +51,9 @@ void task_resume(uint32_t task);
 // looks, then call this, then test your own condition again: one queue serves every kind of wait.
 void suspend_until_complete();
 void wake_suspended_task(uint32_t task);
+// The same for callers that can go on after a failure: the host's status.
+uint32_t task_queue_receive(uint32_t own_task);
+uint32_t task_queue_send(uint32_t task);
 // The calling task, or task_external.
 uint32_t current_task();
 

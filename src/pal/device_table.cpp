@@ -1,0 +1,119 @@
+#include "src/pal/device_table.h"
+
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/cli/print/debug_print.h"
+#include "src/hw/board/board.h"
+#include "src/pal/devices/expanders.h"
+#include "src/pal/events/event_ring.h"
+#include "src/tasks/runtime/lockup.h"
+
+pal_manager PALMGR;
+
+namespace {
+
+constexpr uint32_t fixed_indexes = 4;  // the last four belong to no management device
+
+void allocate_expander_blocks() {
+  const uint32_t count = (device_count - PALMGR.MaxDirectAttachDevices) * PALMGR.MgmtDevRatioNum /
+                             PALMGR.MgmtDevRatioDen + 1;
+  PALMGR.NumExpStructs = count;
+  PALMGR.ExpInfoStartIndex = device_count - count;
+  debug_printf(0, "%s: NumMgmtDevices=%u MgmtDeviceStartIndex=%u\n\n", "PAL_MGR_Init",
+               count - fixed_indexes, PALMGR.ExpInfoStartIndex);
+  auto* const blocks = static_cast<PAL_EXP_INFO*>(
+      PAL_CO_AllocMemory(pal_general_pool, (count + 1) * sizeof(PAL_EXP_INFO)));
+  require(blocks, LOCKUP_NULL_PAL_PTR, {"PAL_MGR_Init", "palmgr", __LINE__});
+  for (uint32_t index = 0; index < device_count; index++) {
+    const uint32_t first = PALMGR.ExpInfoStartIndex;
+    PALMGR.ExpInfo[index] = &blocks[index < first ? count : index - first];
+  }
+}
+
+// A removal that came while events were held back has left its handle to us. All others stay with
+// their adapters, which report them again.
+void release_abandoned_handles() {
+  for (uint32_t index = 0; index <= sgpio_device; index++) {
+    PAL_DEVICE_INFO& device = pal_device(index);
+    if (!device.DevPresStatus || !(device.Flags & device_path_hot_removed)) continue;
+    PAL_DEVICE_PATH& path = device_path(index);
+    const uint64_t handle = path.Handle;
+    write_interlocked(path.Handle, no_handle);
+    path.PALRootPtr->RemoveHandle(path.PALRootPtr, handle);
+  }
+}
+
+void forget_devices() {
+  stack_lock_guard lock;
+  if (PALMGR.PALDeviceInfo) {
+    release_abandoned_handles();
+    memset(PALMGR.PALDeviceInfo, 0, controller_device * sizeof(PAL_DEVICE_INFO));
+  }
+  PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
+  memset(PAL_FEI, 0, sizeof PAL_FEI);
+  discard_waiting_arrivals();
+}
+
+}  // namespace
+
+void PAL_MGR_Init(const pal_manager_configuration& configuration) {
+  PALMGR.MgmtDevRatioNum = configuration.management_ratio_numerator;
+  PALMGR.MgmtDevRatioDen = configuration.management_ratio_denominator;
+  PALMGR.MaxDrivesOnCtlr = configuration.drive_count;
+  if (PALMGR.MaxDrivesOnCtlr > MAX_BMIC_DRIVES) {
+    lock_up(LOCKUP_PAL_MAX_BMIC_DRIVES_TOO_SMALL, {"PAL_MGR_Init", "palmgr", 183},
+            "PALMGR.MaxDrivesOnCtlr <= MAX_BMIC_DRIVES");
+  }
+  const uint32_t direct = configuration.direct_attached_count;
+  PALMGR.MaxDirectAttachDevices = PALMGR.PersistentEntries = direct;
+  PALMGR.MaxDriveIndex = direct ? direct - 1 : 0;
+  PALMGR.PALRootCount = configuration.root_count;
+  PALMGR.NextBoxIndex = hw_board.internal_signal_group_count;
+  PALMGR.MgmtDevEndIndex = last_management_device;
+  PALMGR.IoFreezeOutstanding = 0;
+  if (PALMGR.InitCount == 0) {
+    allocate_expander_blocks();
+    create_event_ring();
+  } else {
+    forget_devices();
+  }
+  memset(PALMGR.ExpInfo[PALMGR.ExpInfoStartIndex], 0,
+         (PALMGR.NumExpStructs + 1) * sizeof(PAL_EXP_INFO));
+  PALMGR.InitCount++;
+}
+
+uint32_t PAL_API_DevHandleToPath(uint64_t handle, uint32_t root_index, uint32_t* found) {
+  *found = device_not_found;
+  if (handle == no_handle) return device_path_count;
+  stack_lock_guard lock;
+  for (uint32_t index = 0; index <= sgpio_device; index++) {
+    const PAL_DEVICE_INFO& device = pal_device(index);
+    if (!device.DevPresStatus) continue;
+    for (const uint32_t path : present_paths(device)) {
+      if (device.Path[path].Handle != handle || device.Path[path].RootIndex != root_index) continue;
+      *found = index;
+      return path;
+    }
+  }
+  return device_path_count;
+}
+
+uint32_t PAL_API_DevHandleToIndex(uint64_t handle, uint32_t root_index) {
+  uint32_t device;
+  PAL_API_DevHandleToPath(handle, root_index, &device);
+  return device;
+}
+
+// Submitters read the state without the lock.
+void PAL_API_SetDeviceState(uint32_t device, uint32_t bits) {
+  if (device > sgpio_device) return;
+  stack_lock_guard lock;
+  write_interlocked(pal_device(device).DevState, pal_device(device).DevState | bits);
+}
+
+void PAL_API_ClearDeviceState(uint32_t device, uint32_t bits) {
+  if (device > sgpio_device) return;
+  stack_lock_guard lock;
+  write_interlocked(pal_device(device).DevState, pal_device(device).DevState & ~bits);
+}

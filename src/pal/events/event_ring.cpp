@@ -1,0 +1,173 @@
+#include "src/pal/events/event_ring.h"
+
+#include "src/bkgnd/pause.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/port_reset.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/encl/common/hot_plug.h"
+#include "src/pal/device_control.h"
+#include "src/pal/devices/entries.h"
+#include "src/pal/devices/expanders.h"
+#include "src/pal/events/broadcasts.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
+
+event_group pal_events;
+
+namespace {
+
+constexpr uint32_t ring_size = 1024;
+constexpr uint32_t filter_passes_bae = 0x1;  // in SplEventFilter
+
+// All guarded by the stack lock.
+PALMGR_EVT* PALEvtBuff;
+uint32_t read_index;
+uint32_t write_index;
+bool event_task_runs;
+uint32_t pending_hot_removals;
+
+constexpr uint32_t following(uint32_t index) { return (index + 1) % ring_size; }
+
+// `waiting_path` learns where its arrival waits.
+void queue(const PALMGR_EVT& event, PAL_DEVICE_PATH* waiting_path = nullptr) {
+  require(following(write_index) != read_index, LOCKUP_PAL_EVENT_OVERFLOW);
+  const bool was_empty = write_index == read_index;
+  PALMGR_EVT& slot = PALEvtBuff[write_index];
+  slot = event;
+  slot.device = nullptr;  // the descriptor was its poster's own
+  if (waiting_path) waiting_path->EvtPtr = &slot;
+  write_index = following(write_index);
+  if (!was_empty) return;
+  stack_lock_pause outside;
+  OS_event_flags_set(&pal_events, event_pal, event_set);
+}
+
+void post_arrival(PALMGR_EVT& event) {
+  const uint32_t index = PAL_MGR_AddDevice(*event.device);
+  if (!pal_discovery_done() || index >= sgpio_device) return;
+  PAL_DEVICE_INFO& device = pal_device(index);
+  if (device.PathsPresent > 1) {
+    PALMGR.Flags |= manager_check_redundant_paths;
+    event.type = pal_event_new_path;
+    return queue(event);
+  }
+  queue(event, &device_path(index));
+}
+
+// The task has not seen the device yet, and now never needs to.
+void cancel_arrival(const PALMGR_EVT& removal, uint32_t index, uint32_t number) {
+  PAL_DEVICE_PATH& path = device_path(index, number);
+  PAL_ROOT* const root = path.PALRootPtr;
+  std::exchange(path.EvtPtr, nullptr)->status |= pal_event_discarded;
+  PAL_MGR_RemovePath(index, number, vacated_entry::remembers_device);
+  root->RemoveHandle(root, removal.handle);
+}
+
+void freeze_drives_behind(uint32_t expander, uint64_t handle) {
+  for (uint32_t phy = 0; phy < pal_device(expander).NumPhys; phy++) {
+    const uint32_t child = device_behind(expander, phy);
+    if (child >= last_management_device) continue;
+    const PAL_DEVICE_INFO& device = pal_device(child);
+    const PAL_DEVICE_PATH& path = device_path(child);
+    if (device.Flags & device_takes_scsi && !is_management_type(device.DeviceType) &&
+        path.ParentHandle == handle) {
+      PAL_API_DeviceIoFreeze(path.RootIndex, path.Handle, DevState::IO_FREEZE_BY_PALMGR);
+    }
+  }
+}
+
+void post_lost_path(PALMGR_EVT& event, uint32_t index, uint32_t path) {
+  if (is_expander(index)) freeze_drives_behind(index, event.handle);
+  encl_fill_event_box_bay(event);
+  PAL_MGR_RemovePath(index, path, vacated_entry::remembers_device);
+  event.type = pal_event_path_lost;
+  queue(event);
+}
+
+// Host I/O waits until the task has taken the drive out of its units.
+void hold_host_io(PALMGR_EVT& removal) {
+  if (event_task_runs) write_interlocked<uint8_t>(IoPathVars.driver_disabled, 1);
+  pending_hot_removals++;
+  removal.status |= pal_event_holds_host_io;
+}
+
+void post_removal(PALMGR_EVT& event, uint32_t index, uint32_t path) {
+  if (index == device_not_found) return;
+  if (device_path(index, path).EvtPtr) return cancel_arrival(event, index, path);
+  if (pal_device(index).PathsPresent > 1) return post_lost_path(event, index, path);
+  if (!disable_hotplug_events) hold_host_io(event);
+  unfreeze_device(index);
+  queue(event);
+}
+
+}  // namespace
+
+void create_event_ring() {
+  PALEvtBuff = static_cast<PALMGR_EVT*>(
+      PAL_CO_AllocMemory(pal_general_pool, ring_size * sizeof(PALMGR_EVT)));
+  if (PALEvtBuff) return;
+  debug_printf(0, " PALEvtBuff == NULL\n");
+  lock_up(LOCKUP_NULL_PAL_PTR, {"PAL_MGR_Init", "palmgr", 242});
+}
+
+PALMGR_EVT event_of_device(pal_event_type type, uint32_t device) {
+  const PAL_DEVICE_PATH& path = device_path(device);
+  return {.type = type, .root_index = path.RootIndex, .handle = path.Handle};
+}
+
+void PAL_MGR_SetEvent(const PALMGR_EVT& posted) {
+  PALMGR_EVT event = posted;
+  event.status = 0;
+  stack_lock_guard lock;
+  uint32_t index = PAL_API_DevHandleToIndex(event.handle, event.root_index);
+  if (index != device_not_found) io_freeze_timer_tick(index);
+  // The tick may have left the lock.
+  const uint32_t path = PAL_API_DevHandleToPath(event.handle, event.root_index, &index);
+
+  switch (event.type) {
+    case pal_event_arrival:
+      return post_arrival(event);
+    case pal_event_removal:
+      return post_removal(event, index, path);
+    case pal_event_freeze:
+      return PAL_API_DeviceIoFreeze(event.root_index, event.handle, DevState::IO_FREEZE_BY_PL_REQ);
+    case pal_event_unfreeze:
+      return PAL_API_DeviceIoUnfreeze(event.root_index, event.handle);
+    case pal_event_bae:
+      if (PALMGR.SplEventFilter & filter_passes_bae) queue(event);
+      return;
+    case pal_event_rf_mode:
+      if (is_expander(index)) PAL_API_ExpanderRfMode(event, index);
+      if (broadcasts_are_reported()) queue(event);
+      return;
+    default:
+      if (!is_controller_event(event.type) || in_switch_mode()) queue(event);
+  }
+}
+
+void event_task_starts() {
+  stack_lock_guard lock;
+  event_task_runs = true;
+}
+
+PALMGR_EVT* oldest_event() { return read_index == write_index ? nullptr : &PALEvtBuff[read_index]; }
+
+void retire_oldest_event() {
+  uint32_t root_index;
+  {
+    stack_lock_guard lock;
+    const PALMGR_EVT& event = PALEvtBuff[read_index];
+    read_index = following(read_index);
+    if (!(event.status & pal_event_holds_host_io)) return;
+    if (--pending_hot_removals != 0 || !IoPathVars.driver_disabled) return;
+    write_interlocked<uint8_t>(IoPathVars.driver_disabled, 0);
+    root_index = event.root_index;
+  }
+  restart_port_queues(root_index);
+}
+
+void discard_waiting_arrivals() {
+  for (uint32_t i = read_index; i != write_index; i = following(i)) {
+    if (PALEvtBuff[i].type == pal_event_arrival) PALEvtBuff[i].status |= pal_event_discarded;
+  }
+}
