@@ -1,5 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/bmic/controller_features.h"
+#include "src/bmic/device_rescan.h"
 #include "src/bmic/fault_injection.h"
 #include "src/bmic/performance_statistics.h"
 
@@ -18,3 +19,5 @@ void pms_drive_request_done(const preq_struct&, uint32_t) {}
 void pms_unit_request(const lreq_struct&, const logical_cfg&) {}
 void pms_account_request(const lreq_struct&) {}
 void pms_dma_waited(uint32_t) {}
+
+void perform_device_rescan(uint32_t) {}

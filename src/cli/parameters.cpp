@@ -267,3 +267,11 @@ int32_t cli_flag_bits_command(uint32_t argc, char** argv, uint32_t* flags, const
   for (const flag_bit& bit : bits) debug_printf(0, "     %s - %s\n", bit.name, bit.help);
   return -1;
 }
+
+std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix) {
+  const size_t length = strlen(prefix);
+  while (argc-- > 0) {
+    if (strncmp(argv[argc], prefix, length) == 0) return cli_parse_number(argv[argc] + length);
+  }
+  return {};
+}

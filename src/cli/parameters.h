@@ -1,6 +1,7 @@
 // The arguments of debug commands: numbers, and assignments to the fields of a record.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "src/cli/print/field_desc.h"
@@ -11,6 +12,9 @@ struct lreq_struct;  // src/resource/lreq.h
 // counts as 0.
 uint64_t cli_parse_number(const char* text);
 uint64_t cli_parse_hex(const char* text);
+
+// The number behind a prefix such as "drive=", in the last argument that has it.
+std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix);
 
 char lower_case(char character);
 

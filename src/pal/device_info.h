@@ -6,6 +6,7 @@
 constexpr uint32_t MAX_BMIC_DRIVES = 32;
 constexpr uint32_t device_count = 32;  // entries of the device table
 constexpr uint32_t last_management_device = 26;
+constexpr uint32_t controller_lun_index = 27;  // how the host addresses the controller
 constexpr uint32_t sgpio_device = 28;
 constexpr uint32_t device_not_found = 29;
 constexpr uint32_t controller_device = 31;

@@ -17,7 +17,8 @@ constexpr uint32_t fixed_indexes = 4;  // the last four belong to no management 
 
 void allocate_expander_blocks() {
   const uint32_t count = (device_count - PALMGR.MaxDirectAttachDevices) * PALMGR.MgmtDevRatioNum /
-                             PALMGR.MgmtDevRatioDen + 1;
+                             PALMGR.MgmtDevRatioDen +
+                         1;
   PALMGR.NumExpStructs = count;
   PALMGR.ExpInfoStartIndex = device_count - count;
   debug_printf(0, "%s: NumMgmtDevices=%u MgmtDeviceStartIndex=%u\n\n", "PAL_MGR_Init",

@@ -48,7 +48,7 @@ void pal_attached_device_show(uint32_t argc, char** argv) {
     debug_printf(0, "  invalid handle found (0x%X)\n", handle);
   } else {
     debug_printf(0, "   attached device is ");
-    show_device_prefix(attached, path);
+    show_device_prefix(attached, column_location);
     debug_printf(0, "handle=0x%X, path=%u\n", handle, path);
   }
 }

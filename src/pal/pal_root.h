@@ -176,7 +176,7 @@ struct PAL_ROOT {
   uint8_t bVirtualRootFlag;
   uint8_t ready;  // set by its driver: it takes interrupts; read and written interlocked
   VM_TASK* vm_task;
-  uint8_t task_per_device;  // its driver may start a worker for each device
+  uint8_t task_per_device;          // its driver may start a worker for each device
   uint32_t register_window_length;  // at MemBaseAddr
   host_bus_location bus_location;
 };

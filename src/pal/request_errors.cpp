@@ -105,7 +105,8 @@ bool follows_from_a_reset(const failed_request& error) {
 // A record of another length than the host asked for.
 bool is_short_tape_read(const failed_request& error) {
   constexpr uint8_t fixed_blocks = 0x01;
-  if (!error.device_is_a(peripheral_tape) || !error.check_condition || !error.from_host) return false;
+  if (!error.device_is_a(peripheral_tape) || !error.check_condition || !error.from_host)
+    return false;
   if (error.request.iop_error == SMGR_ERR_UNDERFLOW) return true;
   return (error.cdb[0] == SCSI_READ_6 || error.cdb[0] == SCSI_READ_16) &&
          !(error.cdb[1] & fixed_blocks) && error.sense.key == sense_none && error.sense.asc == 0 &&
@@ -133,7 +134,7 @@ bool is_answer_to_a_probe(const failed_request& error) {
       return true;
     case SCSI_MODE_SENSE_10:
       return (cdb[2] & 0x3F) == page_protocol_specific;
-    case SCSI_SERVICE_ACTION_IN:
+    case SCSI_SRV_ACTION_IN:
       return (cdb[1] & 0x1F) == read_capacity_16;
     default:
       return false;

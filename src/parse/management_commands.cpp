@@ -8,6 +8,7 @@
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/task_management/task_management.h"
 
 namespace {
 
@@ -27,6 +28,7 @@ constexpr handled_command handlers[] = {
     {BMIC_READ, dispatch_read_write},
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
+    {BMIC_RESET_DEVICE, bmic_reset_device},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

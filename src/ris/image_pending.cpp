@@ -119,3 +119,4 @@ bool substitute_spare_for_member(uint32_t, uint32_t) { return false; }
 uint32_t ris_find_member_for_spare(const logical_cfg&, uint32_t) { return no_such_drive; }
 bool ris_drive_is_idle_spare(uint32_t) { return false; }
 void ris_update_spare_status(uint32_t) {}
+uint8_t verbose_failure;

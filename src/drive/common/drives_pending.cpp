@@ -170,3 +170,4 @@ void encl_set_drive_box_from_expander(uint32_t drive) {}
 uint32_t encl_find_device_in_bay(uint32_t box, uint32_t bay) { return {}; }
 bool drive_set_write_cache(uint32_t, std::span<uint8_t>, lreq_struct*) { return false; }
 void drive_check_temperature(uint32_t, lreq_struct*, std::span<uint8_t>) {}
+void show_device_prefix(uint32_t, uint32_t) {}

@@ -5,7 +5,7 @@
 #include <span>
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
-struct lreq_struct;  // src/resource/lreq.h
+struct lreq_struct;            // src/resource/lreq.h
 
 // device_not_found: every expander.
 void smp_expander_setup(uint32_t expander);

@@ -138,6 +138,10 @@ struct mp_job {
 };
 void mp_update_drive_stats(const mp_job& job);
 
+// The status word of the monitoring, until the host has read it. Guarded by the stack lock.
+extern uint16_t mp_status;
+constexpr uint16_t mp_status_bae = 0x1;  // a device broadcast an asynchronous event
+
 extern uint8_t mp_log_busy;              // a log is being written or merged
 extern uint8_t mp_command_busy;          // a command is at the logs: no new write starts
 extern uint8_t mp_drive_error_recorded;  // since the logs were written last

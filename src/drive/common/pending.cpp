@@ -19,6 +19,7 @@ void mp_save_drive_log(uint32_t) {}
 void mp_read_raid_drive_logs() {}
 void mp_drive_inserted(uint32_t, lreq_struct*) {}
 void mp_update_drive_stats(const mp_job&) {}
+uint16_t mp_status;
 uint8_t mp_log_busy;
 uint8_t mp_command_busy;
 uint8_t mp_drive_error_recorded;
@@ -49,3 +50,8 @@ uint32_t send_smp_phy_control_link_reset(uint32_t, lreq_struct*, std::span<uint8
   return smp_not_sent;
 }
 uint32_t find_expander_in_same_box(uint32_t) { return device_not_found; }
+known_device pal_find_known_device(const PAL_DEVICE_DESCRIPTOR&, uint32_t*) {
+  return known_device::no;
+}
+bool expander_shares_parent_box_id(uint32_t) { return false; }
+void expander_apply_board_flags(uint32_t) {}

@@ -87,7 +87,8 @@ bool begin_nexus_reset(uint32_t device) {
   return true;
 }
 
-constexpr uint32_t handle_swap_limit = std::extent_v<decltype(drive_params_entry::previous_device_handles)>;
+constexpr uint32_t handle_swap_limit =
+    std::extent_v<decltype(drive_params_entry::previous_device_handles)>;
 
 void begin_handle_swap(uint32_t device, uint64_t old_handle) {
   stack_lock_guard lock;

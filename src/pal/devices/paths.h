@@ -6,7 +6,7 @@
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct PAL_DEVICE_INFO;        // src/pal/device_table.h
-struct board_connector;  // src/hw/board/board.h
+struct board_connector;        // src/hw/board/board.h
 
 // After a path has come or gone.
 void PAL_API_SetDeviceActivePath(uint32_t device);

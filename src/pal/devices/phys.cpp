@@ -101,7 +101,8 @@ void hold_drives_on(uint32_t phys) {
         device_is(index, DevState::FAILED)) {
       continue;
     }
-    for (uint32_t tick = 0; tick < longest_wait && device_is(index, DevState::UNDER_RESET); tick++) {
+    for (uint32_t tick = 0; tick < longest_wait && device_is(index, DevState::UNDER_RESET);
+         tick++) {
       sleep_ticks(1);
     }
     PAL_API_ClearDeviceState(index, DevState::TO_RESET);

@@ -112,7 +112,8 @@ uint32_t index_assigned_by_parent(const PAL_DEVICE_DESCRIPTOR& descriptor) {
 }
 
 uint32_t successor_of(uint32_t index) {
-  const bool replaced = index < device_count && pal_device(index).Flags & device_has_temporary_entry;
+  const bool replaced =
+      index < device_count && pal_device(index).Flags & device_has_temporary_entry;
   return replaced ? pal_device(index).TempIndex : index;
 }
 
@@ -182,7 +183,8 @@ device_placement place_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
   if (place.index == device_not_found) place.index = find_drive_entry();
   if (place.index == device_not_found) return no_room;
   if (!pal_discovery_done()) return place;
-  if (place.index >= PALMGR.MgmtDevEndIndex || place.index >= PALMGR.MaxDrivesOnCtlr) return no_room;
+  if (place.index >= PALMGR.MgmtDevEndIndex || place.index >= PALMGR.MaxDrivesOnCtlr)
+    return no_room;
   PALMGR.MaxDriveIndex = std::max(PALMGR.MaxDriveIndex, place.index);
   return place;
 }

@@ -193,7 +193,8 @@ void handle(device_event& event) {
     }
     case pal_event_path_lost: {
       const auto& lost = event.detail.path_lost;
-      return _log_event(event_redundant_path_removed, {lost.device, 1, 1, lost.location, lost.path});
+      return _log_event(event_redundant_path_removed,
+                        {lost.device, 1, 1, lost.location, lost.path});
     }
     case pal_event_check_redundant_paths:
       return encl_fill_event_box_bay(event);

@@ -57,6 +57,7 @@ enum command_status : uint16_t {
   command_overrun = 3,
   command_invalid = 4,
   command_no_record = 10,  // the stack had no record left for the command
+  command_tmf_failed = 13,
 };
 
 constexpr uint8_t fixed_sense_length = 18;

@@ -23,6 +23,8 @@ enum device_column : uint32_t {
 
 void show_devices();
 void show_device_row(uint32_t device, uint32_t columns);
+// Its head, without a line end.
+void show_device_prefix(uint32_t device, uint32_t columns);
 void show_phy_link_rates();
 void show_dev_paths();
 void show_dev_path_detail(uint32_t argc, char** argv);
