@@ -13,6 +13,7 @@
 #include "src/hw/board/board.h"
 #include "src/pal/event_buffers.h"
 #include "src/pal/pal_root.h"
+#include "src/parse/recovery/recovery_resources.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -104,6 +105,7 @@ void wait_for_secondary_adapters() {
   mp_init_counter_layout();
   start_cache_module();
   task_resume(task_IDLE);
+  recovery_take_resources();
   task_resume(task_ERROR);
   board_start();
   write_interlocked<uint8_t>(startup_complete, 1);

@@ -4,9 +4,8 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-
-struct lreq_struct;  // src/resource/lreq.h
-struct preq_struct;  // src/resource/preq.h
+#include "src/core/intrusive.h"
+#include "src/resource/preq.h"
 
 extern event_group error_events;
 extern lreq_struct* error_task_lreq;  // reserved for the task's commands
@@ -17,6 +16,8 @@ void error_task(uintptr_t);
 // requests go there at once.
 void recover_queue_physical(preq_struct& request);
 
-// Written by the task, under the stack lock.
+// Guarded by the stack lock.
+using recover_queue = intrusive_queue<preq_struct, &preq_struct::next_recover>;
+extern recover_queue recover_q;
 extern preq_struct* active_recover_request;  // null between requests
 extern uint32_t recover_requests_total;      // failed physical requests taken up since start

@@ -17,8 +17,10 @@ constexpr uint32_t controller_unit = 64;
 
 // Bits of diags_options that the host path obeys.
 enum diags_option : uint32_t {
+  diags_no_block_repair = 1u << 0,
   diags_no_surface_analysis = 1u << 4,
-  diags_inject_events = 1u << 16,  // random ones, in the background
+  diags_fail_redundant_writes = 1u << 8,  // also those that the other members have taken
+  diags_inject_events = 1u << 16,         // random ones, in the background
   diags_refresh_write_caches = 1u << 21,
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
   diags_complete_everything = 1u << 28,   // host commands are completed without being looked at

@@ -12,4 +12,5 @@ constexpr uint32_t reserved_image_second = 3408;
 constexpr uint32_t reserved_firmware_store = 0x4000;  // drive firmware that waits to be flashed
 constexpr uint32_t reserved_monitoring_log = 0x6200;
 constexpr uint32_t reserved_failed_drive_page = 0x6250;
+constexpr uint32_t reserved_saved_blocks = 0x6318;  // 8 of them, during the repair of bad blocks
 constexpr uint32_t reserved_wellness = 0x6320;

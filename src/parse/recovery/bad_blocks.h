@@ -4,11 +4,19 @@
 
 #include <cstdint>
 
+#include "src/core/internal/internal_command.h"
+
 struct lreq_struct;  // src/resource/lreq.h
 struct preq_struct;  // src/resource/preq.h
 
 // In bytes.
 uint32_t drive_block_size(uint32_t drive);
+
+// A READ or a WRITE of `length` bytes, in the short form where that reaches.
+internal_command_desc drive_read_command(uint32_t drive, uint64_t block, void* buffer,
+                                         uint32_t length);
+internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* buffer,
+                                          uint32_t length);
 
 // One block between the drive and `recovery.buffer`, with the ERROR task's own requests and up to
 // three attempts.
@@ -27,3 +35,5 @@ constexpr uint32_t any_drive_of_sequence = 32;
 // scatter-gather list (0 if none does).
 bool is_block_in_write_sequence(uint32_t drive, uint64_t block, const preq_struct* first,
                                 uint64_t& address);
+
+void cli_test_mark_ure(uint32_t argc, char** argv);

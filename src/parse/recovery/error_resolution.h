@@ -1,9 +1,20 @@
 // What to do about a command that failed: send it again, reset the drive, or give the drive up.
+// For the ERROR task; `own` is its own physical request.
 #pragma once
+
+#include <cstdint>
 
 struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;  // src/resource/preq.h
 
-// For the ERROR task, under the stack lock; `own` is its own physical request and `unit` may be
-// null. True: the error stands (`driver_status` FATAL_ERROR). False: settled (NON_FATAL_ERROR).
+// `unit` may be null. True: the error stands (`driver_status` FATAL_ERROR). False: it is settled
+// (NON_FATAL_ERROR).
 bool process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own);
+
+// Sends the command once more and waits; the request takes over the outcome.
+bool reissue_settles(preq_struct& request, preq_struct& own);
+
+// The device layer has failed the drive, or seen it leave.
+bool drive_is_gone(uint32_t drive);
+// It takes SCSI commands itself, also those that no translation knows.
+bool drive_speaks_scsi(uint32_t drive);

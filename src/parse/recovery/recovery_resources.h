@@ -5,7 +5,8 @@
 
 #include <cstdint>
 
-struct preq_struct;  // src/resource/preq.h
+struct internal_command_desc;  // src/core/internal/internal_command.h
+struct preq_struct;            // src/resource/preq.h
 
 constexpr uint32_t recovery_buffer_sectors = 1024;
 constexpr uint32_t recovery_area_sectors = 8192;  // the largest full stripe
@@ -21,10 +22,28 @@ struct recovery_resources {
   uint8_t* area;                 // where the members' data lands before it is XORed into `buffer`
   uint8_t* regeneration_buffer;  // a whole physical block
   uint8_t* work_buffer;
+  // Set by a regeneration that failed because another member is unreadable there, too.
+  bool member_medium_error;
 };
 
 // Used by the ERROR task alone, and by the configuration load while no I/O runs.
 extern recovery_resources recovery;
 
+// Before the task starts: the configuration load may need them first.
+void recovery_take_resources();
+
 // `own`, reset, as the only physical request of error_task_lreq.
 preq_struct& recovery_take_own_request();
+
+// Makes error_task_lreq the parent of `physical_count` requests on behalf of the failed one; the
+// last of them wakes the calling task.
+void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_count);
+// Makes `copy` an internal command of error_task_lreq with the drive, command and data of `failed`,
+// but without its sequence, stripe lock and XOR. The buffers and lists stay those of `failed`:
+// when the copy has ended, recovery_release_copy makes it forget them.
+void recovery_copy_request(preq_struct& copy, const preq_struct& failed);
+void recovery_release_copy(preq_struct& copy);
+
+// Runs the command with the own requests, and again while that may help, `attempts` times at most.
+// Returns the last `driver_status`; `own` has the rest of the outcome.
+uint8_t internal_command_retry(internal_command_desc command, uint32_t attempts);

@@ -1,0 +1,289 @@
+#include "src/parse/error_task.h"
+
+#include <optional>
+
+#include "project_ostrel/locks.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/sense_data.h"
+#include "src/core/stripe_lock.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
+#include "src/parse/recovery/drive_errors.h"
+#include "src/parse/recovery/error_resolution.h"
+#include "src/parse/recovery/media_repair.h"
+#include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
+#include "src/raid/common/raid5.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/task_table.h"
+
+event_group error_events;
+lreq_struct* error_task_lreq;
+recover_queue recover_q;
+preq_struct* active_recover_request;
+uint32_t recover_requests_total;
+
+namespace {
+
+constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
+
+// One failed request, and what has been found out about it.
+struct resolution {
+  preq_struct& request;
+  lreq_struct& parent;
+  const uint32_t drive;
+  logical_cfg* const unit;       // null when the request belongs to none
+  bool avoid_drive = false;      // the parent is to be tried again, by way of the redundancy
+  bool redundant_write = false;  // the write counts as done once its drive is failed
+  bool block_repaired = false;
+  std::optional<uint16_t> stripe_lock = {};  // taken for the recovery
+
+  bool unsettled() const { return request.driver_status > NON_FATAL_ERROR; }
+  bool unit_failed() const { return unit->volume_state == volume_FAILED; }
+  bool has_redundancy() const { return unit && unit->fault_tolerance_mode != raid_0; }
+};
+
+// `postponed`: somebody else holds the request's stripes, and may need this task to get on.
+enum class progress : uint8_t { done, postponed };
+
+bool is_verify(const preq_struct& request) {
+  return request.scsi_cdb[0] == SCSI_VERIFY_10 || request.scsi_cdb[0] == SCSI_VERIFY_16;
+}
+
+bool accesses_blocks(const preq_struct& request) {
+  return is_drive_read(request) || is_drive_write(request) || is_verify(request);
+}
+
+bool is_host_io(const preq_struct& request) { return request.code.originator_code == ORIG_HOST_IO; }
+
+bool recovery_applies(const preq_struct& request) {
+  if (request.code.originator_code == ORIG_PASS_THROUGH) return false;
+  if (request.actual_drive >= PALMGR.MaxDrivesOnCtlr) return false;
+  return is_host_io(request) || accesses_blocks(request) ||
+         request.iop_error == SMGR_ERR_BUS_RESET || request.iop_error == SMGR_ERR_UNSOL_RST;
+}
+
+bool worth_sending_again(const resolution& work) {
+  if (!drive_params[work.drive].drive_present) return false;
+  if (!work.unit) return true;
+  const uint8_t state = work.unit->drive_state[work.drive];
+  return state != drive_failed && !(state == drive_rebuilding && is_drive_read(work.request));
+}
+
+// Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
+bool recovery_stripe_lock(resolution& work) {
+  const preq_struct& request = work.request;
+  // A write has its lock. Asking for whole rows on top of it, two failed neighbours would wait for
+  // each other.
+  if (work.stripe_lock || is_drive_write(request)) return true;
+  if (work.parent.request_type & req_own_stripe_locks) return true;
+  const uint32_t position = raid_member_position(*work.unit, work.drive);
+  if (position == no_position || cdb_lba(request) < work.unit->offset_to_data) return true;
+
+  const unit_range range =
+      raid_member_lba_adjust(*work.unit, position, cdb_lba(request), cdb_blocks(request));
+  uint16_t handle;
+  const stripe_lock_entry* holder =
+      try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
+  if (!holder) work.stripe_lock = handle;
+  return !holder || holder->owner == &work.parent;
+}
+
+progress use_redundancy(resolution& work) {
+  preq_struct& request = work.request;
+  if (is_host_io(request)) {
+    if (!recovery_stripe_lock(work)) return progress::postponed;
+    const auto recover_read = raid_methods_of(*work.unit).recover_read;
+    if (recover_read && !is_verify(request)) {
+      recover_read(request, work.parent.unit, *work.unit, work.redundant_write);
+    }
+  }
+  if (work.unsettled() && !is_drive_write(request) && !work.unit_failed()) {
+    work.avoid_drive = true;
+    if (request.iop_error == SMGR_ERR_NOT_SENT) handle_ure_overwrite(request);
+  }
+  return progress::done;
+}
+
+// A test of the medium takes a block that the drive could only just read for a bad one.
+bool is_weak_block(const resolution& work, const decoded_sense& sense) {
+  return sense.key == sense_recovered_error && work.parent.request_type & req_media_test &&
+         asc_names_bad_block(sense.asc);
+}
+
+bool needs_block_repair(const resolution& work) {
+  const preq_struct& request = work.request;
+  if (!has_sense_data(request) || !accesses_blocks(request)) return false;
+  const uint8_t state = work.unit->drive_state[work.drive];
+  if (state != drive_good && state != drive_rebuilding) return false;
+  const decoded_sense sense = preq_decode_sense(request);
+  return (sense.key == sense_medium_error && asc_names_bad_block(sense.asc)) ||
+         (sense.key == sense_aborted_command && sense.asc == asc_unrecovered_read) ||
+         is_weak_block(work, sense) ||
+         drive_error_in_table(work.drive, sense.key, sense.asc, sense.ascq);
+}
+
+void give_drive_up(resolution& work, monitoring_counter counter, failure_reason reason) {
+  mp_increment_counter(work.drive, counter);
+  fail_device(work.drive, &work.request, reason);
+  if (!work.has_redundancy()) {
+    work.request.driver_status = FATAL_ERROR;
+  } else if (work.redundant_write && !work.unit_failed() &&
+             !(IoPathVars.diags_options & diags_fail_redundant_writes)) {
+    work.request.driver_status = NON_FATAL_ERROR;
+  }
+}
+
+void resume_after_repair(resolution& work) {
+  preq_struct& request = work.request;
+  work.block_repaired = true;
+  if (is_drive_write(request) && !reissue_settles(request, *recovery.own) &&
+      process_errors(request, work.unit, *recovery.own)) {
+    give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
+  }
+  count_reallocation(request);
+  // A try that ended in a repair is not held against the parent.
+  if (!(work.parent.request_type & req_repeated) &&
+      request.code.originator_code != ORIG_INTERNAL_COMMAND) {
+    work.parent.retry_count++;
+  }
+}
+
+progress repair_bad_block(resolution& work) {
+  preq_struct& request = work.request;
+  if (!needs_block_repair(work) || !find_first_unrecovered_lba(request)) return progress::done;
+  const decoded_sense sense = preq_decode_sense(request);
+  const bool data_is_lost = is_drive_read(request) && work.unsettled() && !work.has_redundancy();
+  if (data_is_lost && !is_weak_block(work, sense)) return progress::done;
+  // The drive names a block that it wasn't asked for. What the redundancy has served stands.
+  if (sense.information - cdb_lba(request) >= cdb_blocks(request)) return progress::done;
+  if (IoPathVars.diags_options & diags_no_block_repair) {
+    request.driver_status = FATAL_ERROR;
+    return progress::done;
+  }
+
+  if (!recovery_stripe_lock(work)) return progress::postponed;
+  switch (
+      recover_media_error(work.drive, sense.information, request, work.parent.unit, *work.unit)) {
+    case repair_result::repaired:
+      resume_after_repair(work);
+      break;
+    case repair_result::data_lost:
+      if (drive_params[work.drive].drive_present && work.unsettled()) handle_ure_overwrite(request);
+      break;
+    case repair_result::failed:
+      give_drive_up(work, mp_format_errors, failure_error_task_gave_up);
+      break;
+  }
+  return progress::done;
+}
+
+progress recover(resolution& work) {
+  if (worth_sending_again(work) && !process_errors(work.request, work.unit, *recovery.own)) {
+    return progress::done;
+  }
+  if (!work.unit) return progress::done;
+  progress result = use_redundancy(work);
+  if (result == progress::done) result = repair_bad_block(work);
+  if (work.stripe_lock) unlock_stripe(work.parent.unit, *work.stripe_lock);
+  return result;
+}
+
+void ask_for_another_way(resolution& work) {
+  preq_struct& request = work.request;
+  request.driver_status = FATAL_ERROR | RETRY;
+  if (!(work.parent.request_type & req_repeated)) work.parent.med_err_retry_cnt = 0;
+  const bool unreadable =
+      recovery.member_medium_error || preq_decode_sense(request).key == sense_medium_error;
+  if (unreadable && !work.block_repaired) request.driver_status |= UNRECOVERABLE_MEDIUM_ERROR;
+}
+
+// A member that misses a write is no longer a copy of anything: it takes the write, or it goes.
+void write_or_give_drive_up(resolution& work) {
+  preq_struct& request = work.request;
+  if (!drive_is_gone(work.drive) && reissue_settles(request, *recovery.own)) return;
+  if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
+  if (!work.unit_failed()) request.driver_status |= RETRY;
+}
+
+void set_final_status(resolution& work) {
+  if (!work.unsettled()) return;
+  work.parent.fatal_phys_drive = static_cast<uint8_t>(work.drive);
+  if (work.avoid_drive) {
+    ask_for_another_way(work);
+  } else if (is_drive_write(work.request) && work.has_redundancy() &&
+             work.request.operation_type != RECOVER_OPERATION) {
+    write_or_give_drive_up(work);
+  }
+}
+
+progress resolve(preq_struct& request) {
+  lreq_struct& parent = *request.logical;
+  logical_cfg* unit = global_ris && parent.unit < unit_count ? parent.volume_data : nullptr;
+  resolution work = {request, parent, request.actual_drive, unit};
+  request.driver_status = FATAL_ERROR;
+  parent.code_path_debug |= went_through_error_task;
+  recovery.member_medium_error = false;
+  request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
+  work.avoid_drive = request.parity_group_number == no_parity_group;
+
+  if (request.operation_type == RECOVER_OPERATION) {
+    raid5_regenerate_parity_range(request);
+  } else if (!work.avoid_drive && recovery_applies(request)) {
+    if (recover(work) == progress::postponed) return progress::postponed;
+  }
+  set_final_status(work);
+  return progress::done;
+}
+
+// False when the queue is empty.
+bool serve_next_request() {
+  preq_struct* request;
+  progress result;
+  {
+    stack_lock_guard lock;
+    request = active_recover_request = recover_q.pop_front();
+    if (!request) return false;
+    recover_requests_total++;
+    result = resolve(*request);
+    active_recover_request = nullptr;
+    if (result == progress::postponed) recover_q.push_back(*request);
+  }
+  if (result == progress::postponed) {
+    sleep_ticks(1);
+  } else {
+    physical_post_process(*request);
+  }
+  return true;
+}
+
+}  // namespace
+
+void recover_queue_physical(preq_struct& request) {
+  if (request.logical == error_task_lreq) return physical_post_process(request);
+  bool was_empty;
+  {
+    stack_lock_guard lock;
+    was_empty = recover_q.empty();
+    recover_q.push_back(request);
+  }
+  if (!was_empty) return;
+  stack_lock_pause outside;
+  OS_event_flags_set(&error_events, event_error, event_set);
+}
+
+void error_task(uintptr_t) {
+  while (!task_should_exit()) {
+    while (serve_next_request()) continue;
+    uint32_t seen;
+    OS_event_flags_get(&error_events, event_error, event_wait_main, &seen, no_time_limit);
+  }
+}
