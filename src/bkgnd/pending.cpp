@@ -30,6 +30,8 @@ uint8_t expand_suspend_code;
 uint8_t expand_step_forced;
 lreq_struct* expand_lreq;
 void expand_step() {}
+void expand_end(uint32_t, uint32_t) {}
+bool expand_cache_blockers() { return false; }
 bool expand_unit_is_queued(uint32_t) { return false; }
 logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
   return &ris_unit(request.unit);
@@ -41,6 +43,7 @@ surface_state sa;
 uint32_t surface_operations_outstanding;
 void surface_init() {}
 void surface_step(uint32_t) {}
+void surface_update_unit_scan_period(uint32_t) {}
 void surface_reset_unit(uint32_t) {}
 void surface_set_scan_period(uint32_t) {}
 void surface_info_show() {}

@@ -13,6 +13,7 @@ enum surface_control_bits : uint8_t {
   surface_no_repair = 0x01,  // no initialisation either
   surface_no_repair_once_initialised = 0x02,
   surface_never_scan = 0x04,
+  surface_restart = 0x40,  // initialise the unit from its first block
 };
 
 // `status` of a unit's surface record.
@@ -81,6 +82,8 @@ void surface_init();
 void surface_step(uint32_t now);
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
+// Stores in the unit's record how often its drives want to be scanned.
+void surface_update_unit_scan_period(uint32_t unit);
 // Seconds of an hour that the next scan may take.
 void surface_set_scan_period(uint32_t seconds);
 void surface_info_show();

@@ -52,6 +52,11 @@ void expand_step();
 
 // The unit waits for a transformation or goes through one.
 bool expand_unit_is_queued(uint32_t unit);
+// Takes the unit out of the expansion queue, if it is there.
+constexpr uint32_t expand_ended_by_config_change = 4;
+void expand_end(uint32_t unit, uint32_t reason);
+// The cache or its backup power stands in the way of a transformation.
+bool expand_cache_blockers();
 // The layout that holds the request's blocks now. Waits while they are being moved.
 logical_cfg* logical_request_to_logical_data(lreq_struct& request);
 // Goes on with a transformation that the last power loss interrupted.

@@ -14,7 +14,8 @@ enum cache_flag : uint32_t {
 struct cache_control {
   uint8_t enabled;
   uint8_t flush_disable;
-  uint32_t cache_flags;  // cache_flag; changed under cache_lock
+  uint8_t non_blocking_flush;  // the host has asked for one, and it is not over
+  uint32_t cache_flags;        // cache_flag; changed under cache_lock
   uint32_t total_cache_lines;
   // Tables from mem_alloc_aligned.
   void* line_table;

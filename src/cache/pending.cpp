@@ -1,6 +1,7 @@
 // Answers for what isn't built yet.
 #include "src/cache/cache.h"
 #include "src/cache/cli_cache.h"
+#include "src/cache/config_changes.h"
 #include "src/cache/flush_task.h"
 #include "src/cache/host_requests.h"
 #include "src/tasks/runtime/task_table.h"
@@ -18,6 +19,15 @@ uint8_t cache_state_changed;
 uint8_t cease_cache_activity(uint32_t) { return 1; }
 void update_cache_unit_shares() {}
 
+void invalidate_unit_cache(uint32_t) {}
+void configure_cache(uint32_t, uint32_t, const uint32_t (&)[8]) {}
+void cache_set_unit_disable_map(const uint32_t (&)[8]) {}
+void cache_store_config_signature() {}
+void cache_last_unit_deleted() {}
+void cache_check_preserved_data_age() {}
+bool cache_may_hold_expansion_data() { return false; }
+bool cache_ready_for_transformation() { return false; }
+uint32_t cache_expansion_buffer_blocks() { return 0; }
 bool cache_serves(uint32_t) { return false; }
 uint8_t cache_io_request(lreq_struct&, logical_cfg&) { return 0; }
 void complete_cache_request(lreq_struct&) {}

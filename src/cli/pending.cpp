@@ -1,6 +1,7 @@
 // Answers for what isn't built yet.
 #include "src/cli/core_commands.h"
 #include "src/cli/diagnostics/data_retention.h"
+#include "src/cli/diagnostics/post_message_test.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/print/debug_print.h"
@@ -25,6 +26,7 @@ void malloc_log_record(bool, uint32_t, uint64_t, const void*) {}
 uint32_t queue_watch_interval;
 void queue_watch(uint32_t) {}
 
+void cli_postmsg_test_check(uint8_t, void*) {}
 void diags_run_queue() {}
 bool diags_queue_ready() { return false; }
 uint32_t diags_retention_test_active;

@@ -3,9 +3,27 @@
 
 #include <cstdint>
 
+#include "src/cli/print/format.h"
+
 struct event_data;  // src/event/event_text.h
 
 void quorm_text_ring_init();
 // Every event goes to the health log, too.
 void quorm_log_event(uint16_t event_class, uint16_t subclass, uint16_t detail,
                      const event_data& data);
+
+enum text_event_code : uint16_t {
+  text_event_unit_changed = 133,
+  text_event_transformation = 134,
+  text_event_cache_configured = 136,
+  text_event_connector_mode = 140,
+};
+constexpr uint8_t text_event_informational = 13;
+void quorm_queue_text(text_event_code code, uint8_t severity, const char* text);
+template <class... Arguments>
+void quorm_queue_text_event(text_event_code code, uint8_t severity, const char* format,
+                            const Arguments&... arguments) {
+  char text[128];
+  bounded_snprintf(text, sizeof text, format, arguments...);
+  quorm_queue_text(code, severity, text);
+}

@@ -19,3 +19,4 @@ void kivo_polling_enable() {}
 
 void quorm_text_ring_init() {}
 void quorm_log_event(uint16_t, uint16_t, uint16_t, const event_data&) {}
+void quorm_queue_text(text_event_code, uint8_t, const char*) {}

@@ -1,0 +1,24 @@
+// What the cache has to know when the configuration is loaded or changed.
+#pragma once
+
+#include <cstdint>
+
+// Forgets every line of the unit, dirty or not.
+void invalidate_unit_cache(uint32_t unit);
+// Sizes in MiB; the map has a bit for each unit that the cache must not serve.
+void configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
+void cache_set_unit_disable_map(const uint32_t (&disabled)[8]);
+
+// The header of the preserved data takes the image's signature.
+void cache_store_config_signature();
+// A cache that was suspended for data that matched no configuration may go on.
+void cache_last_unit_deleted();
+// At the end of the load: decides whether preserved dirty data is older than the image.
+void cache_check_preserved_data_age();
+
+// What an interrupted transformation kept in the cache's memory may still be there.
+bool cache_may_hold_expansion_data();
+// Backup power and the preserved records would carry a transformation over a power loss.
+bool cache_ready_for_transformation();
+// Blocks that one iteration of a transformation may have.
+uint32_t cache_expansion_buffer_blocks();

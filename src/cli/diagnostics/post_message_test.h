@@ -1,0 +1,7 @@
+// The test of the power-on messages: it forges the replies from which the host derives them.
+#pragma once
+
+#include <cstdint>
+
+// Before the reply to a management command is sent. Does nothing while no test is active.
+void cli_postmsg_test_check(uint8_t command, void* reply);

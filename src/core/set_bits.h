@@ -1,0 +1,20 @@
+// The numbers of the bits that are set, lowest first: for (uint32_t drive : set_bits(members)).
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+class set_bits {
+ public:
+  constexpr explicit set_bits(uint64_t bits) : bits_(bits) {}
+  constexpr set_bits begin() const { return *this; }
+  constexpr set_bits end() const { return set_bits(0); }
+  constexpr uint32_t operator*() const { return static_cast<uint32_t>(std::countr_zero(bits_)); }
+  constexpr void operator++() { bits_ &= bits_ - 1; }
+  constexpr bool operator==(const set_bits&) const = default;
+
+ private:
+  uint64_t bits_;
+};
+
+constexpr bool has_bit(uint64_t bits, uint32_t number) { return number < 64 && bits >> number & 1; }
