@@ -15,6 +15,8 @@ buffer::buffer(const std::vector<uint8_t>& contents) : buffer(contents.size()) {
   if (!contents.empty()) std::memcpy(data(), contents.data(), contents.size());
 }
 
+uint64_t buffer::bus_address(size_t offset) const { return host::bus_address(data() + offset); }
+
 std::string reply::text() const {
   if (lost) return "lost: the power was cut, or the stack is locked up";
   char line[64];

@@ -26,6 +26,8 @@ class buffer {
 
   uint8_t* data() const { return block_.get(); }
   size_t size() const { return size_; }
+  // For a scatter-gather list.
+  uint64_t bus_address(size_t offset = 0) const;
   std::vector<uint8_t> bytes(size_t count) const { return {data(), data() + count}; }
 
  private:

@@ -54,7 +54,7 @@ void Controller::slot::fill(const command& command, uint64_t tag) {
   if (command.elements) {
     elements = *command.elements;
   } else if (command.data && command.data->size() > 0) {
-    elements.push_back({reinterpret_cast<uintptr_t>(command.data->data()),
+    elements.push_back({command.data->bus_address(),
                         static_cast<uint32_t>(command.data->size()), 0});
   }
   if (elements.size() > list_elements) make_list(static_cast<uint32_t>(elements.size()));
@@ -74,7 +74,7 @@ void Controller::slot::fill(const command& command, uint64_t tag) {
   std::copy_n(command.cdb.begin(), out.cdb_length, out.cdb);
   out.type = command.type;
   out.timeout = command.timeout;
-  out.error_address = reinterpret_cast<uintptr_t>(error);
+  out.error_address = bus_address(error);
   out.error_length = command.error_length;
   if (!elements.empty()) {
     std::memcpy(reinterpret_cast<uint8_t*>(list) + offsetof(CommandList_struct, sg),
@@ -430,7 +430,7 @@ uint32_t Controller::commands_in_flight() const {
 }
 
 std::string Controller::complaints() const {
-  std::string all;
+  std::string all = server_.kernel().complaints();
   for (const auto& ahci : server_.ahci()) all += ahci->complaints();
   const std::lock_guard guard(slots_guard_);
   return all + complaints_;

@@ -121,16 +121,15 @@ Server::~Server() {
 }
 
 void Server::add_drives(const server_options& options) {
-  std::vector<ahci_port*> bays;
   for (const auto& controller : ahci_)
     for (unsigned i = 0; i < controller->options().ports; i++)
-      if (controller->options().has_port(i)) bays.push_back(&controller->port(i));
+      if (controller->options().has_port(i)) bays_.push_back(&controller->port(i));
 
   for (unsigned i = 0; i < options.disks.size(); i++)
     disks_.push_back(std::make_unique<disk>(
-        *bays.at(i), i, options.disks[i], file_in(options.directory, "disk-" + std::to_string(i))));
+        bay(i), i, options.disks[i], file_in(options.directory, "disk-" + std::to_string(i))));
   if (options.optical_drive)
-    optical_drive_ = std::make_unique<optical_drive>(*bays.at(disks_.size()));
+    optical_drive_ = std::make_unique<optical_drive>(bay(static_cast<unsigned>(disks_.size())));
   for (const auto& controller : ahci_) controller->reset();
 }
 
@@ -145,7 +144,7 @@ void* Server::add_segment(memory_segment_type type, uint32_t size) {
   adapter_table_.segment[adapter_table_.segment_count++] = {.virtual_address = address,
                                                             .size = size,
                                                             .reserved = 0,
-                                                            .second_address = address,
+                                                            .second_address = bus_address(memory),
                                                             .type = type,
                                                             .extra = 0};
   return memory;

@@ -55,6 +55,8 @@ class Server {
   eeprom& bootstrap_nvram() { return bootstrap_nvram_; }
 
   disk& drive(unsigned number) { return *disks_.at(number); }
+  // The ports of all controllers in a row. Drive n begins in bay n.
+  ahci_port& bay(unsigned number) { return *bays_.at(number); }
   optical_drive& optical() { return *optical_drive_; }
   std::vector<std::unique_ptr<ahci_controller>>& ahci() { return ahci_; }
 
@@ -74,6 +76,7 @@ class Server {
   eeprom local_nvram_;
   eeprom bootstrap_nvram_;
   std::vector<std::unique_ptr<ahci_controller>> ahci_;
+  std::vector<ahci_port*> bays_;
   std::vector<std::unique_ptr<disk>> disks_;
   std::unique_ptr<optical_drive> optical_drive_;
 };

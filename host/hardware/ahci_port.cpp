@@ -19,6 +19,7 @@ namespace {
 
 constexpr nanoseconds never = nanoseconds::max();
 constexpr nanoseconds link_time = 100us;  // from the end of a reset until the link is up
+constexpr nanoseconds shortest_reset = 900us;  // drivers count 1 ms, more or less
 constexpr nanoseconds flicker_period = 2ms;
 constexpr nanoseconds patience_of_firmware = 10s;  // with the drives, before the driver starts
 
@@ -28,6 +29,7 @@ constexpr uint32_t kept_in_command_register = PxCMD_ST | PxCMD_SUD | PxCMD_FRE |
 constexpr uint32_t link_reset = 1;
 constexpr uint32_t link_control_action = 0xF;
 
+constexpr uint8_t addresses_by_lba = 0x40;  // in the device byte of a command
 constexpr uint8_t interrupting = 0x40;  // in the flags of a FIS
 
 uint64_t with_low(uint64_t value, uint32_t low) { return (value & ~uint64_t{0xFFFFFFFF}) | low; }
@@ -53,14 +55,6 @@ answer_fis make_answer(uint8_t type, const ata_outcome& outcome, bool interrupt)
           .count_high = static_cast<uint8_t>(outcome.count >> 8)};
 }
 
-bool writes_blocks(const ata_command& command) {
-  return command.opcode == ata_write_dma || command.opcode == ata_write_queued;
-}
-bool moves_blocks(const ata_command& command) {
-  return writes_blocks(command) || command.opcode == ata_read_dma ||
-         command.opcode == ata_read_queued;
-}
-
 ata_command read_command(const command_table& table) {
   const register_fis& fis = table.fis;
   uint64_t lba = 0;
@@ -73,7 +67,8 @@ ata_command read_command(const command_table& table) {
           .features = static_cast<uint16_t>(fis.features | fis.features_high << 8),
           .count = static_cast<uint16_t>(fis.count | fis.count_high << 8),
           .lba = lba,
-          .packet = std::to_array(table.packet)};
+          .packet = std::to_array(table.packet),
+          .queued = fis.command == ata_read_queued || fis.command == ata_write_queued};
 }
 
 }  // namespace
@@ -82,6 +77,7 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
     : controller_(controller),
       number_(number),
       name_("AHCI port " + std::to_string(number)),
+      watches_buffers_(current_machine().options().clock == clock_kind::simulated),
       random_(seed()),
       link_due_(never),
       signature_due_(never),
@@ -99,6 +95,7 @@ uint32_t ahci_port::read(uint32_t offset) {
   const std::lock_guard hold(guard_);
   // A driver that gives the link so much time must find it up, however busy the port's thread is.
   while (settle_link()) continue;
+  end_abandoned_commands();
   switch (offset) {
     case PxCLB:
       return static_cast<uint32_t>(command_list_);
@@ -130,6 +127,12 @@ uint32_t ahci_port::read(uint32_t offset) {
 
 void ahci_port::write(uint32_t offset, uint32_t value) {
   const std::lock_guard hold(guard_);
+  if ((offset == PxCLB || offset == PxCLBU) && engine_runs())
+    complain("the command list moves while the command engine runs");
+  if ((offset == PxFB || offset == PxFBU) && command_ & PxCMD_FRE)
+    complain("the area for received FISes moves while it is in use");
+  if ((offset == PxSACT || offset == PxCI) && !(command_ & PxCMD_ST))
+    return complain("a command is issued while the command engine is stopped");
   switch (offset) {
     case PxCLB:
       if (value % 1024) complain("the command list isn't aligned to 1024 bytes");
@@ -158,13 +161,15 @@ void ahci_port::write(uint32_t offset, uint32_t value) {
       write_link_control(value);
       break;
     case PxSERR:
+      // Commands have waited for the driver to see that the drive was exchanged.
+      if (link_errors_ & value & PxSERR_X && issued_ | queued_) look_at({});
       link_errors_ &= ~value;
       break;
     case PxSACT:
-      if (command_ & PxCMD_ST) queued_ |= value;
+      queued_ |= value;
       break;
     case PxCI:
-      if (command_ & PxCMD_ST) issue(value);
+      issue(value);
       break;
   }
   raise(0);
@@ -181,10 +186,12 @@ uint32_t ahci_port::interrupt_status() const {
          (link_errors_ & PxSERR_N ? PxIS_PRCS : 0) | (link_errors_ & PxSERR_F ? PxIS_UFS : 0);
 }
 
+bool ahci_port::engine_runs() const { return command_ & PxCMD_ST || moving_ || late_reads_ > 0; }
+
 uint32_t ahci_port::command_register() {
   uint32_t value = command_ | current_slot_ << 8 | PxCMD_HPCP;
   if (command_ & PxCMD_FRE) value |= PxCMD_FR;
-  if (command_ & PxCMD_ST || moving_ || late_reads_ > 0) value |= PxCMD_CR;
+  if (engine_runs()) value |= PxCMD_CR;
   if (!(command_ & PxCMD_ST) && late_reads_ > 0) late_reads_--;
   return value;
 }
@@ -200,6 +207,7 @@ uint32_t ahci_port::link_status() const {
 
 void ahci_port::write_command_register(uint32_t value) {
   const uint32_t before = command_;
+  if (value & ~before & PxCMD_ST) check_start();
   command_ = value & kept_in_command_register;
   if (!controller_.options().staggered_spin_up) command_ |= PxCMD_SUD;
   if (command_ & PxCMD_ST && !(command_ & PxCMD_FRE)) {
@@ -216,12 +224,23 @@ void ahci_port::write_command_register(uint32_t value) {
   look_at(next_due());
 }
 
+void ahci_port::check_start() const {
+  if (engine_runs()) complain("the command engine starts before it has stopped");
+  if (task_file_ & status_busy) complain("the command engine starts while the drive is busy");
+}
+
 void ahci_port::write_link_control(uint32_t value) {
   const bool resets = (value & link_control_action) == link_reset;
+  const bool did_reset = (link_control_ & link_control_action) == link_reset;
+  if (resets && command_ & PxCMD_ST) complain("the link is reset while the command engine runs");
+  if (resets && !did_reset) reset_start_ = now();
+  if (did_reset && !resets && now() - reset_start_ < shortest_reset)
+    complain("the reset of the link is too short");
   link_control_ = value;
   // A drive that isn't quite plugged in yet doesn't notice.
   if (resets && link_ != link::down) {
-    forget_commands();
+    abandon_commands();
+    abandoned_.clear();
     lost_ = issued_;
     link_ = link::down;
     resetting_ = true;
@@ -242,19 +261,21 @@ void ahci_port::issue(uint32_t slots) {
   // An idle port begins with the first command that it gets, wherever it is, even if the port's
   // thread takes a while to come.
   if (!unsent() && slots) next_slot_ = first_slot(slots, next_slot_);
+  if (watches_buffers_ && drive_)
+    for (uint32_t left = slots & ~issued_; left; left &= left - 1)
+      take_buffer(std::countr_zero(left));
   issued_ |= slots;
   look_at({});
 }
 
 void ahci_port::stop() {
-  const bool was_busy = busy_;
-  forget_commands();
+  abandon_commands();
+  issued_data_ = {};
   issued_ = queued_ = lost_ = 0;
   current_slot_ = 0;
-  next_slot_ = 1;
+  next_slot_ = 0;
   halted_ = false;
   late_reads_ = std::exchange(reads_of_next_stop_, 0);
-  if (was_busy && !drive_->hangs()) task_file_ = status_ready;
 }
 
 void ahci_port::stop_late(unsigned reads) {
@@ -272,9 +293,9 @@ void ahci_port::attach(sata_drive& drive, nanoseconds later) {
   if (command_ & PxCMD_SUD) begin_link(now() + later);
 }
 
-void ahci_port::detach() {
+void ahci_port::detach(const sata_drive& drive) {
   lock hold(guard_);
-  if (!drive_) return;
+  if (drive_ != &drive) return;
   lose_power_of_drive(hold);
   lost_ = issued_;
   drive_ = nullptr;
@@ -289,7 +310,7 @@ uint32_t ahci_port::seed() const {
   return static_cast<uint32_t>((current_machine().options().seed * 100 + number_) * 0x9E3779B9);
 }
 
-bool ahci_port::attached() const {
+const sata_drive* ahci_port::attached() const {
   const std::lock_guard hold(guard_);
   return drive_;
 }
@@ -306,8 +327,26 @@ void ahci_port::flicker(nanoseconds time) {
 void ahci_port::wake() {
   const std::lock_guard hold(guard_);
   // The driver may have given up the command that kept the drive busy.
-  if (can_talk() && !busy_ && !halted_ && task_file_ & status_busy) task_file_ = status_ready;
+  const bool works = busy_ || std::ranges::count(abandoned_, 0u, &abandoned_command::tag) > 0;
+  if (can_talk() && !works && !halted_ && task_file_ & status_busy) task_file_ = status_ready;
   look_at({});
+}
+
+void ahci_port::release() {
+  const std::lock_guard hold(guard_);
+  for (running_command& command : commands_)
+    if (command.due == until_released) command.due = {};
+  for (abandoned_command& command : abandoned_)
+    if (command.due == until_released) command.due = {};
+  look_at({});
+}
+
+unsigned ahci_port::held() const {
+  const std::lock_guard hold(guard_);
+  auto count = std::ranges::count(abandoned_, until_released, &abandoned_command::due);
+  for (uint32_t left = running_; left; left &= left - 1)
+    count += commands_[std::countr_zero(left)].due == until_released;
+  return static_cast<unsigned>(count);
 }
 
 void ahci_port::begin_link(nanoseconds start) {
@@ -375,6 +414,7 @@ void ahci_port::reset(lock& hold) {
   interrupts_ = enabled_ = link_control_ = link_errors_ = 0;
   command_ = controller_.options().staggered_spin_up ? 0 : PxCMD_SUD;
   stop();
+  abandoned_.clear();
   late_reads_ = 0;
   resetting_ = false;
   flicker_end_ = never;
@@ -391,19 +431,48 @@ void ahci_port::reset(lock& hold) {
 void ahci_port::lose_power_of_drive(lock& hold) {
   uint32_t left = running_;
   forget_commands();
+  abandoned_.clear();
   await_transfer(hold);
   if (!drive_) return;
   for (bool last = drive_->hangs(); left && !last;) {
     const unsigned slot = first_slot(left, random_());
     left &= ~bit(slot);
+    if (commands_[slot].due == until_released) continue;
     last = random_() % 2;
     dma_buffer data(commands_[slot].descriptors);
-    const uint32_t block = drive_->block_size();
-    if (last) data.stop_after(random_() % (data.size() / block + 1) * block);
-    drive_->run(commands_[slot].command, data);
+    if (last)
+      drive_->run_until_power_fails(commands_[slot].command, data);
+    else
+      drive_->run(commands_[slot].command, data);
   }
   drive_->reset_link();
   drive_->lose_power();
+}
+
+void ahci_port::abandon_commands() {
+  for (uint32_t left = running_; left; left &= left - 1) {
+    const unsigned slot = std::countr_zero(left);
+    const running_command& running = commands_[slot];
+    if (running.command.writes_blocks() && watches_buffers_)
+      drive_->land_in_part(running.command, issued_data_[slot]);
+    abandoned_.push_back({taken_ & bit(slot), running.due});
+  }
+  forget_commands();
+}
+
+void ahci_port::end_abandoned_commands() {
+  if (abandoned_.empty() || drive_->hangs()) return;
+  std::erase_if(abandoned_, [this](const abandoned_command& command) {
+    if (command.due > now()) return false;
+    if (command.tag == 0) task_file_ = status_ready;
+    return true;
+  });
+}
+
+uint32_t ahci_port::abandoned_tags() const {
+  uint32_t tags = 0;
+  for (const abandoned_command& command : abandoned_) tags |= command.tag;
+  return tags;
 }
 
 void ahci_port::forget_commands() {
@@ -426,7 +495,7 @@ void ahci_port::await_transfer(lock& hold) {
 // The port's thread
 
 void ahci_port::look_at(nanoseconds time) {
-  if (working_ || time >= next_look_) return;
+  if (working_ || time >= std::min(next_look_, until_released)) return;
   engine_.cancel(look_);
   next_look_ = time;
   look_ = engine_.add(time, [this] { work(); });
@@ -450,6 +519,7 @@ void ahci_port::work() {
 bool ahci_port::proceed(lock& hold) {
   if (settle_link()) return true;
   if (!can_run()) return false;
+  end_abandoned_commands();
   const bool hangs = drive_->hangs();
   send_commands(hangs);
   return !hangs && run_due(now(), hold);
@@ -458,7 +528,7 @@ bool ahci_port::proceed(lock& hold) {
 bool ahci_port::can_talk() const { return link_ == link::up && signature_due_ == never; }
 
 bool ahci_port::can_run() const {
-  return command_ & PxCMD_ST && !halted_ && !pausing_ && can_talk();
+  return command_ & PxCMD_ST && !halted_ && !pausing_ && can_talk() && !(link_errors_ & PxSERR_X);
 }
 
 nanoseconds ahci_port::next_due() const {
@@ -487,53 +557,77 @@ void ahci_port::send_commands(bool drive_hangs) {
   }
 }
 
-bool ahci_port::fetch(unsigned slot) {
+// Returns what is wrong with the slot, or null.
+const char* ahci_port::read_slot(unsigned slot, running_command& command) const {
   const uint64_t header_address = command_list_ + slot * sizeof(command_header);
   auto* const header =
       static_cast<command_header*>(device_memory(header_address, sizeof(command_header)));
-  if (!header) return refuse("the command list is no longer in memory");
+  if (!header) return "the command list is no longer in memory";
   const size_t descriptors = header->descriptors;
-  if (header->table % 128) return refuse("the command table isn't aligned to 128 bytes");
+  if (header->table % 128) return "the command table isn't aligned to 128 bytes";
   const auto* const table = static_cast<const command_table*>(
       device_memory(header->table, sizeof(command_table) + descriptors * sizeof(descriptor)));
-  if (!table) return refuse("the command table lies outside the memory that the host handed out");
+  if (!table) return "the command table lies outside the memory that the host handed out";
   constexpr uint32_t length = sizeof(register_fis) / 4;
   if ((header->flags & header_length) != length || table->fis.type != register_fis{}.type ||
       !(table->fis.flags & register_fis{}.flags))
-    return refuse("the command table doesn't begin with a command FIS of 5 double words");
+    return "the command table doesn't begin with a command FIS of 5 double words";
 
-  running_command& command = commands_[slot];
   command.command = read_command(*table);
   command.header = header;
   command.descriptors = {reinterpret_cast<const descriptor*>(table + 1), descriptors};
   if ((command.command.opcode == ata_packet) != !!(header->flags & header_packet))
-    return refuse("the header and the FIS differ on whether this is a packet command");
-  if (moves_blocks(command.command) &&
-      !!(header->flags & header_write) != writes_blocks(command.command))
-    complain("the header and the FIS differ on the direction of the data");
+    return "the header and the FIS differ on whether this is a packet command";
+  return nullptr;
+}
+
+size_t ahci_port::bytes_of_blocks(const ata_command& command) const {
+  return size_t{command.blocks()} * drive_->block_size();
+}
+
+// The buffer belongs to the drive from now on, which may move the data at any moment.
+void ahci_port::take_buffer(unsigned slot) {
+  issued_data_[slot].clear();
+  running_command issued;
+  if (read_slot(slot, issued)) return;
+  dma_buffer data(issued.descriptors);
+  if (issued.command.reads_blocks()) data.scribble(bytes_of_blocks(issued.command));
+  if (issued.command.writes_blocks()) issued_data_[slot] = data.take(bytes_of_blocks(issued.command));
+}
+
+void ahci_port::check_buffer(unsigned slot) {
+  const std::vector<uint8_t> before = std::exchange(issued_data_[slot], {});
+  if (!before.empty() && dma_buffer(commands_[slot].descriptors).take(before.size()) != before)
+    complain("the data of the write to block " + std::to_string(commands_[slot].command.lba) +
+             " changed after its issue");
+}
+
+bool ahci_port::fetch(unsigned slot) {
+  if (const char* const problem = read_slot(slot, commands_[slot])) return refuse(problem);
+  const ata_command& command = commands_[slot].command;
+  if (command.names_blocks() && !(command.device & addresses_by_lba))
+    complain("a command for blocks without the LBA bit");
   return true;
 }
 
 void ahci_port::accept(unsigned slot) {
   running_command& running = commands_[slot];
   ata_command& command = running.command;
-  command.queued = drive_->takes_queued_commands() &&
-                   (command.opcode == ata_read_queued || command.opcode == ata_write_queued);
-  command.among_queued = !command.queued && taken_;
-  const nanoseconds time = drive_->receive(command);
-  const bool at_once = time == nanoseconds{};
-  running.due = at_once || time == never ? time : now() + time;
+  command.queued &= drive_->takes_queued_commands();
+  command.among_queued =
+      !command.queued && (taken_ || (abandoned_tags() && !command.asks_for_queue_error()));
+  running.due = drive_->receive(command);
+  running_ |= bit(slot);
   if (!command.queued) {
     if (command.among_queued) complain("a command that isn't queued came among queued ones");
     busy_ = true;
-    running_ |= bit(slot);
     task_file_ |= status_busy;
     return;
   }
   if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
   if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
+  if (abandoned_tags() & bit(slot)) complain("a queued command with a tag that the drive still has");
   taken_ |= bit(slot);
-  if (time != never) running_ |= bit(slot);
   answer({}, false);
   issued_ &= ~bit(slot);
 }
@@ -551,12 +645,14 @@ bool ahci_port::run_due(nanoseconds time, lock& hold) {
       break;
     }
 
+    check_buffer(slot);
     const uint32_t life = life_;
     dma_buffer data(commands_[slot].descriptors);
     const ata_outcome outcome = carry_out(commands_[slot].command, data, hold);
     if (life != life_) return true;  // the driver stopped the engine, or the drive is gone
 
     running_ &= ~bit(slot);
+    check_direction(slot, data);
     if (data.problem() == dma_buffer::fault::none && commands_[slot].command.queued &&
         !outcome.failed()) {
       finished |= bit(slot);
@@ -590,7 +686,18 @@ ata_outcome ahci_port::carry_out(const ata_command& command, dma_buffer& data, l
   return outcome;
 }
 
+void ahci_port::check_direction(unsigned slot, const dma_buffer& data) const {
+  const running_command& running = commands_[slot];
+  if (data.moved() > 0 && !!(running.header->flags & header_write) != running.command.brings_data())
+    complain("the header and the FIS differ on the direction of the data");
+}
+
+// Of every command but a queued one that went well.
 void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data) {
+  const ata_command& command = commands_[slot].command;
+  if (command.queued) abandoned_.push_back({bit(slot), never});
+  if (outcome.failed() && command.reads_blocks())
+    dma_buffer(commands_[slot].descriptors).scribble(bytes_of_blocks(command));
   switch (data.problem()) {
     case dma_buffer::fault::none:
       break;
@@ -605,13 +712,14 @@ void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buff
       refuse("a descriptor lies outside the memory that the host handed out");
       return;
   }
-  if (commands_[slot].command.queued) return finish_queued(0, outcome);
+  if (command.queued) return finish_queued(0, outcome);
   busy_ = false;
   if (outcome.failed()) {
     answer(outcome, true);
     raise(PxIS_TFES);
     return halt();
   }
+  if (command.asks_for_queue_error()) abandoned_.clear();
   commands_[slot].header->bytes_moved = data.moved();
   outcome.programmed_io ? end_transfer(outcome, data.moved()) : answer(outcome, true);
   issued_ &= ~bit(slot);  // last: a driver that looks just now reads the answer
@@ -657,8 +765,10 @@ void ahci_port::raise(uint32_t interrupts) {
   if (interrupt_status() & enabled_) controller_.raise(number_);
 }
 
+// After an error none of the drive's commands ends by itself.
 void ahci_port::halt() {
-  forget_commands();
+  abandon_commands();
+  for (abandoned_command& command : abandoned_) command.due = never;
   halted_ = true;
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <random>
 #include <string>
+#include <vector>
 
 #include "host/hardware/sata_drive.h"
 #include "host/hardware/short_mutex.h"
@@ -29,11 +30,14 @@ class ahci_port {
   // For the drive behind the port.
   uint32_t seed() const;
   void attach(sata_drive& drive, nanoseconds later);
-  void detach();
-  bool attached() const;
+  void detach(const sata_drive& drive);
+  const sata_drive* attached() const;
   void flicker(nanoseconds time);
   // The drive goes on after it had stopped.
   void wake();
+  // Of the commands that a rule holds.
+  void release();
+  unsigned held() const;
 
   // As firmware leaves the port to the driver.
   void reset();
@@ -53,10 +57,19 @@ class ahci_port {
     nanoseconds due;
   };
 
+  // A command that the port has let go of. The drive doesn't know: its tag stays taken, or the
+  // drive busy, until the command would have ended. No more data moves.
+  struct abandoned_command {
+    uint32_t tag;  // as a bit; 0: it isn't queued
+    nanoseconds due;
+  };
+
   uint32_t interrupt_status() const;
+  bool engine_runs() const;
   uint32_t command_register();
   uint32_t link_status() const;
   void write_command_register(uint32_t value);
+  void check_start() const;
   void write_link_control(uint32_t value);
   void issue(uint32_t slots);
   void stop();
@@ -67,7 +80,10 @@ class ahci_port {
   void take_signature();
   void reset(lock& hold);
   void lose_power_of_drive(lock& hold);
+  void abandon_commands();
   void forget_commands();
+  void end_abandoned_commands();
+  uint32_t abandoned_tags() const;
   void await_transfer(lock& hold);
 
   void look_at(nanoseconds time);
@@ -79,11 +95,16 @@ class ahci_port {
 
   uint32_t unsent() const { return issued_ & ~running_ & ~lost_; }
   void send_commands(bool drive_hangs);
+  const char* read_slot(unsigned slot, running_command& command) const;
+  size_t bytes_of_blocks(const ata_command& command) const;
+  void take_buffer(unsigned slot);
+  void check_buffer(unsigned slot);
   bool fetch(unsigned slot);
   void accept(unsigned slot);
   bool run_due(nanoseconds time, lock& hold);
   uint32_t due_commands(nanoseconds time) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data, lock& hold);
+  void check_direction(unsigned slot, const dma_buffer& data) const;
   void finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data);
   void end_transfer(const ata_outcome& outcome, uint32_t length);
   void finish_queued(uint32_t slots, const ata_outcome& outcome);
@@ -99,6 +120,7 @@ class ahci_port {
   ahci_controller& controller_;
   const unsigned number_;
   const std::string name_;
+  const bool watches_buffers_;  // not on the wall clock, where drives are as fast as they can
   mutable short_mutex guard_;
   std::minstd_rand random_;
 
@@ -116,19 +138,22 @@ class ahci_port {
   std::atomic<uint32_t> issued_ = 0;  // PxCI
   uint32_t lost_ = 0;                 // issued to a drive that went
   unsigned current_slot_ = 0;
-  unsigned next_slot_ = 1;  // where the search for the next command begins
+  unsigned next_slot_ = 0;  // where the search for the next command begins
 
   sata_drive* drive_ = nullptr;
   link link_ = link::down;
   bool resetting_ = false;
+  nanoseconds reset_start_{};
   nanoseconds link_due_;
   nanoseconds signature_due_;
   nanoseconds flicker_start_;
   nanoseconds flicker_end_;
 
   std::array<running_command, 32> commands_;
-  uint32_t running_ = 0;  // slots of these
-  uint32_t taken_ = 0;    // slots of queued commands, with those that will never end
+  std::array<std::vector<uint8_t>, 32> issued_data_;  // of writes, as it was at their issue
+  std::vector<abandoned_command> abandoned_;
+  uint32_t running_ = 0;  // slots of `commands_`
+  uint32_t taken_ = 0;    // those of them that are queued
   bool busy_ = false;     // with a command that isn't queued
   bool halted_ = false;   // by an error, until the engine is stopped
   bool moving_ = false;   // data, without the guard

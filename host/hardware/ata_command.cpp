@@ -53,4 +53,23 @@ void dma_buffer::put(std::span<const uint8_t> data) {
   }
 }
 
+std::vector<uint8_t> dma_buffer::take(size_t most) {
+  std::vector<uint8_t> data(std::min<uint64_t>(most, size()));
+  size_t filled = 0;
+  for (std::span<uint8_t> piece; !(piece = next(data.size() - filled)).empty();
+       filled += piece.size())
+    std::memcpy(&data[filled], piece.data(), piece.size());
+  data.resize(filled);
+  return data;
+}
+
+void dma_buffer::scribble(size_t most) {
+  for (std::span<uint8_t> piece; !(piece = next(most)).empty(); most -= piece.size())
+    std::memset(piece.data(), 0xDB, piece.size());
+}
+
+void dma_buffer::skip(size_t bytes) {
+  for (std::span<uint8_t> piece; !(piece = next(bytes)).empty();) bytes -= piece.size();
+}
+
 }  // namespace host

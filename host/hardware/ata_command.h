@@ -4,6 +4,7 @@
 #include <array>
 #include <cstdint>
 #include <span>
+#include <vector>
 
 #include "host/hardware/ahci_registers.h"
 
@@ -43,6 +44,8 @@ enum ata_error : uint8_t {
   error_aborted = 0x04,
 };
 
+constexpr uint8_t queue_error_log = 0x10;
+
 using ata_page = std::array<uint8_t, 512>;  // of a log, or of what a drive tells about itself
 
 struct ata_command {
@@ -59,6 +62,17 @@ struct ata_command {
   // Queued commands have it where others have their features.
   uint16_t length() const { return queued ? features : count; }
   uint32_t blocks() const { return length() ? length() : 0x10000; }
+
+  bool reads_blocks() const { return opcode == ata_read_dma || opcode == ata_read_queued; }
+  bool writes_blocks() const { return opcode == ata_write_dma || opcode == ata_write_queued; }
+  bool names_blocks() const {
+    return reads_blocks() || writes_blocks() || opcode == ata_read_verify ||
+           opcode == ata_write_uncorrectable;
+  }
+  bool brings_data() const { return writes_blocks() || opcode == ata_download_microcode; }
+  bool asks_for_queue_error() const {
+    return (opcode == ata_read_log || opcode == ata_read_log_dma) && lba_byte(0) == queue_error_log;
+  }
 };
 
 struct ata_outcome {
@@ -84,6 +98,11 @@ class dma_buffer {
   std::span<uint8_t> next(size_t most);
   // As much of `data` as there is room for.
   void put(std::span<const uint8_t> data);
+  // The next `most` bytes, or as many as there are.
+  std::vector<uint8_t> take(size_t most);
+  // Fills the next `most` bytes with what no disk holds.
+  void scribble(size_t most);
+  void skip(size_t bytes);
 
   uint64_t size() const;
   uint32_t moved() const { return moved_; }

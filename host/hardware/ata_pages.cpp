@@ -74,6 +74,7 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   constexpr uint16_t more_words = bit(15);
   constexpr uint16_t logs = bit(5), world_wide_name = bit(8);
   constexpr uint16_t write_uncorrectable = bit(2), microcode_in_parts = bit(4);
+  constexpr uint16_t supported = 0x0001, enabled_and_locked = 0x0007;  // of security
   const uint16_t log_by_dma = options.logs_by_dma ? bit(3) : 0;
 
   words page;
@@ -119,7 +120,7 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   if (options.block_size > 512) page.set(117, options.block_size / 2, 2);
   page.set(119, valid | write_uncorrectable | log_by_dma | microcode_in_parts);
   page.set(120, valid | write_uncorrectable | log_by_dma | microcode_in_parts);
-  page.set(128, options.locked ? 0x0007 : 0x0001);  // supported, enabled, locked
+  page.set(128, options.security_word.value_or(options.locked ? enabled_and_locked : supported));
   page.set(168, options.solid_state ? 3 : 2);       // 2.5 and 3.5 inches
   page.set(206, 0x0001);
   page.set(209, valid | options.alignment);

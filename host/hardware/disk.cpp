@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 #include <stdexcept>
+#include <utility>
 
 #include "host/hardware/ata_pages.h"
 #include "src/core/byte_order.h"
@@ -14,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum log_address : uint8_t { directory_log = 0x00, statistics_log = 0x04, queue_error_log = 0x10 };
+enum log_address : uint8_t { directory_log = 0x00, statistics_log = 0x04 };
 
 constexpr uint8_t not_queued = 0x80;
 constexpr uint8_t forced_unit_access = 0x80;  // in the device byte of a queued write
@@ -36,11 +37,6 @@ std::optional<microcode_header> read_header(const std::vector<uint8_t>& image) {
 
 ata_outcome failed_at(uint64_t lba, uint8_t error) {
   return {.status = status_failed, .error = error, .lba = lba};
-}
-
-bool asks_for_queue_error(const ata_command& command) {
-  return (command.opcode == ata_read_log || command.opcode == ata_read_log_dma) &&
-         command.lba_byte(0) == queue_error_log;
 }
 
 std::filesystem::path label_of(std::filesystem::path file) { return file += ".label"; }
@@ -112,7 +108,11 @@ uint64_t disk::blocks() const {
   return medium_->blocks();
 }
 
-void disk::replace() { replace(options_); }
+void disk::replace() {
+  disk_options same_kind = options_;
+  same_kind.serial_number.clear();
+  replace(same_kind);
+}
 
 void disk::replace(const disk_options& options) {
   unplug();
@@ -130,8 +130,16 @@ void disk::replace(const disk_options& options) {
 
 void disk::make_unreadable(block first, uint64_t count) {
   const std::lock_guard hold(guard_);
-  medium_->unreadable().add(first.number, count);
+  spoil_physical_blocks(first.number, count);
   save_label();
+}
+
+void disk::spoil_physical_blocks(uint64_t first, uint64_t count) {
+  if (count == 0) return;
+  const uint64_t each = std::max(options_.physical_block_size / options_.block_size, 1u);
+  const uint64_t before = std::min(first, (first + options_.alignment) % each);
+  const uint64_t behind = (each - (first + count + options_.alignment) % each) % each;
+  medium_->unreadable().add(first - before, before + count + behind);
 }
 
 bool disk::readable(block first, uint64_t count) const {
@@ -192,17 +200,50 @@ void disk::lose_power() {
 
 ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   const std::lock_guard hold(guard_);
+  if (queue_error_ && !command.asks_for_queue_error()) return aborted;
   if (command.among_queued) {
     queue_error_ = {not_queued, aborted};
     return aborted;
   }
-  if (queue_error_ && !asks_for_queue_error(command)) return aborted;
+  const dma_buffer from_start = data;
   const std::optional<ata_outcome> planned = planned_failure(command);
   const ata_outcome outcome = planned ? *planned : carry_out(command, data);
+  if (planned && command.writes_blocks())
+    write_some(command, dma_buffer(from_start).take(size_t{command.blocks()} * block_size()));
+  if (!outcome.failed()) spoil_delivery(command, from_start, data.moved());
   if (outcome.failed() && command.queued)
     queue_error_ = {static_cast<uint8_t>(command.count >> 3), outcome};
   if (medium_->unreadable() != labelled_unreadable_) save_label();
   return outcome;
+}
+
+void disk::run_until_power_fails(const ata_command& command, dma_buffer& data) {
+  {
+    const std::lock_guard hold(guard_);
+    const bool scatters = fate_ == unflushed::scattered || fate_ == unflushed::scattered_and_torn;
+    // It shares the fate of the writes in the cache.
+    if (scatters && command.writes_blocks() && takes_blocks_of(command))
+      return medium_->write(command.lba, command.blocks(), data, true);
+  }
+  sata_drive::run_until_power_fails(command, data);
+}
+
+void disk::land_in_part(const ata_command& command, std::span<const uint8_t> data) {
+  const std::lock_guard hold(guard_);
+  write_some(command, data);
+  if (medium_->unreadable() != labelled_unreadable_) save_label();
+}
+
+void disk::write_some(const ata_command& command, std::span<const uint8_t> data) {
+  if (takes_blocks_of(command)) medium_->write_some(command.lba, data, caches(command), random_);
+}
+
+bool disk::takes_blocks_of(const ata_command& command) const {
+  return !options_.locked && command.lba + command.blocks() <= medium_->blocks();
+}
+
+bool disk::caches(const ata_command& write) const {
+  return write_cache_ && !(write.queued && write.device & forced_unit_access);
 }
 
 ata_outcome disk::carry_out(const ata_command& command, dma_buffer& data) {
@@ -252,18 +293,19 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
       if (bad != medium_->unreadable().find(first, count)) return {};  // the port's problem
       break;
     case ata_write_queued:
-    case ata_write_dma: {
-      const bool durable = command.queued && command.device & forced_unit_access;
-      medium_->write(first, count, data, write_cache_ && !durable);
+    case ata_write_dma:
+      medium_->write(first, count, data, caches(command));
       break;
-    }
     case ata_read_verify:
       bad = medium_->unreadable().find(first, count);
       break;
     case ata_write_uncorrectable: {
       constexpr uint8_t to_be_reported = 0x55, silent = 0xAA;
       if (command.features != to_be_reported && command.features != silent) return aborted;
-      medium_->unreadable().add(first, count);
+      if (command.features == to_be_reported)
+        spoil_physical_blocks(first, count);
+      else
+        medium_->unreadable().add(first, count);
       break;
     }
   }
@@ -279,7 +321,7 @@ ata_outcome disk::set_features(uint16_t feature) {
 }
 
 disk_identity disk::identity() const {
-  return {.serial_number = "SIM" + std::to_string(100'000'000 + serial_),
+  return {.serial_number = options_.serial_number.empty() ? "SIM" + std::to_string(100'000'000 + serial_) : options_.serial_number,
           .revision = options_.revision,
           .world_wide_name = 0x5020'0000'0000'0000u + serial_,
           .blocks = medium_->blocks(),
@@ -304,6 +346,7 @@ ata_outcome disk::take_microcode(const ata_command& command, dma_buffer& data) {
     microcode_.insert(microcode_.end(), piece.begin(), piece.end());
   }
   const std::optional<microcode_header> header = read_header(microcode_);
+  if (!header && options_.takes_any_firmware) return {};
   if (!header || microcode_.size() > header->blocks * 512 ||
       (mode == whole && microcode_.size() < header->blocks * 512)) {
     microcode_.clear();
@@ -316,6 +359,7 @@ ata_outcome disk::take_microcode(const ata_command& command, dma_buffer& data) {
 // False when there is no complete image.
 bool disk::activate_microcode() {
   const std::optional<microcode_header> header = read_header(microcode_);
+  if (!header && options_.takes_any_firmware) return !std::exchange(microcode_, {}).empty();
   if (!header || microcode_.size() < header->blocks * 512) return false;
   options_.revision.assign(header->revision, strnlen(header->revision, sizeof header->revision));
   microcode_.clear();

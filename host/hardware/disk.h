@@ -24,10 +24,12 @@ struct disk_options {
   bool plugged = true;
   std::string model = "SIMULATED DISK";
   std::string revision = "SIM1";  // of its firmware, 8 characters at the most
+  std::string serial_number = {};  // none: every disk gets one of its own
   bool solid_state = false;
   bool queued_commands = true;
   bool world_wide_name = true;
   bool locked = false;  // by a password that nobody knows
+  std::optional<uint16_t> security_word = {};  // what it tells of its lock, true or not
   zone_model zones = zone_model::none;
   bool speaks_sata = true;    // false: a SAS disk, which a SATA port can only detect
   uint32_t block_size = 512;  // or 4096
@@ -35,6 +37,7 @@ struct disk_options {
   uint16_t alignment = 0;   // where in its physical block the first block lies
   bool logs_by_dma = true;  // false: only byte by byte
   uint8_t link_speed = 3;   // 1.5, 3 or 6 Gbit/s
+  bool takes_any_firmware = false;  // not only images of disk_microcode()
 };
 
 // What the disk tells about itself.
@@ -71,6 +74,7 @@ class disk final : public sata_drive {
   void replace();
   void replace(const disk_options& options);
 
+  // With the rest of the physical blocks that they lie in.
   void make_unreadable(block first, uint64_t count = 1);
   bool readable(block first, uint64_t count = 1) const;
   void heal();
@@ -89,6 +93,8 @@ class disk final : public sata_drive {
   uint32_t block_size() const override { return options_.block_size; }
   bool takes_queued_commands() const override { return options_.queued_commands; }
   ata_outcome run(const ata_command& command, dma_buffer& data) override;
+  void run_until_power_fails(const ata_command& command, dma_buffer& data) override;
+  void land_in_part(const ata_command& command, std::span<const uint8_t> data) override;
   void reset_link() override;
   void lose_power() override;
 
@@ -101,6 +107,10 @@ class disk final : public sata_drive {
 
   ata_outcome carry_out(const ata_command& command, dma_buffer& data);
   ata_outcome access_blocks(const ata_command& command, dma_buffer& data);
+  bool takes_blocks_of(const ata_command& command) const;
+  bool caches(const ata_command& write) const;
+  void write_some(const ata_command& command, std::span<const uint8_t> data);
+  void spoil_physical_blocks(uint64_t first, uint64_t count);
   ata_outcome set_features(uint16_t feature);
   ata_outcome take_microcode(const ata_command& command, dma_buffer& data);
   bool activate_microcode();

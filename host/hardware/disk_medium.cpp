@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstring>
+#include <optional>
 #include <stdexcept>
 
 #include "host/kernel/thread.h"
@@ -99,6 +100,19 @@ void disk_medium::write(uint64_t first, uint64_t count, dma_buffer& from, bool c
   unreadable_.remove(first, (at - start) / block_size_);
 }
 
+void disk_medium::write_some(uint64_t first, std::span<const uint8_t> data, bool cached,
+                             std::minstd_rand& random) {
+  const uint64_t count = data.size() / block_size_;
+  const unsigned halves = random() % 3;  // the chance of each block
+  if (halves == 0 || count == 0) return;
+  remember(first, count, cached);
+  for (uint64_t i = 0; i < count; i++) {
+    if (random() % 2 >= halves) continue;
+    store((first + i) * block_size_, data.subspan(i * block_size_, block_size_));
+    unreadable_.remove(first + i, 1);
+  }
+}
+
 std::vector<uint8_t> disk_medium::look_at(uint64_t first, uint64_t count) const {
   std::vector<uint8_t> data(count * block_size_);
   load(first * block_size_, data);
@@ -126,29 +140,38 @@ void disk_medium::lose_power(unflushed fate, std::minstd_rand& random) {
   if (fate == unflushed::survive) return flush();
   std::vector<replaced*> open;  // in the order in which the disk was going to write them
   for (replaced& write : cached_) {
-    write.kept = write.durable ? write.blocks.size() / block_size_ : 0;
+    write.kept.assign(write.blocks.size() / block_size_, write.durable);
     if (!write.durable) open.push_back(&write);
   }
   if (fate == unflushed::some_survive && !open.empty()) {
     std::shuffle(open.begin(), open.end(), random);
     open.resize(1 + random() % open.size());
-    for (replaced* write : open) write->kept = write->blocks.size() / block_size_;
-    open.back()->kept = random() % (open.back()->kept + 1);
+    for (replaced* write : open) write->kept.flip();
+    std::vector<bool>& last = open.back()->kept;
+    std::fill(last.begin() + random() % (last.size() + 1), last.end(), false);
   }
+  if (fate == unflushed::scattered || fate == unflushed::scattered_and_torn) {
+    for (replaced* write : open)
+      for (auto&& kept : write->kept) kept = random() % 2;
+  }
+  std::optional<uint64_t> torn;
+  if (fate == unflushed::scattered_and_torn && !open.empty())
+    torn = open.back()->first + random() % open.back()->kept.size();
   block_ranges settled;  // what a later write left there
   for (; !cached_.empty(); cached_.pop_back()) take_back(cached_.back(), settled);
   cached_bytes_ = 0;
+  if (torn) unreadable_.add(*torn, 1);
 }
 
 void disk_medium::take_back(const replaced& write, block_ranges& settled) {
   const std::span<const uint8_t> blocks = write.blocks;
-  for (uint64_t i = write.kept; i * block_size_ < blocks.size(); i++) {
+  for (uint64_t i = 0; i < write.kept.size(); i++) {
     const uint64_t number = write.first + i;
+    if (write.kept[i]) settled.add(number, 1);
     if (settled.find(number, 1) == number) continue;
     store(number * block_size_, blocks.subspan(i * block_size_, block_size_));
     if (write.unreadable.find(number, 1) == number) unreadable_.add(number, 1);
   }
-  settled.add(write.first, write.kept);
 }
 
 }  // namespace host

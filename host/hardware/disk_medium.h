@@ -17,6 +17,8 @@ enum class unflushed : uint8_t {
   some_survive,  // any of them, in the order that the disk had chosen; the last may be cut short
   lost,
   survive,
+  scattered,           // each block survives by chance
+  scattered_and_torn,  // and one of them is left unreadable
 };
 
 class disk_medium {
@@ -34,6 +36,8 @@ class disk_medium {
   // the number of whole blocks read.
   uint64_t read(uint64_t first, uint64_t count, dma_buffer& to) const;
   void write(uint64_t first, uint64_t count, dma_buffer& from, bool cached);
+  // None of the blocks, all of them, or each by chance.
+  void write_some(uint64_t first, std::span<const uint8_t> data, bool cached, std::minstd_rand& random);
   // From behind the disk's back: nothing here is cached, and unreadable blocks stay so.
   std::vector<uint8_t> look_at(uint64_t first, uint64_t count) const;
   void overwrite(uint64_t first, std::span<const uint8_t> data);
@@ -50,7 +54,7 @@ class disk_medium {
     std::vector<uint8_t> blocks;
     block_ranges unreadable = {};
     bool durable = false;
-    uint64_t kept = 0;  // blocks of the write that are still there after a power cut
+    std::vector<bool> kept = {};  // for each block: it is still there after a power cut
   };
 
   void load(uint64_t offset, std::span<uint8_t> out) const;

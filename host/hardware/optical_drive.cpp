@@ -103,7 +103,9 @@ ata_outcome optical_drive::run(const ata_command& command, dma_buffer& data) {
     case ata_check_power_mode:
       return {.count = 0xFF};
     case ata_packet: {
+      const dma_buffer from_start = data;
       const sense result = run_packet(command.packet, data);
+      spoil_delivery(command, from_start, data.moved());
       if (command.packet[0] != request_sense) sense_ = result;
       const auto error = static_cast<uint8_t>(result.key << 4);
       return {.status = result.key ? status_failed : status_ready,

@@ -1,5 +1,6 @@
 #include "host/hardware/sata_drive.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "host/hardware/ahci_port.h"
@@ -20,18 +21,24 @@ nanoseconds usual_latency() {
 }  // namespace
 
 sata_drive::sata_drive(ahci_port& bay)
-    : random_(bay.seed()), bay_(bay), latency_(usual_latency()), signature_delay_(150us) {}
+    : random_(bay.seed()), bay_(&bay), latency_(usual_latency()), signature_delay_(150us) {}
 
-void sata_drive::plug(nanoseconds later) { bay_.attach(*this, later); }
-void sata_drive::unplug() { bay_.detach(); }
-bool sata_drive::plugged() const { return bay_.attached(); }
+void sata_drive::plug(nanoseconds later) { bay_.load()->attach(*this, later); }
+void sata_drive::unplug() { bay_.load()->detach(*this); }
+bool sata_drive::plugged() const { return bay_.load()->attached() == this; }
+
+void sata_drive::move_to(ahci_port& bay, nanoseconds later) {
+  unplug();
+  bay_ = &bay;
+  plug(later);
+}
 
 void sata_drive::lose_contact(nanoseconds time) {
   unplug();
   plug(time);
 }
 
-void sata_drive::flicker(nanoseconds time) { bay_.flicker(time); }
+void sata_drive::flicker(nanoseconds time) { bay_.load()->flicker(time); }
 
 void sata_drive::hang(cure least) {
   const std::lock_guard hold(guard_);
@@ -41,7 +48,7 @@ void sata_drive::hang(cure least) {
 
 void sata_drive::wake() {
   hangs_ = false;
-  bay_.wake();
+  bay_.load()->wake();
 }
 
 void sata_drive::reset_link() {
@@ -64,23 +71,76 @@ nanoseconds sata_drive::signature_delay() const {
   return signature_delay_;
 }
 
-void sata_drive::fail_next(unsigned commands, uint8_t status, uint8_t error) {
+bool drive_rule::covers(const ata_command& command) const {
+  const bool named = opcodes.empty() ? !command.asks_for_queue_error()
+                                     : std::ranges::count(opcodes, command.opcode) > 0;
+  if (!named) return false;
+  if (!command.names_blocks()) return first == 0 && count == all_blocks;
+  return command.lba < first ? first - command.lba < command.blocks() : command.lba - first < count;
+}
+
+void sata_drive::add_rule(const drive_rule& rule) {
   const std::lock_guard hold(guard_);
-  failures_ = commands;
-  failure_ = {.status = status, .error = error};
+  if (rule.times > 0) rules_.push_back(rule);
+}
+
+void sata_drive::release() {
+  {
+    const std::lock_guard hold(guard_);
+    std::erase_if(rules_, [](const drive_rule& rule) { return rule.action == rule_action::hold; });
+  }
+  if (plugged()) bay_.load()->release();
+}
+
+void sata_drive::clear_rules() {
+  {
+    const std::lock_guard hold(guard_);
+    rules_.clear();
+  }
+  release();
+}
+
+unsigned sata_drive::held() const { return plugged() ? bay_.load()->held() : 0; }
+
+uint64_t sata_drive::rules_applied() const {
+  const std::lock_guard hold(guard_);
+  return rules_applied_;
+}
+
+std::optional<drive_rule> sata_drive::apply_rule(rule_action action, const ata_command& command) {
+  const auto found = std::ranges::find_if(
+      rules_, [&](const drive_rule& rule) { return rule.action == action && rule.covers(command); });
+  if (found == rules_.end()) return std::nullopt;
+  const drive_rule rule = *found;
+  rules_applied_++;
+  if (found->times != always && --found->times == 0) rules_.erase(found);
+  return rule;
 }
 
 std::optional<ata_outcome> sata_drive::planned_failure(const ata_command& command) {
-  if (failures_ == 0) return std::nullopt;
-  failures_--;
-  ata_outcome outcome = failure_;
-  outcome.lba = command.lba;
-  return outcome;
+  const std::optional<drive_rule> rule = apply_rule(rule_action::fail, command);
+  if (!rule) return std::nullopt;
+  return ata_outcome{
+      .status = rule->status, .error = rule->error, .lba = std::max(command.lba, rule->first)};
 }
 
-void sata_drive::swallow_next(unsigned commands) {
-  const std::lock_guard hold(guard_);
-  swallowed_ = commands;
+void sata_drive::spoil_delivery(const ata_command& command, dma_buffer from_start,
+                                uint32_t delivered) {
+  if (delivered == 0 || command.brings_data()) return;
+  const std::optional<drive_rule> rule = apply_rule(rule_action::wrong_byte, command);
+  if (!rule) return;
+  // In the first block that the rule covers.
+  if (rule->first > command.lba) from_start.skip((rule->first - command.lba) * block_size());
+  from_start.skip(random_() % std::min(delivered, block_size()));
+  for (uint8_t& byte : from_start.next(1)) byte = ~byte;
+}
+
+void sata_drive::run_until_power_fails(const ata_command& command, dma_buffer& data) {
+  {
+    const std::lock_guard hold(guard_);
+    data.stop_after(random_() % (data.size() / block_size() + 1) * block_size());
+  }
+  run(command, data);
 }
 
 void sata_drive::break_next_transfer(uint32_t interrupt) { transfer_fault_ = interrupt; }
@@ -94,11 +154,9 @@ nanoseconds sata_drive::receive(const ata_command& command) {
                     .packet = command.packet[0],
                     .lba = command.lba,
                     .count = command.length()});
-  if (command.queued && swallowed_ > 0) {
-    swallowed_--;
-    return nanoseconds::max();
-  }
-  return latency_ / 2 + latency_ * (random_() % 1024) / 1024 + delay_;
+  if (apply_rule(rule_action::hold, command)) return until_released;
+  const nanoseconds time = latency_ / 2 + latency_ * (random_() % 1024) / 1024 + delay_;
+  return time == nanoseconds{} ? time : now() + time;
 }
 
 std::vector<received_command> sata_drive::trace() {

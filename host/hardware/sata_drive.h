@@ -23,12 +23,45 @@ struct received_command {
   uint32_t count;
 };
 
+enum class rule_action : uint8_t {
+  fail,        // a write that fails may still land in any part
+  hold,        // until release(); a power cut drops the command whole
+  wrong_byte,  // in what the drive delivers, without a sign of trouble
+};
+
+constexpr unsigned always = ~0u;
+constexpr uint64_t all_blocks = ~uint64_t{0};
+inline const std::vector<uint8_t> ata_reads = {ata_read_dma, ata_read_queued};
+inline const std::vector<uint8_t> ata_writes = {ata_write_dma, ata_write_queued};
+
+// What a drive does with certain commands:
+//
+//   drive.add_rule({.opcodes = ata_writes, .first = 4096, .count = 8, .times = always});
+//   drive.add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+struct drive_rule {
+  std::vector<uint8_t> opcodes = {};  // none: every command but the read of the queue's error log
+  // Commands that touch any of these blocks. Those without blocks fall under rules without a count.
+  uint64_t first = 0;
+  uint64_t count = all_blocks;
+  unsigned times = 1;
+  rule_action action = rule_action::fail;
+  uint8_t status = status_failed;  // of a failure, with the next
+  uint8_t error = error_aborted;
+
+  bool covers(const ata_command& command) const;
+};
+
+// When a command ends that a rule holds.
+constexpr nanoseconds until_released = nanoseconds::max() - nanoseconds{1};
+
 class sata_drive {
  public:
   // A drive has power only while it is plugged in. The driver sees it `later`.
   void plug(nanoseconds later = {});
   void unplug();
   bool plugged() const;
+  // Somebody carries it to another bay, which must be empty.
+  void move_to(ahci_port& bay, nanoseconds later = std::chrono::seconds(2));
   // The plug comes loose and slips back.
   void lose_contact(nanoseconds time);
   // The link comes and goes for a while, but the drive keeps its power.
@@ -42,10 +75,16 @@ class sata_drive {
   void delay(nanoseconds more);
   // How long the drive takes to report after a reset of its link.
   void delay_signature(nanoseconds time);
-  // The next commands fail like this.
-  void fail_next(unsigned commands, uint8_t status, uint8_t error);
-  // The next queued commands are accepted and never finished.
-  void swallow_next(unsigned commands);
+  // Of the rules with the same action, the oldest one that covers a command counts.
+  void add_rule(const drive_rule& rule);
+  // The commands that are held go on, and no more are held.
+  void release();
+  // Also releases.
+  void clear_rules();
+  // How many commands are held now.
+  unsigned held() const;
+  // How often a rule has been applied, ever.
+  uint64_t rules_applied() const;
   // The next command fails between port and drive, with INFS, IFS or HBDS of PxIS.
   void break_next_transfer(uint32_t interrupt);
 
@@ -62,11 +101,15 @@ class sata_drive {
   virtual bool takes_queued_commands() const { return false; }
   nanoseconds signature_delay() const;
   bool hangs() const { return hangs_; }
-  // How long the command will take; nanoseconds::max() when it will never end.
+  // When the command will end.
   nanoseconds receive(const ata_command& command);
   // What the next transfer fails with, or 0.
   uint32_t take_transfer_fault() { return transfer_fault_ ? transfer_fault_.exchange(0) : 0; }
   virtual ata_outcome run(const ata_command& command, dma_buffer& data) = 0;
+  // The command, during which the power goes.
+  virtual void run_until_power_fails(const ata_command& command, dma_buffer& data);
+  // A write with this data doesn't come to a good end.
+  virtual void land_in_part(const ata_command&, std::span<const uint8_t>) {}
   virtual void reset_link();
   virtual void lose_power() {}
 
@@ -77,23 +120,27 @@ class sata_drive {
   sata_drive(const sata_drive&) = delete;
   sata_drive& operator=(const sata_drive&) = delete;
 
-  // The failure that a test asked for. With the guard held.
+  // What the rules ask for, before a command and after its data has gone to the memory. With the
+  // guard held.
   std::optional<ata_outcome> planned_failure(const ata_command& command);
+  void spoil_delivery(const ata_command& command, dma_buffer from_start, uint32_t delivered);
 
   mutable std::mutex guard_;  // never held while the port is called
   std::minstd_rand random_;
 
  private:
-  ahci_port& bay_;
+  // With the guard held.
+  std::optional<drive_rule> apply_rule(rule_action action, const ata_command& command);
+
+  std::atomic<ahci_port*> bay_;
   const nanoseconds latency_;  // of a command, give or take a half
   std::atomic<bool> hangs_ = false;
   std::atomic<uint32_t> transfer_fault_ = 0;
   cure cure_ = cure::wake;
   nanoseconds delay_{};
   nanoseconds signature_delay_;
-  unsigned failures_ = 0;
-  ata_outcome failure_;
-  unsigned swallowed_ = 0;
+  std::vector<drive_rule> rules_;
+  uint64_t rules_applied_ = 0;
   std::deque<received_command> trace_;
   std::array<uint64_t, 256> counts_{};
 };

@@ -28,7 +28,7 @@ uint32_t event_flags_create(event_group* group, const char* name) {
 // so that every thread soon asks whether it should go.
 uint32_t event_flags_get(event_group* group, uint32_t event, uint32_t, uint32_t* seen,
                          int32_t ticks) {
-  thread& self = enter_service();
+  thread& self = ticks ? enter_waiting_service("waits for an event") : enter_service();
   auto& record = record_of<event_record>(group->host, "event group");
   if (event >= event_count) return refused;
   const uint64_t flag = uint64_t{1} << event;
@@ -93,7 +93,7 @@ uint32_t queue_create(queue_object* queue, const char* name, uint32_t message_si
 }
 
 uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
-  thread& self = enter_service();
+  thread& self = ticks ? enter_waiting_service("waits for a message") : enter_service();
   auto& record = record_of<queue_record>(queue->host, "queue");
   const nanoseconds end = end_of_wait(ticks);
   record.guard.lock();

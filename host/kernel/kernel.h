@@ -49,6 +49,9 @@ struct kernel {
 
   std::map<std::string, uint32_t, std::less<>> failures;
 
+  std::mutex complaints_guard;
+  std::string complaints;
+
   // Last: their threads use the rest.
   agenda hardware{"hardware"};
   agenda timers{"timers"};
@@ -80,6 +83,12 @@ Record& record_of(const uint64_t* storage, const char* kind) {
     fail("The stack uses a %s that it never created.", kind);
   return *reinterpret_cast<Record*>(storage[0]);
 }
+
+// Notes a mistake of the calling thread, under its name.
+void complain_of_thread(std::string_view what);
+// The first act of a service that may wait, in place of enter_service(). Under a spin lock it is a
+// mistake whether or not the wait is needed this time.
+thread& enter_waiting_service(const char* what);
 
 constexpr nanoseconds tick = std::chrono::milliseconds(10);
 // When a wait of so many ticks ends.

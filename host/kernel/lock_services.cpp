@@ -71,7 +71,8 @@ void* stack_lock_handle() {
 uint32_t stack_lock_not_held() { return !stack_lock.held_by(enter_service()); }
 
 void stack_lock_control(uint32_t operation, void* handle) {
-  thread& self = enter_service();
+  const bool may_wait = operation == 0 && !stack_lock.held_by(the_scheduler().current());
+  thread& self = may_wait ? enter_waiting_service("waits for the stack lock") : enter_service();
   if (handle != &stack_lock) fail("OS_stack_lock_control got another lock than the stack's.");
   if (operation == 0) return void(stack_lock.enter(self, for_ever));
   if (!stack_lock.held_by(self))
@@ -90,7 +91,7 @@ uint32_t mutex_create(mutex_object* mutex, const char* name, uint32_t) {
 }
 
 uint32_t mutex_get(mutex_object* mutex, int32_t ticks) {
-  thread& self = enter_service();
+  thread& self = ticks ? enter_waiting_service("waits for a mutex") : enter_service();
   auto& record = record_of<lock_record>(mutex->host, "mutex");
   return record.enter(self, end_of_wait(ticks)) ? 0 : host_timed_out;
 }
@@ -126,6 +127,7 @@ void spin_lock_acquire(spin_lock* lock) {
     }
     owner = 0;
   }
+  self.spin_locks++;
   self.reason = {};
 }
 
@@ -133,6 +135,7 @@ void spin_lock_release(spin_lock* lock) {
   thread& self = enter_service();
   if (owner_of(lock).load(std::memory_order_relaxed) != reinterpret_cast<uint64_t>(&self))
     fail("\"%s\" releases a spin lock that it doesn't hold.", self.name.c_str());
+  self.spin_locks--;
   owner_of(lock).store(0, std::memory_order_release);
   the_scheduler().spin_lock_released();
   let_others_go_on(self);

@@ -125,7 +125,7 @@ bool machine::call_stack(const std::function<void()>& code) {
   if (self.spawned && --kernel.outside == 0 && kernel.ending) kernel.left.notify_all();
   const bool finished = kernel.powered && run_inside(self, code);
   self.way_out = nullptr;
-  self.deferred_sections = 0;
+  self.deferred_sections = self.spin_locks = 0;
   if (self.spawned) ++kernel.outside;
   --kernel.inside;
   if (!kernel.powered) kernel.left.notify_all();
@@ -202,6 +202,30 @@ thread& enter_service() {
     begin_power_cut(kernel);
   kernel.clock->service_call(self);
   leave_if_power_is_cut(self);
+  return self;
+}
+
+void complain_of_thread(std::string_view what) {
+  constexpr size_t limit = 10'000;
+  kernel& kernel = the_kernel();
+  const std::lock_guard hold(kernel.complaints_guard);
+  if (kernel.complaints.size() < limit)
+    kernel.complaints += '"' + kernel.clock->current().name + "\" " + std::string(what) + '\n';
+}
+
+std::string machine::complaints() const {
+  const std::lock_guard hold(kernel_->complaints_guard);
+  return kernel_->complaints;
+}
+
+void machine::forget_complaints() {
+  const std::lock_guard hold(kernel_->complaints_guard);
+  kernel_->complaints.clear();
+}
+
+thread& enter_waiting_service(const char* what) {
+  thread& self = enter_service();
+  if (self.spin_locks > 0) complain_of_thread(std::string(what) + " while it holds a spin lock");
   return self;
 }
 

@@ -21,6 +21,8 @@ struct machine_options {
   // On the simulated clock, a thread that is inside the stack for so many seconds of real time
   // without a service call ends the test.
   int patience = 10;
+  // What a service call or an access to a register takes on the simulated clock.
+  nanoseconds time_of_a_call{500};
 };
 
 class machine {
@@ -68,6 +70,10 @@ class machine {
   std::function<void(std::string_view)> on_print;
   // Answers OS_map_command_buffer for live command tags; null means "no live tag".
   std::function<void*(uint64_t tag, uint32_t kind)> find_command_buffer;
+
+  // What the stack did wrong to the services, one line each.
+  std::string complaints() const;
+  void forget_complaints();
 
   // The names of the stack's threads that are still there.
   std::string threads() const;

@@ -9,13 +9,14 @@
 #include <map>
 #include <mutex>
 
-#include "host/kernel/poison.h"
+#include "project_ostrel/poison.h"
 
 namespace host {
 namespace {
 
 constexpr size_t page = 4096;
 constexpr size_t space_size = size_t{4} << 30;
+constexpr uint64_t bus_mark = uint64_t{1} << 50;
 
 // All memory that devices reach lies in one range, so that looking up an address is one load.
 struct memory_space {
@@ -117,6 +118,7 @@ void take_back_memory(void* block) {
   const auto [first, size] = *found;
   to.blocks.erase(found);
   to.mark(first, size, false);
+  ASAN_UNPOISON_MEMORY_REGION(block, size);
   // Its next user finds zeros. Clearing a little is quicker than getting fresh pages.
   if (size <= 16 * page)
     std::memset(block, 0, size);
@@ -133,12 +135,17 @@ void set_reachable(void* block, bool reachable) {
   all.mark(first, size, reachable);
 }
 
-void* device_memory(uint64_t bus_address, size_t length) {
+uint64_t bus_address(const void* memory) { return reinterpret_cast<uintptr_t>(memory) ^ bus_mark; }
+
+bool handed_out(const void* memory) { return device_memory(bus_address(memory), 1); }
+
+void* device_memory(uint64_t address, size_t length) {
+  const uint64_t memory = address ^ bus_mark;
   const memory_space& all = space();
-  const uint64_t offset = bus_address - all.start;
+  const uint64_t offset = memory - all.start;
   if (offset >= space_size) return nullptr;
   const uint32_t left = all.bytes_left[offset / page].load(std::memory_order_relaxed);
-  return offset % page + length <= left ? reinterpret_cast<void*>(bus_address) : nullptr;
+  return offset % page + length <= left ? reinterpret_cast<void*>(memory) : nullptr;
 }
 
 }  // namespace host

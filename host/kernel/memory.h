@@ -1,5 +1,5 @@
-// Memory that devices may reach. Bus addresses equal virtual ones, but a device sees only what the
-// host handed out: everything else is a driver's mistake.
+// Memory that devices may reach. They know it by bus addresses, which differ from virtual ones, and
+// see only what the host handed out: everything else is a driver's mistake.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,11 @@ void take_back_memory(void* block);
 // Hides a block from devices, or shows it again: for memory that waits for its next use.
 void set_reachable(void* block, bool reachable);
 
+// What a device or a scatter-gather list calls this memory. The processor faults on such an address.
+uint64_t bus_address(const void* memory);
+bool handed_out(const void* memory);
+
 // The memory behind a bus address, or null when any of its bytes was not handed out.
-void* device_memory(uint64_t bus_address, size_t length);
+void* device_memory(uint64_t address, size_t length);
 
 }  // namespace host

@@ -5,7 +5,7 @@
 
 #include "host/kernel/kernel.h"
 #include "host/kernel/memory.h"
-#include "host/kernel/poison.h"
+#include "project_ostrel/poison.h"
 
 namespace host {
 namespace {
@@ -122,15 +122,17 @@ uint32_t byte_release(void* block) {
 
 uint64_t virt_to_phys(const void* address) {
   enter_service();
-  return reinterpret_cast<uint64_t>(address);
+  if (!handed_out(address))
+    complain_of_thread("asks for the bus address of memory that the host never handed out");
+  return bus_address(address);
 }
 
 void* phys_to_virt(uint64_t address) {
   enter_service();
   void* found = device_memory(address, 1);
-  if (!found)
-    std::fprintf(stderr, "OS_phys_to_virt: the host handed out no memory at %llx.\n",
-                 static_cast<unsigned long long>(address));
+  // Any other bad address may come from a host's list, and null is the answer to it.
+  if (handed_out(reinterpret_cast<void*>(address)))
+    complain_of_thread("takes a virtual address for a bus address");
   return found;
 }
 

@@ -13,7 +13,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr nanoseconds time_of_a_call = 500ns;
 constexpr nanoseconds longest_unlimited_wait = 24h;
 
 // Reports a thread that is inside the stack and makes no service call for several seconds of real
@@ -72,7 +71,7 @@ simulated_clock* simulation;
 
 class simulated_clock final : public scheduler {
  public:
-  explicit simulated_clock(const machine_options& options) : random_(options.seed) {
+  explicit simulated_clock(const machine_options& options) : time_of_a_call_(options.time_of_a_call), random_(options.seed) {
     // Some seeds switch at nearly every call, others let a thread run on for long.
     switch_odds_ = uint64_t{1} << (random() % 5);
     simulation = this;
@@ -208,7 +207,7 @@ class simulated_clock final : public scheduler {
 
   void pass_time() {
     dog.progress.store(++calls_, std::memory_order_relaxed);
-    time_ += time_of_a_call;
+    time_ += time_of_a_call_;
     if (time_ >= next_due_) wake_due_threads();
   }
 
@@ -248,6 +247,7 @@ class simulated_clock final : public scheduler {
   }
 
   const pthread_t home_ = pthread_self();
+  const nanoseconds time_of_a_call_;
   uint64_t random_;
   uint64_t switch_odds_;
   uint64_t trace_ = 0xCBF29CE484222325u;

@@ -43,6 +43,7 @@ struct thread {
   std::jmp_buf* way_out = nullptr;  // set while the thread is inside the stack
   bool spawned = false;             // by machine::spawn()
   uint32_t deferred_sections = 0;
+  uint32_t spin_locks = 0;  // that it holds
 
   std::atomic<bool> waiting = false;    // in a list, or taken out but not yet let go
   std::atomic<bool> disturbed = false;  // look again at what you wait for

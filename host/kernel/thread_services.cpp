@@ -42,7 +42,7 @@ uint32_t thread_resume(thread_block* block) {
 thread_block* thread_identify() { return enter_service().block; }
 
 void thread_sleep(uint32_t ticks) {
-  thread& self = enter_service();
+  thread& self = enter_waiting_service("sleeps");
   self.reason = {.what = "its sleep to end"};
   const nanoseconds end = now() + ticks * tick;
   do {

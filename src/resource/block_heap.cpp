@@ -1,5 +1,6 @@
 #include "src/resource/block_heap.h"
 
+#include "project_ostrel/poison.h"
 #include "src/resource/display_guard.h"
 
 uint32_t block_heap::initialise(heap_block* descriptors, uint8_t* start, uint32_t size) {
@@ -19,6 +20,7 @@ heap_block* block_heap::carve(uint32_t size) {
     *link = found->next;
     found->next = nullptr;
     found->state = heap_block_state::held;
+    ASAN_UNPOISON_MEMORY_REGION(found->start, found->size);
     return found;
   }
   heap_block* const taken = spare;
@@ -26,10 +28,12 @@ heap_block* block_heap::carve(uint32_t size) {
   *taken = {nullptr, found->end - size, size, heap_block_state::held, found->end};
   found->end = taken->start;
   found->size -= size;
+  ASAN_UNPOISON_MEMORY_REGION(taken->start, size);
   return taken;
 }
 
 void block_heap::merge(heap_block* block) {
+  ASAN_POISON_MEMORY_REGION(block->start, block->size);
   heap_block* previous = nullptr;
   heap_block* next = free;
   while (next && next->start < block->start) {

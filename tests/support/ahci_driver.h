@@ -36,9 +36,10 @@ class ahci_driver {
 
   void start() {
     using namespace host::ahci;
+    write(PxCMD, read(PxCMD) & ~PxCMD_FRE);
     for (const auto& [low, memory] :
          {std::pair<uint32_t, void*>{PxCLB, headers_}, {PxFB, received_}}) {
-      const auto address = reinterpret_cast<uintptr_t>(memory);
+      const auto address = host::bus_address(memory);
       write(low, static_cast<uint32_t>(address));
       write(low + 4, address >> 32);
     }
@@ -54,13 +55,13 @@ class ahci_driver {
   void prepare(unsigned slot, const fis& command, void* data, uint32_t length) {
     table& table = tables_[slot];
     table.start.fis = command;
-    table.descriptors[0] = {reinterpret_cast<uintptr_t>(data), 0, length - 1};
+    table.descriptors[0] = {host::bus_address(data), 0, length - 1};
     const bool writes =
         command.command == host::ata_write_dma || command.command == host::ata_write_queued;
     headers_[slot] = {
         .flags = static_cast<uint16_t>(sizeof(fis) / 4 | (writes ? host::ahci::header_write : 0)),
         .descriptors = static_cast<uint16_t>(length > 0),
-        .table = reinterpret_cast<uintptr_t>(&table)};
+        .table = host::bus_address(&table)};
   }
   void prepare(unsigned slot, const fis& command) { prepare(slot, command, page(slot), 512); }
   void issue(uint32_t slots) { write(host::ahci::PxCI, slots); }

@@ -13,6 +13,7 @@ MachineTest::MachineTest(const host::machine_options& options)
 }
 
 MachineTest::~MachineTest() {
+  EXPECT_EQ(machine.complaints(), "");
   if (HasFailure() && seed_) std::cerr << "To repeat it: SEED=" << seed_ << "\n";
 }
 

@@ -124,13 +124,13 @@ TEST_F(HostCommandTest, TakesAsManyElementsAsACommandMayHave) {
   constexpr uint16_t most = 544;
   const buffer data(most);
   const auto element = [&](uint32_t i) {
-    return scatter_gather_element{reinterpret_cast<uint64_t>(data.data()) + i, 1, 0};
+    return scatter_gather_element{data.bus_address(i), 1, 0};
   };
   // 63 elements, one that points to the rest, and the rest.
   const buffer segment((most - 64) * sizeof(scatter_gather_element));
   std::vector<scatter_gather_element> list;
   for (uint32_t i = 0; i < 63; i++) list.push_back(element(i));
-  list.push_back({reinterpret_cast<uint64_t>(segment.data()), static_cast<uint32_t>(segment.size()),
+  list.push_back({segment.bus_address(), static_cast<uint32_t>(segment.size()),
                   sg_chain});
   for (uint32_t i = 0; i < most - 64; i++) {
     const scatter_gather_element next = element(63 + i);

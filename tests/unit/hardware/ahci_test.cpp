@@ -75,9 +75,18 @@ class AhciTest : public MachineTest {
     driver.start();
   }
   void reset_link() {
+    driver.stop();
     driver.write(PxSCTL, 1);
     sleep_for(1ms);
     driver.write(PxSCTL, 0);
+  }
+  // Whatever state the port and its drive are in.
+  void recover() {
+    driver.stop();
+    EXPECT_TRUE(becomes(PxCMD, 0, PxCMD_CR));
+    reset_link();
+    EXPECT_TRUE(becomes(PxTFD, 0x150));
+    driver.start();
   }
 
   std::string known_complaints;
@@ -171,6 +180,7 @@ TEST_P(BothClocksTest, AnErrorAmongQueuedCommandsStopsThemUntilItsLogIsRead) {
   EXPECT_EQ(driver.read(PxSACT), 0u);
   EXPECT_FALSE(run(ata_fis(ata_identify_device)));
   EXPECT_EQ(driver.read(PxTFD), error_aborted << 8 | status_failed);
+  known_complaints = "AHCI port 0: a command that isn't queued came among queued ones\n";
 
   restart();
   ASSERT_TRUE(run(ata_fis(ata_read_log, 0x10, 1)));
@@ -199,8 +209,7 @@ TEST_P(BothClocksTest, NoDataMovesOnceTheEngineHasStopped) {
     std::fill_n(data.data(), length, 0);
     sleep_for(500us);
     EXPECT_EQ(std::count(data.data(), data.data() + length, 0), length) << i;
-    EXPECT_TRUE(becomes(PxTFD, 0, status_busy));
-    driver.start();
+    recover();
   }
 }
 
@@ -211,6 +220,7 @@ TEST_P(BothClocksTest, ALinkComesBackFromAReset) {
   EXPECT_EQ(driver.read(PxIS), PxIS_PRCS | PxIS_PCS);
   driver.write(PxSERR, ~0u);
   EXPECT_EQ(driver.read(PxIS), 0u);
+  driver.start();
   EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
 }
 
@@ -310,10 +320,9 @@ TEST_F(FaultTest, ADriveThatHangsIsBusyUntilItsLinkIsReset) {
   driver.issue(1);
   EXPECT_TRUE(becomes(PxTFD, status_busy, status_busy));
   sleep_for(100s);
-  restart();
+  driver.stop();
   EXPECT_EQ(driver.read(PxTFD) & status_busy, status_busy);
-  reset_link();
-  EXPECT_TRUE(becomes(PxTFD, 0x150));
+  recover();
   EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
 
   disk.hang();
@@ -323,6 +332,7 @@ TEST_F(FaultTest, ADriveThatHangsIsBusyUntilItsLinkIsReset) {
   disk.wake();
   EXPECT_TRUE(becomes(PxTFD, 0x150));
 
+  driver.start();
   disk.hang();
   driver.issue(1);
   EXPECT_TRUE(becomes(PxTFD, status_busy, status_busy));
@@ -345,7 +355,7 @@ TEST_F(FaultTest, TheSignatureComesWhenTheDriveIsReady) {
 }
 
 TEST_F(FaultTest, APortStaysOnTheSlotThatFailed) {
-  disk.fail_next(1, status_failed, error_aborted);
+  disk.add_rule({});
   for (const unsigned slot : {8, 9, 10}) driver.prepare(slot, ata_fis(ata_check_power_mode));
   driver.issue(bit(9));
   driver.issue(bit(8) | bit(10));
@@ -359,7 +369,7 @@ TEST_F(FaultTest, APortStaysOnTheSlotThatFailed) {
 }
 
 TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
-  disk.fail_next(2, status_failed | status_fault, error_transfer);
+  disk.add_rule({.times = 2, .status = status_failed | status_fault, .error = error_transfer});
   for (int i = 0; i < 2; i++) {
     EXPECT_FALSE(run(ata_fis(ata_check_power_mode)));
     EXPECT_EQ(driver.read(PxTFD), 0x8071u);
@@ -368,14 +378,16 @@ TEST_F(FaultTest, CommandsFailOrVanishAsTold) {
   }
   EXPECT_TRUE(run(ata_fis(ata_check_power_mode)));
 
-  disk.swallow_next(1);
+  disk.add_rule({.action = rule_action::hold});
   read_queued(1);
   EXPECT_TRUE(becomes(PxCI, 0));
   read_queued(2);
   EXPECT_TRUE(becomes(PxSACT, 1));
   sleep_for(100s);
   EXPECT_EQ(driver.read(PxSACT), 1u);
-  restart();
+  EXPECT_EQ(disk.held(), 1u);
+  disk.release();
+  EXPECT_TRUE(becomes(PxSACT, 0));
 
   disk.break_next_transfer(PxIS_IFS);
   driver.prepare(0, ata_fis(ata_check_power_mode));
@@ -415,6 +427,7 @@ TEST_F(FaultTest, TheEngineMayStopLate) {
 // As drivers find out what they talk to, and why it refused.
 TEST_F(FaultTest, AnOpticalDriveTakesPackets) {
   optical_drive optical(controller.port(1));
+  sleep_for(1ms);
   ahci_driver port(controller, 1);
   port.start();
   const auto run = [&](uint8_t opcode, uint8_t packet = 0) {
@@ -477,7 +490,7 @@ class HostileDriverTest : public FaultTest {
     const std::string all = controller.complaints();
     EXPECT_THAT(all.substr(known_complaints.size()), HasSubstr(text));
     known_complaints = all;
-    restart();
+    recover();
     EXPECT_TRUE(run(ata_fis(ata_check_power_mode))) << text;
     driver.write(PxIS, ~0u);
   }
@@ -505,8 +518,8 @@ TEST_F(HostileDriverTest, DataNeverGoesBeyondItsDescriptors) {
 }
 
 TEST_F(HostileDriverTest, AddressesAreCheckedBeforeTheyAreUsed) {
-  uint8_t elsewhere[2048];
-  const auto somewhere = reinterpret_cast<uintptr_t>(elsewhere);
+  uint8_t elsewhere[2048] = {};
+  const auto somewhere = bus_address(elsewhere);
   driver.prepare(0, ata_fis(ata_check_power_mode));
   driver.header(0).table = somewhere - somewhere % 128 + 128;
   driver.issue(1);
@@ -530,6 +543,7 @@ TEST_F(HostileDriverTest, AddressesAreCheckedBeforeTheyAreUsed) {
     driver.write(PxCMD, PxCMD_FRE | PxCMD_ST);
     expect_complaint(what, PxIS_HBFS);
   }
+  driver.stop();
   driver.write(PxCLB, 512);
   expect_complaint("the command list isn't aligned to 1024 bytes");
 }

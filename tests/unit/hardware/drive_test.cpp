@@ -27,7 +27,7 @@ class DriveTest : public MachineTest {
 
   // Runs a command on the drive itself; `data` goes out or comes in.
   static ata_outcome run(sata_drive& drive, ata_command command, const buffer& data = buffer(512)) {
-    const ahci::descriptor all{reinterpret_cast<uintptr_t>(data.data()), 0,
+    const ahci::descriptor all{data.bus_address(), 0,
                                static_cast<uint32_t>(data.size() - 1)};
     dma_buffer memory({&all, 1});
     return drive.run(command, memory);
@@ -316,7 +316,7 @@ TEST_F(DriveTest, AnOpticalDriveReadsItsDisc) {
 
   bytes disc(3 * 2048);
   for (size_t i = 0; i < disc.size(); i++) disc[i] = static_cast<uint8_t>(i / 2048 + i);
-  drive.fail_next(1, status_failed, 0x40);
+  drive.add_rule({.error = 0x40});
   EXPECT_TRUE(packet({0x00}).failed());
   EXPECT_THAT(sense(), ElementsAre(4, 0, 0));
   drive.insert(disc);

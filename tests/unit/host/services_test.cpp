@@ -271,11 +271,12 @@ TEST_F(ServicesTest, InterlockedWordsReturnWhatTheStackExpects) {
 
 TEST_F(ServicesTest, DevicesSeeOnlyMemoryThatWasHandedOut) {
   auto* block = static_cast<char*>(host::hand_out_memory(5000));
-  const auto address = reinterpret_cast<uint64_t>(block);
+  const auto address = host::bus_address(block);
+  EXPECT_EQ(host::device_memory(reinterpret_cast<uint64_t>(block), 1), nullptr);
   EXPECT_EQ(host::device_memory(address + 4095, 905), block + 4095);
   EXPECT_EQ(host::device_memory(address + 4095, 906), nullptr);
   EXPECT_EQ(host::device_memory(address - 1, 1), nullptr);
-  EXPECT_EQ(host::device_memory(reinterpret_cast<uint64_t>(&address), 1), nullptr);
+  EXPECT_EQ(host::device_memory(host::bus_address(&address), 1), nullptr);
   host::take_back_memory(block);
   EXPECT_EQ(host::device_memory(address, 1), nullptr);
 }

@@ -167,7 +167,7 @@ class HostListTest : public HostPathTest {
   scatter_gather_element chain(const std::vector<scatter_gather_element>& segment) {
     const host::buffer& copy = segments_.emplace_back(segment.size() * sizeof segment[0]);
     std::memcpy(copy.data(), segment.data(), copy.size());
-    return {reinterpret_cast<uint64_t>(copy.data()), static_cast<uint32_t>(copy.size()), sg_chain};
+    return {copy.bus_address(), static_cast<uint32_t>(copy.size()), sg_chain};
   }
   static bool holds_lengths_from_1_to(const lreq_struct& request, uint32_t count) {
     if (request.transfer.sg_count != count) return false;
