@@ -54,8 +54,8 @@ void Controller::slot::fill(const command& command, uint64_t tag) {
   if (command.elements) {
     elements = *command.elements;
   } else if (command.data && command.data->size() > 0) {
-    elements.push_back({command.data->bus_address(),
-                        static_cast<uint32_t>(command.data->size()), 0});
+    elements.push_back(
+        {command.data->bus_address(), static_cast<uint32_t>(command.data->size()), 0});
   }
   if (elements.size() > list_elements) make_list(static_cast<uint32_t>(elements.size()));
 

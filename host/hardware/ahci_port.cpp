@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr nanoseconds never = nanoseconds::max();
-constexpr nanoseconds link_time = 100us;  // from the end of a reset until the link is up
+constexpr nanoseconds link_time = 100us;       // from the end of a reset until the link is up
 constexpr nanoseconds shortest_reset = 900us;  // drivers count 1 ms, more or less
 constexpr nanoseconds flicker_period = 2ms;
 constexpr nanoseconds patience_of_firmware = 10s;  // with the drives, before the driver starts
@@ -30,7 +30,7 @@ constexpr uint32_t link_reset = 1;
 constexpr uint32_t link_control_action = 0xF;
 
 constexpr uint8_t addresses_by_lba = 0x40;  // in the device byte of a command
-constexpr uint8_t interrupting = 0x40;  // in the flags of a FIS
+constexpr uint8_t interrupting = 0x40;      // in the flags of a FIS
 
 uint64_t with_low(uint64_t value, uint32_t low) { return (value & ~uint64_t{0xFFFFFFFF}) | low; }
 uint64_t with_high(uint64_t value, uint32_t high) {
@@ -592,7 +592,8 @@ void ahci_port::take_buffer(unsigned slot) {
   if (read_slot(slot, issued)) return;
   dma_buffer data(issued.descriptors);
   if (issued.command.reads_blocks()) data.scribble(bytes_of_blocks(issued.command));
-  if (issued.command.writes_blocks()) issued_data_[slot] = data.take(bytes_of_blocks(issued.command));
+  if (issued.command.writes_blocks())
+    issued_data_[slot] = data.take(bytes_of_blocks(issued.command));
 }
 
 void ahci_port::check_buffer(unsigned slot) {
@@ -626,7 +627,8 @@ void ahci_port::accept(unsigned slot) {
   }
   if (!(queued_ & bit(slot))) complain("a queued command without its bit in PxSACT");
   if (command.count >> 3 != slot) complain("a queued command with the tag of another slot");
-  if (abandoned_tags() & bit(slot)) complain("a queued command with a tag that the drive still has");
+  if (abandoned_tags() & bit(slot))
+    complain("a queued command with a tag that the drive still has");
   taken_ |= bit(slot);
   answer({}, false);
   issued_ &= ~bit(slot);

@@ -121,7 +121,7 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
   page.set(119, valid | write_uncorrectable | log_by_dma | microcode_in_parts);
   page.set(120, valid | write_uncorrectable | log_by_dma | microcode_in_parts);
   page.set(128, options.security_word.value_or(options.locked ? enabled_and_locked : supported));
-  page.set(168, options.solid_state ? 3 : 2);       // 2.5 and 3.5 inches
+  page.set(168, options.solid_state ? 3 : 2);  // 2.5 and 3.5 inches
   page.set(206, 0x0001);
   page.set(209, valid | options.alignment);
   page.set(217, options.solid_state ? 1 : 7200);

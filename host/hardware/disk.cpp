@@ -321,7 +321,9 @@ ata_outcome disk::set_features(uint16_t feature) {
 }
 
 disk_identity disk::identity() const {
-  return {.serial_number = options_.serial_number.empty() ? "SIM" + std::to_string(100'000'000 + serial_) : options_.serial_number,
+  return {.serial_number = options_.serial_number.empty()
+                               ? "SIM" + std::to_string(100'000'000 + serial_)
+                               : options_.serial_number,
           .revision = options_.revision,
           .world_wide_name = 0x5020'0000'0000'0000u + serial_,
           .blocks = medium_->blocks(),

@@ -23,20 +23,20 @@ struct disk_options {
   uint64_t size = 128 * MiB;  // above 2 TiB is fine: only what was written takes room
   bool plugged = true;
   std::string model = "SIMULATED DISK";
-  std::string revision = "SIM1";  // of its firmware, 8 characters at the most
+  std::string revision = "SIM1";   // of its firmware, 8 characters at the most
   std::string serial_number = {};  // none: every disk gets one of its own
   bool solid_state = false;
   bool queued_commands = true;
   bool world_wide_name = true;
-  bool locked = false;  // by a password that nobody knows
+  bool locked = false;                         // by a password that nobody knows
   std::optional<uint16_t> security_word = {};  // what it tells of its lock, true or not
   zone_model zones = zone_model::none;
   bool speaks_sata = true;    // false: a SAS disk, which a SATA port can only detect
   uint32_t block_size = 512;  // or 4096
   uint32_t physical_block_size = 512;
-  uint16_t alignment = 0;   // where in its physical block the first block lies
-  bool logs_by_dma = true;  // false: only byte by byte
-  uint8_t link_speed = 3;   // 1.5, 3 or 6 Gbit/s
+  uint16_t alignment = 0;           // where in its physical block the first block lies
+  bool logs_by_dma = true;          // false: only byte by byte
+  uint8_t link_speed = 3;           // 1.5, 3 or 6 Gbit/s
   bool takes_any_firmware = false;  // not only images of disk_microcode()
 };
 

@@ -37,7 +37,8 @@ class disk_medium {
   uint64_t read(uint64_t first, uint64_t count, dma_buffer& to) const;
   void write(uint64_t first, uint64_t count, dma_buffer& from, bool cached);
   // None of the blocks, all of them, or each by chance.
-  void write_some(uint64_t first, std::span<const uint8_t> data, bool cached, std::minstd_rand& random);
+  void write_some(uint64_t first, std::span<const uint8_t> data, bool cached,
+                  std::minstd_rand& random);
   // From behind the disk's back: nothing here is cached, and unreadable blocks stay so.
   std::vector<uint8_t> look_at(uint64_t first, uint64_t count) const;
   void overwrite(uint64_t first, std::span<const uint8_t> data);

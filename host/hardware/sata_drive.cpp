@@ -108,8 +108,9 @@ uint64_t sata_drive::rules_applied() const {
 }
 
 std::optional<drive_rule> sata_drive::apply_rule(rule_action action, const ata_command& command) {
-  const auto found = std::ranges::find_if(
-      rules_, [&](const drive_rule& rule) { return rule.action == action && rule.covers(command); });
+  const auto found = std::ranges::find_if(rules_, [&](const drive_rule& rule) {
+    return rule.action == action && rule.covers(command);
+  });
   if (found == rules_.end()) return std::nullopt;
   const drive_rule rule = *found;
   rules_applied_++;

@@ -13,7 +13,8 @@ void take_back_memory(void* block);
 // Hides a block from devices, or shows it again: for memory that waits for its next use.
 void set_reachable(void* block, bool reachable);
 
-// What a device or a scatter-gather list calls this memory. The processor faults on such an address.
+// What a device or a scatter-gather list calls this memory. The processor faults on such an
+// address.
 uint64_t bus_address(const void* memory);
 bool handed_out(const void* memory);
 

@@ -71,7 +71,8 @@ simulated_clock* simulation;
 
 class simulated_clock final : public scheduler {
  public:
-  explicit simulated_clock(const machine_options& options) : time_of_a_call_(options.time_of_a_call), random_(options.seed) {
+  explicit simulated_clock(const machine_options& options)
+      : time_of_a_call_(options.time_of_a_call), random_(options.seed) {
     // Some seeds switch at nearly every call, others let a thread run on for long.
     switch_odds_ = uint64_t{1} << (random() % 5);
     simulation = this;

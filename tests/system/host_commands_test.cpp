@@ -130,8 +130,7 @@ TEST_F(HostCommandTest, TakesAsManyElementsAsACommandMayHave) {
   const buffer segment((most - 64) * sizeof(scatter_gather_element));
   std::vector<scatter_gather_element> list;
   for (uint32_t i = 0; i < 63; i++) list.push_back(element(i));
-  list.push_back({segment.bus_address(), static_cast<uint32_t>(segment.size()),
-                  sg_chain});
+  list.push_back({segment.bus_address(), static_cast<uint32_t>(segment.size()), sg_chain});
   for (uint32_t i = 0; i < most - 64; i++) {
     const scatter_gather_element next = element(63 + i);
     std::memcpy(segment.data() + i * sizeof next, &next, sizeof next);

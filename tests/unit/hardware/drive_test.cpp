@@ -27,8 +27,7 @@ class DriveTest : public MachineTest {
 
   // Runs a command on the drive itself; `data` goes out or comes in.
   static ata_outcome run(sata_drive& drive, ata_command command, const buffer& data = buffer(512)) {
-    const ahci::descriptor all{data.bus_address(), 0,
-                               static_cast<uint32_t>(data.size() - 1)};
+    const ahci::descriptor all{data.bus_address(), 0, static_cast<uint32_t>(data.size() - 1)};
     dma_buffer memory({&all, 1});
     return drive.run(command, memory);
   }

@@ -1,0 +1,240 @@
+#include "src/pal/ahci/devices.h"
+
+#include "src/cli/print/debug_print.h"
+#include "src/pal/ahci/port.h"
+#include "src/pal/ahci/recovery.h"
+#include "src/pal/devices/descriptor.h"
+#include "src/pal/devices/phys.h"
+#include "src/pal/event_task.h"
+
+using namespace hba;
+
+namespace {
+
+enum class found_by : uint8_t { scan, hot_plug };
+
+constinit std::atomic<uint32_t> glitches_seen;
+
+// A port that the board has no drive number for is never reported.
+bool has_drive_number(const AhciPort& port) {
+  return port.implemented && port.number < port.state->port_drive_map.size();
+}
+uint8_t drive_number(const AhciPort& port) {
+  return static_cast<uint8_t>(port.state->port_drive_map[port.number]);
+}
+
+// Without the adapter lock, as all that calls up into the stack.
+void report_link(const AhciPort& port) {
+  constexpr uint8_t rates[] = {0, 0x88, 0x99, 0xAA};  // none; 1.5, 3 and 6 Gbit/s
+  const uint32_t generation = port.link().generation();
+  const PAL_ROOT& adapter = *port.state->adapter;
+  adapter.vcallout.controller_phy_changed(
+      adapter.RootIndex, {.phy = drive_number(port),
+                          .rate = rates[generation < std::size(rates) ? generation : 0],
+                          .attached_handle = 0});
+}
+
+struct device_handles {
+  uint64_t local;
+  uint64_t stack;  // 0: still to be made
+};
+
+// False when there is nothing to report.
+bool mark_reported(AhciPort& port, found_by way, device_handles& handles) {
+  if (way == found_by::hot_plug && !port.state->scanned) {
+    debug_printf(0, "Ignoring HotAdd for Port %s pre-ScanDevice call\n", port.name);
+    return false;
+  }
+  if (const link_status link = port.link(); !link.up()) {
+    if (link.detected()) debug_printf(0, "\nPort %s Unrecognized Device.  Is it SAS?\n", port.name);
+    return false;
+  }
+  if (!port.reported || !port.stack_handle) {
+    // The stack may yet remove the handle of the device before: the new one must differ.
+    const bool first = way == found_by::scan && !port.stack_handle;
+    port.local_handle = (first ? 0 : uint64_t{OS_timestamp()} << 16) | drive_number(port);
+    port.stack_handle = 0;
+    port.reported = true;
+  }
+  handles = {port.local_handle, port.stack_handle};
+  return true;
+}
+
+// Without the adapter lock.
+void AhciAddPortDevice(AhciPort& port, found_by way) {
+  AhciPalState& state = *port.state;
+  PAL_ROOT& adapter = *state.adapter;
+  device_handles handles;
+  if (spin_guard guard(state.lock); !mark_reported(port, way, handles)) return;
+
+  PAL_DEVICE_DESCRIPTOR device = {.DeviceType = device_SATA,
+                                  .NumHops = 1,
+                                  .NumPhys = 1,
+                                  .PALRootPtr = &adapter,
+                                  .DevPhyMap = {1},
+                                  .ParentPhyMap = {bit(drive_number(port))},
+                                  .Handle = handles.stack};
+  if (!handles.stack) {
+    if (!adapter.vcallout.make_handle(device, handles.local)) return;
+    spin_guard guard(state.lock);
+    if (port.local_handle == handles.local) port.stack_handle = device.Handle;
+  }
+  if (way == found_by::scan) {
+    adapter.vcallout.add_device(device);
+  } else {
+    PALMGR_EVT event = {.type = pal_event_arrival,
+                        .root_index = adapter.RootIndex,
+                        .handle = handles.local,
+                        .device = &device};
+    adapter.vcallout.post_event(event);
+  }
+  debug_printf(0, "%sAdded Port %s, TS PHY=%d. Local Hdl=%x, cpu=0x%x\n",
+               way == found_by::hot_plug ? "Hot-" : "", port.name, drive_number(port),
+               static_cast<uint32_t>(handles.local), 0);
+  report_link(port);
+}
+
+void forget_device(AhciPort& port, const char* context) {
+  stop_engine(port);
+  AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
+  port.reported = false;
+  port.device = {};
+}
+
+// Of a device that went without its interrupt having been served. The stack has cleared its device
+// table for the scan, so that nobody else would release the handle.
+void drop_if_gone(AhciPort& port) {
+  uint64_t handle = 0;
+  with_adapter_lock(*port.state, [&] {
+    if (!port.reported || port.link().detected()) return;
+    forget_device(port, "PAL_AHCI_ScanDevice");
+    handle = port.stack_handle;
+  });
+  PAL_ROOT* const root = port.state->adapter->pParentRoot;
+  if (handle) root->RemoveHandle(root, handle);
+}
+
+// Hot plug
+
+bool is_stable(link_status link) { return link.up() || link.value == 0; }
+
+link_status wait_for_stable_link(const AhciPort& port) {
+  constexpr uint32_t stable_polls = 10'000, most_polls = 100'000;
+  link_status link = {};
+  for (uint32_t polls = 0, stable = 0; stable < stable_polls && polls < most_polls; polls++) {
+    OS_stall_us(1);
+    link = port.link();
+    stable = is_stable(link) ? stable + 1 : 0;
+  }
+  return link;
+}
+
+link_status debounced_link(AhciPort& port) {
+  constexpr uint32_t most_glitch_messages = 5;
+  link_status link = port.link();
+  if (is_stable(link) || port.seen_dead) {
+    if (link.up()) port.seen_dead = false;
+    return link;
+  }
+  link = wait_for_stable_link(port);
+  if (link.up()) debug_printf(0, "Port %s Device is good\n", port.name);
+  if (link.value == 0 && !port.reported) {
+    if (glitches_seen++ < most_glitch_messages)
+      debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
+    port.seen_dead = true;
+  }
+  return link;
+}
+
+void AhciHotAddDevice(AhciPort& port) {
+  forget_device(port, "AhciHotAddDevice");
+  AhciStartPort(port);
+  debug_printf(0, "Hot adding device in port %s\n", port.name);
+}
+
+void remove_device(AhciPort& port) {
+  debug_printf(0, "Device hot removed in port %s\n", port.name);
+  if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");
+  forget_device(port, "AhciHotRemoveDevice");
+}
+
+// The device has begun anew, without ever being seen to be away: it knows none of its commands.
+void restart_after_contact_loss(AhciPort& port) {
+  stop_engine(port);
+  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
+  AhciStartPort(port);
+}
+
+void report_removal(PAL_ROOT& adapter, uint64_t handle) {
+  constexpr uint32_t no_tag = 0xFFFF;
+  adapter.vcallout.complete_task_management(adapter.RootIndex, handle, no_tag,
+                                            DevState::HOT_REMOVED);
+  PALMGR_EVT event = {.type = pal_event_removal, .root_index = adapter.RootIndex, .handle = handle};
+  adapter.vcallout.post_event(event);
+}
+
+}  // namespace
+
+uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
+  const state_in_use state(adapter);
+  if (!state) {
+    debug_printf(0, "Scan Device FAILED!\n");
+    return scan_topology_error;
+  }
+  debug_printf(0, "Enter %s: %d-port\n", "PAL_AHCI_ScanDevice", state->port_count);
+  for (AhciPort& port : state->ports) {
+    if (!has_drive_number(port)) continue;
+    drop_if_gone(port);
+    AhciAddPortDevice(port, found_by::scan);
+  }
+  debug_printf(0, "\n");
+  spin_guard guard(state->lock);
+  state->scanned = true;
+  return scan_done;
+}
+
+AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle) {
+  for (AhciPort& port : state.ports)
+    if (port.stack_handle && port.local_handle == local_handle) return &port;
+  return nullptr;
+}
+
+uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle) {
+  if (const state_in_use state(adapter); state) {
+    spin_guard guard(state->lock);
+    if (AhciPort* const port = find_port_locked(*state, local_handle)) {
+      port->stack_handle = port->local_handle = 0;
+      debug_printf(0, "Succesfully removed Handle 0x%llx from Port %s\n", local_handle, port->name);
+      return pal_success;
+    }
+  }
+  debug_printf(0, "Unable to remove Handle 0x%llx\n", local_handle);
+  return pal_failed;
+}
+
+plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
+  // Before the link is looked at: a later change interrupts again.
+  port.write(PxSERR, (interrupts & PCS ? DIAG_X : 0) | (interrupts & PRCS ? DIAG_N : 0));
+  if (!has_drive_number(port)) return {};
+  const link_status link = debounced_link(port);
+
+  if (!port.reported) {
+    if (!link.up() || !(interrupts & (PCS | PRCS | CPDS))) return {};
+    if (!(interrupts & PCS)) debug_printf(0, "Delayed hot add for %s\n", port.name);
+    AhciHotAddDevice(port);
+    return {.arrived = true};
+  }
+  const bool link_changed = interrupts & (PRCS | CPDS);
+  if (link_changed && !link.detected()) {
+    remove_device(port);
+    return {.link_changed = true, .removed = port.stack_handle};
+  }
+  if (interrupts & PCS && port.engine == port_state::running) restart_after_contact_loss(port);
+  return {.link_changed = link_changed};
+}
+
+void report_plug_news(AhciPort& port, const plug_news& news) {
+  if (news.link_changed) report_link(port);
+  if (news.removed) report_removal(*port.state->adapter, news.removed);
+  if (news.arrived) AhciAddPortDevice(port, found_by::hot_plug);
+}

@@ -1,0 +1,23 @@
+// Telling the stack which devices there are: in a scan, and when one is plugged in or pulled.
+#pragma once
+
+#include "src/pal/ahci/state.h"
+
+// Reports every device that is there, also those that it has reported before.
+uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter);
+// 0, or 1 when no port has this handle any more.
+uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
+// Null when no port has this handle.
+AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle);
+
+// What the stack must be told of a port once the adapter lock is released.
+struct plug_news {
+  bool link_changed = false;
+  bool arrived = false;
+  uint64_t removed = 0;  // the stack's handle of a device that has gone
+};
+
+// For every change of the link, not only a removal. `interrupts` is PxIS.
+plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
+// Without the adapter lock.
+void report_plug_news(AhciPort& port, const plug_news& news);

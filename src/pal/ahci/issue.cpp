@@ -1,0 +1,217 @@
+#include "src/pal/ahci/issue.h"
+
+#include <bit>
+
+#include "src/cli/print/debug_print.h"
+#include "src/pal/ahci/devices.h"
+#include "src/pal/ahci/port.h"
+#include "src/pal/ahci/recovery.h"
+#include "src/pal/ahci/sat/responses.h"
+#include "src/pal/ahci/sat/status.h"
+#include "src/pal/ahci/sat/translate.h"
+
+using namespace hba;
+
+namespace {
+
+// The first of these slots from `start` on, in a circle.
+uint8_t first_slot(uint32_t slots, uint32_t start) {
+  const int skipped = std::countr_zero(std::rotr(slots, static_cast<int>(start % slot_count)));
+  return static_cast<uint8_t>((start + skipped) % slot_count);
+}
+
+// Submission
+
+AhciPort* port_of_drive(AhciPalState& state, uint32_t drive) {
+  if (drive >= state.drive_port_map.size()) return nullptr;
+  AhciPort& port = state.ports[state.drive_port_map[drive]];
+  return port.implemented ? &port : nullptr;
+}
+
+// A request for a device that has gone must never reach the one that took its place.
+bool device_is_there(const AhciPort& port, const preq_struct& request) {
+  return port.reported && port.local_handle == request.PALPhyReq.Handle && port.link().up();
+}
+
+AhciSlot* allocate_slot(AhciPort& port) {
+  const uint32_t free = ~(port.pending_mask | port.active_mask);
+  if (!free) return nullptr;
+  port.last_slot = first_slot(free, port.last_slot + 1);
+  return &port.slots[port.last_slot];
+}
+
+// False when the request has its status already.
+bool AhciIssueCommand(AhciPalState& state, preq_struct& request) {
+  AhciPort* const port = port_of_drive(state, request.actual_drive);
+  if (!port || !device_is_there(*port, request)) {
+    if (port) debug_printf(0, "Device %s just disappeared.\n", port->name);
+    set_failed(request, SMGR_ERR_SEL_TMO);
+    return false;
+  }
+  AhciSlot* const slot = allocate_slot(*port);
+  if (!slot) {
+    debug_printf(0, "Ran out of AHCI command slots.\n");
+    set_failed(request, SMGR_ERR_COMPLETION, scsi_task_set_full);
+    return false;
+  }
+  if (!build_first_command(*port, request, *slot)) return false;
+
+  slot->request = &request;
+  state.outstanding++;
+  port->pending_mask |= bit(slot->number);
+  AhciStartPort(*port);
+  return true;
+}
+
+// The hand-over
+
+void write_header(AhciPort& port, const AhciSlot& slot) {
+  constexpr uint16_t fis_length = sizeof(ata::command_fis) / 4;
+  port.command_list->header[slot.number] = {
+      .flags = static_cast<uint16_t>(fis_length | slot.header_flags),
+      .prd_count = slot.prd_count,
+      .bytes_moved = 0,
+      .table = slot.table_address};
+}
+
+void issue_alone(AhciPort& port, const AhciSlot& slot) {
+  write_header(port, slot);
+  // Whatever is found there afterwards is the answer to this command.
+  port.received->answer = port.received->pio_setup = {};
+  port.write(PxCI, bit(slot.number));
+}
+
+void activate(AhciPort& port, const AhciSlot& slot) {
+  port.pending_mask &= ~bit(slot.number);
+  port.active_mask |= bit(slot.number);
+  port.runs_alone = !slot.queued;
+  port.next_to_issue = (slot.number + 1) % slot_count;
+}
+
+void AhciReadNcqErrorLog(AhciPort& port) {
+  build_queue_error_read(port, port.log_slot);
+  port.recovery = queue_recovery::log_in_flight;
+  issue_alone(port, port.log_slot);
+}
+
+// The interrupt
+
+void serve_completions(AhciPort& port) {
+  if (port.engine != port_state::running) return;
+  if (port.recovery != queue_recovery::log_in_flight)
+    AhciProcessCompletions(port);
+  else if (!(port.read(PxCI) & bit(port.log_slot.number)))
+    AhciNcqErrorLogDone(port);
+  AhciIssuePending(port);
+}
+
+plug_news AhciProcessPortInterrupt(AhciPort& port) {
+  // Cleared first: what happens from here on interrupts again.
+  const uint32_t status = port.read(PxIS);
+  port.write(PxIS, status);
+  if (status & (fatal_interrupts | OFS))
+    AhciHandleError(port, status);
+  else if (status & completion_interrupts)
+    serve_completions(port);
+  return status & plug_interrupts ? AhciHotRemoveDevice(port, status) : plug_news{};
+}
+
+void serve_ports(AhciPalState& state, uint32_t ports) {
+  plug_news news[ahci_port_limit];
+  finished_requests finished;
+  {
+    spin_guard guard(state.lock);
+    if (!state.enabled) return;
+    for (AhciPort& port : state.ports)
+      if (port.implemented && ports & bit(port.number))
+        news[port.number] = AhciProcessPortInterrupt(port);
+    state.write(IS, ports);
+    finished = state.finished.take_all();
+  }
+  // The stack must know that a device has gone before it sees its requests fail.
+  for (AhciPort& port : state.ports) report_plug_news(port, news[port.number]);
+  complete_requests(finished);
+}
+
+}  // namespace
+
+uint32_t AhciSubmitRequest(PAL_ROOT* adapter, PALPhyReq* platform_request) {
+  preq_struct& request = *platform_request->UserCmdPtr;
+  if (const state_in_use state(adapter); state) {
+    spin_guard guard(state->lock);
+    if (AhciIssueCommand(*state, request)) return 0;
+  } else {
+    set_failed(request, SMGR_ERR_SEL_TMO);
+  }
+  adapter->vcallout.complete_request(adapter, platform_request);
+  return 0;
+}
+
+// A drive aborts its whole queue when it sees a mix, so a command that isn't queued runs alone. The
+// search stops at it until the queue has drained: nothing overtakes it for long.
+void AhciIssuePending(AhciPort& port) {
+  if (port.engine != port_state::running) return;
+  if (port.recovery == queue_recovery::log_owed) AhciReadNcqErrorLog(port);
+  if (port.recovery != queue_recovery::none || (port.active_mask && port.runs_alone)) return;
+
+  uint32_t queued = 0;
+  while (port.pending_mask) {
+    const AhciSlot& slot = port.slots[first_slot(port.pending_mask, port.next_to_issue)];
+    if (!slot.queued) {
+      port.next_to_issue = slot.number;
+      if (port.active_mask) break;
+      activate(port, slot);
+      return issue_alone(port, slot);
+    }
+    activate(port, slot);
+    write_header(port, slot);
+    queued |= bit(slot.number);
+  }
+  if (!queued) return;
+  port.write(PxSACT, queued);
+  port.write(PxCI, queued);
+}
+
+void AhciProcessCompletions(AhciPort& port) {
+  const uint32_t unfinished = port.read(PxCI) | port.read(PxSACT);
+  for (uint32_t left = port.active_mask & ~unfinished; left; left &= left - 1) {
+    AhciSlot& slot = port.slots[std::countr_zero(left)];
+    if (!needs_another_command(slot)) {
+      AhciCompleteSlot(port, slot);
+    } else if (build_next_command(port, slot)) {
+      port.active_mask &= ~bit(slot.number);
+      port.pending_mask |= bit(slot.number);
+      continue;
+    }
+    finish_slot(port, slot);
+  }
+}
+
+void finish_slot(AhciPort& port, AhciSlot& slot) {
+  port.active_mask &= ~bit(slot.number);
+  port.pending_mask &= ~bit(slot.number);
+  port.state->outstanding--;
+  port.state->finished.push_back(std::exchange(slot.request, nullptr)->PALPhyReq);
+}
+
+uint32_t AhciIsr(PAL_ROOT* adapter, uint64_t) {
+  const state_in_use state(adapter);
+  const uint32_t status = state && state->enabled ? state->read(IS) : 0;
+  if (status == 0) return 0;
+  state->write(GHC, AE);
+  // The line is shared: another adapter's interrupt may bring us here while the DPC is at work.
+  if (!state->dpc_running.exchange(true)) OS_dpc_queue(state->dpc, status, 0);
+  return 1;
+}
+
+void AhciDpc(uintptr_t record, uintptr_t status, uintptr_t pass) {
+  constexpr uintptr_t most_passes = 100;
+  AhciPalState& state = *reinterpret_cast<ahci_dpc_record*>(record)->state;
+  serve_ports(state, static_cast<uint32_t>(status));
+
+  const uint32_t more = state.enabled ? state.read(IS) : 0;
+  if (more != 0 && pass < most_passes) return void(OS_dpc_queue(state.dpc, more, pass + 1));
+  spin_guard guard(state.lock);
+  state.dpc_running = false;
+  if (state.enabled) state.write(GHC, AE | IE);
+}

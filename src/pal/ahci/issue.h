@@ -1,0 +1,17 @@
+// The road of a request through a port: into a slot, to the adapter, and back by an interrupt.
+#pragma once
+
+#include "src/pal/ahci/state.h"
+
+// Always 0: the request's completion tells of every failure, and may come before this returns.
+uint32_t AhciSubmitRequest(PAL_ROOT* adapter, PALPhyReq* request);
+// 1 when the adapter has interrupted. It then stays masked until the DPC has served it.
+uint32_t AhciIsr(PAL_ROOT* adapter, uint64_t message);
+void AhciDpc(uintptr_t record, uintptr_t status, uintptr_t pass);
+
+// Hands the adapter as many of the pending commands as may run together, if the port runs.
+void AhciIssuePending(AhciPort& port);
+// Of a port that runs.
+void AhciProcessCompletions(AhciPort& port);
+// The slot's request has its status: the slot is free, and the request among the finished.
+void finish_slot(AhciPort& port, AhciSlot& slot);

@@ -1,0 +1,180 @@
+#include "src/pal/ahci/recovery.h"
+
+#include <bit>
+
+#include "src/cli/print/debug_print.h"
+#include "src/pal/ahci/devices.h"
+#include "src/pal/ahci/issue.h"
+#include "src/pal/ahci/port.h"
+#include "src/pal/ahci/sat/responses.h"
+#include "src/pal/ahci/sat/status.h"
+#include "src/pal/ahci/sat/translate.h"
+#include "src/pal/device_control.h"
+
+using namespace hba;
+
+namespace {
+
+// A device that isn't a plain disk refuses IDENTIFY DEVICE, and leaves its signature. After any
+// other command the same registers hold the address of a block.
+void note_signature(AhciPort& port, const AhciSlot& slot) {
+  if (slot.table->fis.opcode != ata::identify_device) return;
+  const uint16_t signature = port.answer().lba.high_and_mid();
+  if (signature == ata::packet_signature) {
+    debug_printf(0, "ATAPI device detected on Port %s\n", port.name);
+    port.device.packet = true;
+  } else if (signature == ata::host_managed_signature) {
+    note_host_managed_zones(port);
+  }
+}
+
+void AhciNonQueuedError(AhciPort& port, uint32_t interrupts) {
+  AhciSlot& slot = port.slots[std::countr_zero(port.active_mask)];
+  // After an error of the interface the task file is that of an earlier command.
+  const bool by_device = interrupts & TFES;
+  const ata::task_file result = by_device ? port.task_file() : ata::task_file{};
+  stop_engine(port);
+  port.interrupted_mask = 0;  // a drive that still works on it is busy, and will be reset
+  note_signature(port, slot);
+
+  const bool sense_owed =
+      by_device && slot.table->fis.opcode == ata::packet && slot.step != slot_step::request_sense;
+  if (sense_owed && try_to_start(port)) {
+    build_request_sense(slot);
+    port.next_to_issue = slot.number;  // any other command would clear the sense data
+    return;
+  }
+  AhciSetTaskFileError(port, result, port.answer().lba.value(), *slot.request);
+  finish_slot(port, slot);
+}
+
+void stop_for_queued_error(AhciPort& port) {
+  if (port.active_mask) port.recovery = queue_recovery::log_owed;
+  stop_engine(port);
+}
+
+// The drive has been reset and knows none of the commands any more.
+bool restart_after_comreset(AhciPort& port, const char* context) {
+  if (!try_to_start(port)) return false;
+  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, context);
+  return true;
+}
+
+void finish_start(AhciPort& port) {
+  if (port.engine == port_state::start_pending && try_to_start(port)) return AhciIssuePending(port);
+  AhciComReset(port);
+  if (!restart_after_comreset(port, "CommandListTimerRoutine"))
+    start_later(port, port_state::comreset_pending);
+}
+
+void finish_comreset(AhciPort& port) {
+  if (restart_after_comreset(port, "ComResetTimerRoutine1")) return;
+  port.engine = port_state::stopped;
+  AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "ComResetTimerRoutine2");
+}
+
+template <class Step>
+void for_each_port(uintptr_t controller_index, Step step) {
+  const state_in_use state(controller_index);
+  if (!state) return;
+  for (AhciPort& port : state->ports) {
+    with_adapter_lock(*state, [&] {
+      if (state->enabled && port.implemented) step(port);
+    });
+  }
+}
+
+void reset_port(AhciPort& port) {
+  const bool had_link = port.link().up();
+  abort_commands(port);
+  if (had_link)
+    AhciFailAllCommands(port, SMGR_ERR_BDR_SENT, "AhciResetPort1");
+  else
+    AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciResetPort2");
+  AhciStartPort(port);
+}
+
+}  // namespace
+
+void AhciHandleError(AhciPort& port, uint32_t interrupts) {
+  if (port.engine != port_state::running) return;  // whoever stopped it deals with its commands
+  if (!(interrupts & fatal_interrupts)) {
+    // More data came than there was room for: no result can be trusted.
+    stop_engine(port);
+    return start_later(port, port_state::comreset_owed);
+  }
+  if (port.recovery == queue_recovery::log_in_flight) {
+    abort_commands(port);
+    AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
+  } else {
+    // First: stopping the engine clears what tells the finished commands from the others.
+    AhciProcessCompletions(port);
+    if (port.active_mask && port.runs_alone)
+      AhciNonQueuedError(port, interrupts);
+    else
+      stop_for_queued_error(port);
+  }
+  AhciStartPort(port);
+}
+
+void AhciNcqErrorLogDone(AhciPort& port) {
+  const auto& log = port.log_slot.own_data<ata::queue_error_log>();
+  AhciSlot& slot = port.slots[log.tag & log.tag_mask];
+  if (!(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number)) {
+    AhciSetTaskFileError(port, log.result, log.lba.value(), *slot.request);
+    finish_slot(port, slot);
+  }
+  port.interrupted_mask = 0;
+  port.recovery = queue_recovery::none;
+}
+
+void AhciFailAllCommands(AhciPort& port, request_status error, const char* context) {
+  port.interrupted_mask = 0;
+  port.recovery = queue_recovery::none;
+  if (!port.pending_mask) return;
+  debug_printf(0, "Failing %d cmds on Port %s. Total Cmds=%d. Context=%s\n",
+               std::popcount(port.pending_mask), port.name, port.state->outstanding, context);
+  while (port.pending_mask) {
+    AhciSlot& slot = port.slots[std::bit_width(port.pending_mask) - 1];
+    set_failed(*slot.request, error);
+    finish_slot(port, slot);
+  }
+}
+
+void CommandListTimerRoutine(uintptr_t controller_index) {
+  for_each_port(controller_index, [](AhciPort& port) {
+    if (port.engine == port_state::start_pending || port.engine == port_state::comreset_owed)
+      finish_start(port);
+  });
+}
+
+void ComResetTimerRoutine1(uintptr_t controller_index) {
+  for_each_port(controller_index, [](AhciPort& port) {
+    if (port.engine == port_state::comreset_pending) finish_comreset(port);
+  });
+}
+
+uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle) {
+  uint64_t stack_handle = 0;
+  if (const state_in_use state(adapter); state) {
+    with_adapter_lock(*state, [&] {
+      AhciPort* const port = find_port_locked(*state, local_handle);
+      if (!port) return;
+      stack_handle = port->stack_handle;
+      reset_port(*port);
+    });
+  }
+  if (!stack_handle) {
+    debug_printf(0, "AhciResetTarget FAILED to find Handle 0x%llx\n", local_handle);
+    return pal_failed;
+  }
+  adapter->vcallout.complete_task_management(adapter->RootIndex, stack_handle, whole_device_tag,
+                                             DevState::RESET_COMPLETED);
+  return pal_success;
+}
+
+uint32_t AhciAbortTaskSet(uint32_t root_index, uint64_t handle, uint32_t tag) {
+  PAL_API_CompleteDeviceTaskMgmt(root_index, handle, static_cast<uint16_t>(tag),
+                                 DevState::ABORT_TS_COMPLETED);
+  return pal_success;
+}

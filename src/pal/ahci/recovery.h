@@ -1,0 +1,21 @@
+// What keeps a port usable when commands fail, its device doesn't get ready, or the stack asks for
+// a reset. Every request ends exactly once: failed, or issued again.
+#pragma once
+
+#include "src/pal/ahci/state.h"
+#include "src/resource/request_status.h"
+
+// `interrupts` is PxIS, with an error that has halted the port or an overflow.
+void AhciHandleError(AhciPort& port, uint32_t interrupts);
+// Fails the command that the log names; the others are pending.
+void AhciNcqErrorLogDone(AhciPort& port);
+// Of a port without active commands. Also ends its recovery from a queued command's error.
+void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);
+
+// The two steps for ports that didn't start at once.
+void CommandListTimerRoutine(uintptr_t controller_index);
+void ComResetTimerRoutine1(uintptr_t controller_index);
+
+// Both have reported their end to the stack when they return 0.
+uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle);
+uint32_t AhciAbortTaskSet(uint32_t root_index, uint64_t handle, uint32_t tag);

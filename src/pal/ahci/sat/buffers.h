@@ -1,0 +1,21 @@
+// A request's data, as the adapter and as the processor reach it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "src/pal/ahci/state.h"
+
+// The bytes that its list holds.
+uint64_t list_length(const preq_struct& request);
+
+// Fills the slot's PRDT with `length` bytes of the list, from `offset` on, and returns how many it
+// holds: when the table is too short for all, a multiple of `unit`. 0: the list is too short, or
+// has an odd address or length, which an adapter can't use.
+uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t length,
+                       uint32_t unit);
+// For commands that can't be split. False when not all of them fit, or there are none.
+bool build_whole_prdt(AhciSlot& slot, const preq_struct& request, uint64_t length);
+
+// For what the driver answers or reads itself; empty when the request has no data.
+std::span<uint8_t> request_buffer(const preq_struct& request);

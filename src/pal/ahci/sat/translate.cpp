@@ -1,0 +1,454 @@
+#include "src/pal/ahci/sat/translate.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "src/cli/print/debug_print.h"
+#include "src/core/read_write_cdb.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/ahci/sat/buffers.h"
+#include "src/pal/ahci/sat/responses.h"
+#include "src/pal/ahci/sat/status.h"
+
+namespace {
+
+constinit std::atomic<uint32_t> refused_pass_throughs;
+
+// Keeps the PRDT that the slot has been given. True, as builders answer when they have a command.
+bool set_command(AhciSlot& slot, const ata::command& command, uint16_t header_flags = 0) {
+  slot.table->fis = ata::make_fis(command);
+  slot.header_flags = header_flags;
+  slot.queued = false;
+  return true;
+}
+
+bool set_command_without_data(AhciSlot& slot, const ata::command& command,
+                              uint16_t header_flags = 0) {
+  slot.prd_count = 0;
+  return set_command(slot, command, header_flags);
+}
+
+bool set_command_with_own_data(AhciSlot& slot, const ata::command& command,
+                               uint16_t header_flags = 0) {
+  slot.table->prdt[0] = {.address = slot.table_address + hba::own_data_offset,
+                         .reserved = 0,
+                         .last_byte = ata::sector_size - 1};
+  slot.prd_count = 1;
+  return set_command(slot, command, header_flags);
+}
+
+bool answer_good(preq_struct& request) {
+  set_good(request);
+  return false;
+}
+
+bool is_internal(const preq_struct& request) {
+  return request.code.originator_code == ORIG_INTERNAL_COMMAND;
+}
+
+bool all_zero(const uint8_t* bytes, size_t count) {
+  return std::all_of(bytes, bytes + count, [](uint8_t byte) { return byte == 0; });
+}
+
+// Blocks
+
+bool verifies_its_write(const preq_struct& request) {
+  return request.scsi_cdb[0] == SCSI_WR_VERIFY_10 || request.scsi_cdb[0] == SCSI_WR_VERIFY_16;
+}
+bool writes_blocks(const preq_struct& request) {
+  return is_drive_write(request) || verifies_its_write(request);
+}
+
+bool lba_fits(const preq_struct& request) { return cdb_lba(request) >> 48 == 0; }
+bool range_fits(const preq_struct& request) {
+  return lba_fits(request) && cdb_blocks(request) != 0 && cdb_blocks(request) <= UINT16_MAX;
+}
+
+// As many of the blocks that are left as the PRDT has room for.
+bool build_piece(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  const uint64_t block_size = port.device.block_size;
+  const uint64_t bytes =
+      AhciBuildPrdt(slot, request, slot.blocks_built * block_size,
+                    (cdb_blocks(request) - slot.blocks_built) * block_size, port.device.block_size);
+  if (bytes == 0) return refuse(request);
+
+  const auto blocks = static_cast<uint16_t>(bytes / block_size);
+  const bool writes = writes_blocks(request);
+  ata::command command = {.lba = cdb_lba(request) + slot.blocks_built, .device = ata::device_lba};
+  if (port.device.queues_commands) {
+    command.opcode = writes ? ata::write_fpdma_queued : ata::read_fpdma_queued;
+    command.features = blocks;
+    command.count = static_cast<uint16_t>(slot.number << 3);  // the tag
+  } else {
+    command.opcode = writes ? ata::write_dma_ext : ata::read_dma_ext;
+    command.count = blocks;
+  }
+  set_command(slot, command, writes ? hba::header_write : 0);
+  slot.queued = port.device.queues_commands;
+  slot.blocks_built += blocks;
+  return true;
+}
+
+bool build_read_or_write(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t FUA = 0x08;
+  if (request.scsi_cdb[1] & FUA || !range_fits(request)) return refuse(request);
+  return build_piece(port, request, slot);
+}
+
+bool build_verify(preq_struct& request, AhciSlot& slot) {
+  if (!range_fits(request)) return refuse(request);
+  return set_command_without_data(slot, {.opcode = ata::read_verify_ext,
+                                         .count = static_cast<uint16_t>(cdb_blocks(request)),
+                                         .lba = cdb_lba(request),
+                                         .device = ata::device_lba});
+}
+
+constexpr uint8_t service_action_mask = 0x1F;
+
+bool AhciBuildWriteUncorrectable(preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t COR_DIS = 0x80, WR_UNCOR = 0x40, PBLOCK = 0x20, write_long_16 = 0x11;
+  constexpr uint8_t flagged = 0xAA, pseudo = 0x55;
+  const uint8_t flags = request.scsi_cdb[1];
+  if (has_long_cdb(request) && (flags & service_action_mask) != write_long_16)
+    return refuse(request);
+  if ((flags & (WR_UNCOR | PBLOCK)) != WR_UNCOR || cdb_blocks(request) != 0 || !lba_fits(request))
+    return refuse(request);
+  return set_command_without_data(slot, {.opcode = ata::write_uncorrectable_ext,
+                                         .features = flags & COR_DIS ? flagged : pseudo,
+                                         .count = 1,
+                                         .lba = cdb_lba(request),
+                                         .device = ata::device_lba});
+}
+
+// Questions about the drive
+
+bool AhciIssueIdentify(const AhciPort& port, AhciSlot& slot) {
+  constexpr uint8_t obsolete_device_bit = 0x20;
+  return set_command_with_own_data(
+      slot, {.opcode = port.device.packet ? ata::identify_packet_device : ata::identify_device,
+             .device = obsolete_device_bit});
+}
+
+// Only for the capacity of the whole drive: without an LBA, and without PMI.
+bool is_plain_read_capacity(const preq_struct& request) {
+  constexpr uint8_t read_capacity_16 = 0x10, PMI = 0x01;
+  const uint8_t* const cdb = request.scsi_cdb;
+  if (!has_long_cdb(request)) return all_zero(&cdb[2], 4) && !(cdb[8] & PMI);
+  return (cdb[1] & service_action_mask) == read_capacity_16 && all_zero(&cdb[2], 8) &&
+         !(cdb[14] & PMI);
+}
+
+bool build_mode_sense(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t DBD = 0x08;
+  if (request.scsi_cdb[1] & DBD) return refuse(request);
+  if (asks_for_mode_page(request, caching_page)) return AhciIssueIdentify(port, slot);
+  AhciModeSense(port, request, nullptr);
+  return false;
+}
+
+// After a header of 4 bytes and one block descriptor.
+struct mode_parameters {
+  uint8_t data_length;
+  uint8_t medium_type;
+  uint8_t rest_of_header_and_descriptor[10];
+  uint8_t page;
+  uint8_t page_length;
+  uint8_t flags;
+};
+static_assert(sizeof(mode_parameters) == 15);
+
+bool AhciModeSelect(AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t PF = 0x10, enable_write_cache = 0x02, disable_write_cache = 0x82;
+  const std::span<const uint8_t> data = request_buffer(request);
+  mode_parameters parameters;
+  if (!(request.scsi_cdb[1] & PF) || request.scsi_cdb[4] < sizeof parameters ||
+      data.size() < sizeof parameters)
+    return refuse(request);
+  memcpy(&parameters, data.data(), sizeof parameters);
+  if (parameters.medium_type != 0) return refuse(request);
+
+  switch (parameters.page) {
+    case caching_page:
+      return set_command_without_data(
+          slot, {.opcode = ata::set_features,
+                 .features = parameters.flags & WCE ? enable_write_cache : disable_write_cache});
+    case control_page:
+      port.device.descriptor_sense = parameters.flags & D_SENSE;
+      return answer_good(request);
+  }
+  debug_printf(0, "Received unsupported Mode Select page %x\n", parameters.page);
+  return refuse(request);
+}
+
+bool build_log_sense(preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t cumulative_values = 0x40, return_status = 0xDA;
+  switch (request.scsi_cdb[2]) {
+    case cumulative_values | supported_log_pages:
+      answer_supported_log_pages(request);
+      return false;
+    case cumulative_values | informational_exceptions_page:
+      return set_command_without_data(
+          slot, {.opcode = ata::smart, .features = return_status, .lba = ata::smart_key << 8});
+  }
+  return refuse(request);
+}
+
+// Firmware
+
+enum write_buffer_mode : uint8_t {
+  download_whole = 0x05,
+  download_in_parts = 0x07,
+  download_for_later = 0x0E,
+  activate_downloaded = 0x0F,
+};
+
+// The subcommand of DOWNLOAD MICROCODE; 0: the drive has none for this mode.
+uint8_t microcode_subcommand(uint8_t mode, uint32_t support_flags) {
+  constexpr uint32_t defers_activation = 0x100;
+  switch (mode) {
+    case download_whole:
+      return 0x07;
+    case download_in_parts:
+      return 0x03;
+    case download_for_later:
+      return support_flags & defers_activation ? 0x0E : 0;
+    case activate_downloaded:
+      return 0x0F;
+  }
+  return 0;
+}
+
+uint32_t be24_at(const uint8_t* bytes) { return bytes[0] << 16 | from_bytes<be16>(bytes + 1); }
+
+bool HandleATADownloadMicrocode(preq_struct& request, AhciSlot& slot) {
+  const uint8_t* const cdb = request.scsi_cdb;
+  const uint8_t mode = cdb[1] & 0x1F;
+  const uint8_t buffer_id = cdb[2];
+  const uint32_t offset =
+      mode == download_in_parts || mode == download_for_later ? be24_at(&cdb[3]) : 0;
+  const uint32_t length = be24_at(&cdb[6]);
+  if (buffer_id != 0 || length % ata::sector_size != 0) {
+    debug_printf(0, "HandleATADownloadMicrocode: Error: buff_id[0x%x] len[0x%x]\n", buffer_id,
+                 length);
+    return refuse(request);
+  }
+  const uint32_t support_flags = read_interlocked(drive_params[request.actual_drive].support_flags);
+  const uint8_t subcommand = microcode_subcommand(mode, support_flags);
+  if (subcommand == 0) {
+    debug_printf(0, "HandleATADownloadMicrocode: Not supported.  Mode[0x%x], support_flags[0x%x]\n",
+                 mode, support_flags);
+    return refuse(request);
+  }
+  if (offset % ata::sector_size != 0) {
+    debug_printf(0, "HandleATADownloadMicrocode: Invalid buffer offset [0x%x]\n", offset);
+    return refuse(request);
+  }
+  const uint32_t sectors = length / ata::sector_size;
+  if (offset == 0) {
+    debug_printf(0, "ATA DL Microcode: drive[%d] mode[%x] offset[%x] nsect[%x]\n",
+                 request.actual_drive, mode, offset, sectors);
+  }
+  ata::command command = {.opcode = ata::download_microcode, .features = subcommand};
+  if (mode == activate_downloaded) return set_command_without_data(slot, command);
+
+  if (!build_whole_prdt(slot, request, length)) {
+    debug_printf(0, "SubmitATADownloadMicrocode: Unable to create PRDT entry.\n");
+    return refuse(request);
+  }
+  // The count goes on in LBA low; the offset is in LBA mid and high.
+  command.count = sectors & 0xFF;
+  command.lba = sectors >> 8 | offset / ata::sector_size << 8;
+  return set_command(slot, command, hba::header_write);
+}
+
+// Commands that the caller has made for the drive
+
+enum pass_through_protocol : uint8_t { pio_in = 4, pio_out = 5 };
+enum pass_through_flag : uint8_t {
+  T_LENGTH = 0x03,
+  length_in_count = 0x02,
+  BYT_BLOK = 0x04,
+  T_DIR = 0x08,
+};
+
+struct pass_through_16 {
+  uint8_t opcode;
+  uint8_t protocol_byte;
+  uint8_t flags;
+  be16 features;
+  be16 count;
+  uint8_t lba[3][2];  // low, mid and high, each after its extension
+  uint8_t device;
+  uint8_t command;
+  uint8_t control;
+
+  uint8_t multiple_count() const { return protocol_byte >> 5; }
+  uint8_t protocol() const { return protocol_byte >> 1 & 0xF; }
+};
+static_assert(sizeof(pass_through_16) == 16);
+
+struct pass_through_12 {
+  uint8_t opcode;
+  uint8_t protocol_byte;
+  uint8_t flags;
+  uint8_t features;
+  uint8_t count;
+  uint8_t lba[3];
+  uint8_t device;
+  uint8_t command;
+};
+
+// The numbers are those of the message.
+enum class pass_through_fault : uint8_t { list, direction, protocol, length_field, data_out };
+
+bool refuse_pass_through(preq_struct& request, pass_through_fault fault) {
+  constexpr uint32_t most_messages = 10;
+  const uint32_t number = ++refused_pass_throughs;
+  if (number <= most_messages) {
+    debug_printf(
+        0, "Unable to submit ATA Passthru16 (0x85). Byte1=0x%x Byte2=0x%x. Reason=%d Num=%d\n",
+        request.scsi_cdb[1], request.scsi_cdb[2], static_cast<uint32_t>(fault), number);
+  }
+  if (number == most_messages) {
+    debug_printf(
+        0, "Reached failure limit.  Turning off future messages about ATA Passthru failures...\n");
+  }
+  return refuse(request);
+}
+
+bool AhciBuildAtaPassThrough(preq_struct& request, AhciSlot& slot) {
+  using enum pass_through_fault;
+  const auto cdb = from_bytes<pass_through_16>(request.scsi_cdb);
+  if (cdb.multiple_count() || !(cdb.flags & T_DIR)) return refuse_pass_through(request, direction);
+  if (cdb.protocol() != pio_in && cdb.protocol() != pio_out)
+    return refuse_pass_through(request, protocol);
+  if ((cdb.flags & T_LENGTH) != length_in_count) return refuse_pass_through(request, length_field);
+  if (cdb.protocol() == pio_out) return refuse_pass_through(request, data_out);
+  if (!build_whole_prdt(slot, request, list_length(request)))
+    return refuse_pass_through(request, list);
+
+  const bool in_blocks = cdb.flags & BYT_BLOK;
+  const uint32_t expected = (cdb.count & 0xFF) * (in_blocks ? ata::sector_size : 1);
+  if (cdb.command != ata::smart && expected != request.transfer.bytes_to_transfer) {
+    debug_printf(0, "ATA PASSTHRU mismatch! cmd=%02X req=%d sg=%d BLK=%d\n", cdb.command, expected,
+                 request.transfer.bytes_to_transfer, uint32_t{in_blocks});
+  }
+  const ata::lba_registers lba = {.low = {cdb.lba[0][1], cdb.lba[1][1], cdb.lba[2][1]},
+                                  .high = {cdb.lba[0][0], cdb.lba[1][0], cdb.lba[2][0]}};
+  return set_command(slot, {cdb.command, cdb.features, cdb.count, lba.value(), cdb.device});
+}
+
+bool build_short_pass_through(preq_struct& request, AhciSlot& slot) {
+  constexpr uint8_t count_of_blocks = length_in_count | BYT_BLOK;
+  const auto cdb = from_bytes<pass_through_12>(request.scsi_cdb);
+  const bool reads = cdb.protocol_byte == pio_in << 1 && (cdb.flags & ~T_DIR) == count_of_blocks;
+  const bool writes = cdb.protocol_byte == pio_out << 1 && cdb.flags == count_of_blocks;
+  if (!(reads || writes) || !build_whole_prdt(slot, request, list_length(request)))
+    return refuse(request);
+  const ata::lba_registers lba = {.low = {cdb.lba[0], cdb.lba[1], cdb.lba[2]}};
+  return set_command(slot, {cdb.command, cdb.features, cdb.count, lba.value(), cdb.device},
+                     writes ? hba::header_write : 0);
+}
+
+// The byte count limit stands in LBA mid and high.
+ata::command packet_command(uint32_t bytes) {
+  constexpr uint16_t by_dma = 0x01;
+  return {.opcode = ata::packet,
+          .features = bytes ? by_dma : uint16_t{0},
+          .lba = (bytes & 0xFFFF) << 8};
+}
+
+bool AhciBuildAtapiCommand(preq_struct& request, AhciSlot& slot) {
+  memcpy(slot.table->packet, request.scsi_cdb, sizeof slot.table->packet);
+  const uint64_t length = list_length(request);
+  if (length == 0) return set_command_without_data(slot, packet_command(0), hba::header_packet);
+  if (!build_whole_prdt(slot, request, length)) return refuse(request);
+  const bool writes = request.transfer.flags & transfer_to_drive;
+  return set_command(slot, packet_command(request.transfer.bytes_to_transfer),
+                     hba::header_packet | (writes ? hba::header_write : 0));
+}
+
+bool AhciTranslateScsi(AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  switch (request.scsi_cdb[0]) {
+    case SCSI_READ_10:
+    case SCSI_READ_16:
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+    case SCSI_WR_VERIFY_10:
+    case SCSI_WR_VERIFY_16:
+      return build_read_or_write(port, request, slot);
+    case SCSI_VERIFY_10:
+    case SCSI_VERIFY_16:
+      return build_verify(request, slot);
+    case SCSI_WR_LONG_10:
+    case SCSI_SRV_ACTION_OUT:
+      return AhciBuildWriteUncorrectable(request, slot);
+    case SCSI_SYNC_CACHE_10:
+    case SCSI_SYNC_CACHE_16:
+      return set_command_without_data(slot, {.opcode = ata::flush_cache_ext});
+    case SCSI_TEST_UNIT_READY:
+      return set_command_without_data(slot, {.opcode = ata::check_power_mode});
+    case SCSI_REQ_SENSE:
+      return is_internal(request) ? answer_good(request) : refuse(request);
+    case SCSI_START_UNIT:
+      return answer_good(request);
+    case SCSI_INQUIRY:
+      return AhciIssueIdentify(port, slot);
+    case SCSI_RD_CAPACITY_10:
+    case SCSI_SRV_ACTION_IN:
+      return is_plain_read_capacity(request) ? AhciIssueIdentify(port, slot) : refuse(request);
+    case SCSI_MODE_SENSE_6:
+    case SCSI_MODE_SENSE_10:
+      return build_mode_sense(port, request, slot);
+    case SCSI_MODE_SELECT_6:
+      return AhciModeSelect(port, request, slot);
+    case SCSI_LOG_SENSE:
+      return build_log_sense(request, slot);
+    case SCSI_WR_BUFFER:
+      return HandleATADownloadMicrocode(request, slot);
+    case SCSI_ATA_PASSTHRU_16:
+      return AhciBuildAtaPassThrough(request, slot);
+    case SCSI_ATA_PASSTHRU_12:
+      return build_short_pass_through(request, slot);
+  }
+  return refuse(request);
+}
+
+}  // namespace
+
+bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  slot.step = slot_step::command;
+  slot.blocks_built = 0;
+  // The stack learns of every device in the same way, from what it says to IDENTIFY.
+  const bool own_inquiry = request.scsi_cdb[0] == SCSI_INQUIRY && is_internal(request);
+  if (port.device.packet && !own_inquiry) return AhciBuildAtapiCommand(request, slot);
+  return AhciTranslateScsi(port, request, slot);
+}
+
+bool needs_another_command(const AhciSlot& slot) {
+  if (slot.blocks_built == 0 || slot.step != slot_step::command) return false;
+  return slot.blocks_built < cdb_blocks(*slot.request) || verifies_its_write(*slot.request);
+}
+
+bool build_next_command(const AhciPort& port, AhciSlot& slot) {
+  preq_struct& request = *slot.request;
+  if (slot.blocks_built < cdb_blocks(request)) return build_piece(port, request, slot);
+  slot.step = slot_step::verify;
+  return build_verify(request, slot);
+}
+
+void build_request_sense(AhciSlot& slot) {
+  constexpr uint8_t allocation_length = 64;
+  constexpr uint8_t cdb[sizeof slot.table->packet] = {SCSI_REQ_SENSE, 0, 0, 0, allocation_length};
+  memcpy(slot.table->packet, cdb, sizeof cdb);
+  slot.own_data<packet_sense>() = {};
+  slot.step = slot_step::request_sense;
+  set_command_with_own_data(slot, packet_command(allocation_length), hba::header_packet);
+}
+
+void build_queue_error_read(const AhciPort& port, AhciSlot& slot) {
+  set_command_with_own_data(
+      slot, {.opcode = port.device.reads_logs_by_dma ? ata::read_log_dma_ext : ata::read_log_ext,
+             .count = 1,
+             .lba = ata::queue_error_log::address});
+}

@@ -1,0 +1,17 @@
+// From a request's SCSI command to the ATA commands in its slot.
+#pragma once
+
+#include "src/pal/ahci/state.h"
+
+// True when the slot has a command for the drive, false when the request has been answered or
+// refused without one.
+bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot);
+
+// After the slot's command has ended well: a read or write may have more pieces, or be verified.
+bool needs_another_command(const AhciSlot& slot);
+// With the result of build_first_command.
+bool build_next_command(const AhciPort& port, AhciSlot& slot);
+
+// The driver's own commands; their data is the slot's own_data().
+void build_request_sense(AhciSlot& slot);
+void build_queue_error_read(const AhciPort& port, AhciSlot& slot);

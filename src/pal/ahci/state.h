@@ -1,0 +1,196 @@
+// What the AHCI driver knows of an adapter, its ports and their command slots.
+//
+// The adapter lock guards all of it but what set-up fills once, and every function that takes a
+// port needs it held. The stack lock comes before it, so nothing calls up into the stack under it:
+// requests that have ended wait in `finished` until the lock is released.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <span>
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/registers.h"
+#include "src/core/intrusive.h"
+#include "src/pal/ahci/hba.h"
+#include "src/pal/pal_root.h"
+#include "src/resource/preq.h"
+
+constexpr uint32_t ahci_adapter_limit = 2;
+constexpr uint32_t ahci_port_limit = 8;
+
+struct AhciPalState;
+
+enum class slot_step : uint8_t {
+  command,        // the request's own, or a piece of it
+  verify,         // after the write of a WRITE AND VERIFY
+  request_sense,  // after a packet command that failed
+};
+
+// Free while it has no request; else it is in its port's `pending_mask` or `active_mask`.
+struct AhciSlot {
+  preq_struct* request;
+  hba::command_table* table;
+  uint64_t table_address;
+  uint8_t number;
+
+  // Of the command in the table. Its header is made from these at each issue.
+  bool queued;
+  uint16_t header_flags;
+  uint16_t prd_count;
+
+  slot_step step;
+  uint32_t blocks_built;  // of a read or write, with those of the command in the table
+
+  template <class Record>
+  Record& own_data() const {
+    static_assert(sizeof(Record) <= ata::sector_size && alignof(Record) == 1);
+    return *reinterpret_cast<Record*>(reinterpret_cast<uint8_t*>(table) + hba::own_data_offset);
+  }
+};
+
+enum class zoned_model : uint8_t { none, host_aware, device_managed, host_managed };
+
+// What the driver has learned of the device behind a port; a new device begins without.
+struct port_device {
+  bool packet = false;
+  bool queues_commands = false;
+  bool reads_logs_by_dma = false;
+  bool descriptor_sense = false;
+  zoned_model zones = zoned_model::none;
+  uint32_t block_size = ata::sector_size;
+};
+
+enum class port_state : uint8_t {
+  stopped,           // until the next command
+  running,           // PxCMD.ST is set; only now can commands be active
+  start_pending,     // the CommandListTimer starts it, if need be with a COMRESET
+  comreset_owed,     // likewise, but never without
+  comreset_pending,  // the ComReset timer looks whether that has helped
+};
+
+// After a queued command has failed, the drive takes nothing but the read of its error log.
+enum class queue_recovery : uint8_t { none, log_owed, log_in_flight };
+
+struct AhciPort {
+  AhciPalState* state;
+  uint8_t* registers;
+  uint8_t number;
+  char name[3];  // "A0"
+  bool implemented;
+
+  hba::command_list* command_list;
+  hba::received_fises* received;
+  AhciSlot slots[hba::slot_count];
+  AhciSlot log_slot;  // borrows slot 0 of the command list while nothing else is active
+
+  port_state engine;
+  queue_recovery recovery;
+  uint32_t pending_mask;      // built, and waiting for their turn
+  uint32_t active_mask;       // with the adapter: queued ones, or a single other one
+  uint32_t interrupted_mask;  // pending again after a stop, though the drive may still have them
+  bool runs_alone;            // the active command isn't queued
+  uint8_t last_slot;          // that was allocated
+  uint8_t next_to_issue;
+
+  bool reported;  // to the stack, and not gone since
+  bool seen_dead;
+  uint64_t local_handle;
+  uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing
+  port_device device;
+
+  uint32_t read(hba::port_register which) const { return register_read32(registers + which); }
+  void write(hba::port_register which, uint32_t value) {
+    register_write32(registers + which, value);
+  }
+  void set(hba::port_register which, uint32_t bits) { write(which, read(which) | bits); }
+  void clear(hba::port_register which, uint32_t bits) { write(which, read(which) & ~bits); }
+  hba::link_status link() const { return {read(hba::PxSSTS)}; }
+  ata::task_file task_file() const {
+    const uint32_t value = read(hba::PxTFD);
+    return {static_cast<uint8_t>(value), static_cast<uint8_t>(value >> 8)};
+  }
+  // The registers with which the device ended the last command that wasn't queued.
+  const ata::answer_fis& answer() const {
+    return received->answer.type ? received->answer : received->pio_setup;
+  }
+};
+
+using finished_requests = intrusive_queue<PALPhyReq, &PALPhyReq::NextComplete>;
+// Gives them back to the stack. Without the adapter lock.
+void complete_requests(finished_requests& requests);
+
+struct ahci_dpc_record {
+  uint32_t id;
+  AhciPalState* state;
+};
+
+struct dma_area {
+  void* block;
+  uint32_t size;
+};
+
+struct AhciPalState {
+  PAL_ROOT* adapter;
+  uint8_t* ABAR;
+  uint8_t controller_index;  // 0 is A
+  host_bus_location bus_location;
+  uint32_t port_count;
+  std::span<const uint16_t> drive_port_map;
+  std::span<const uint16_t> port_drive_map;
+  dma_area command_tables;
+  dma_area command_lists;
+  dpc_object* dpc;
+  ahci_dpc_record dpc_record;
+
+  // The interrupt routine uses these two without the lock.
+  std::atomic<bool> enabled;
+  std::atomic<bool> dpc_running;  // or queued
+
+  spin_lock lock;
+  timer_object* comreset_timer;  // both null while the adapter is disabled
+  timer_object* command_list_timer;
+  bool scanned;
+  uint32_t outstanding;
+  finished_requests finished;
+  AhciPort ports[ahci_port_limit];  // by port number
+
+  uint32_t read(hba::global_register which) const { return register_read32(ABAR + which); }
+  void write(hba::global_register which, uint32_t value) { register_write32(ABAR + which, value); }
+};
+
+// Runs `work` under the adapter lock, then completes the requests that it has ended.
+template <class Work>
+void with_adapter_lock(AhciPalState& state, Work work) {
+  finished_requests finished;
+  {
+    spin_guard guard(state.lock);
+    work();
+    finished = state.finished.take_all();
+  }
+  complete_requests(finished);
+}
+
+// How every entry into the driver finds its state, which the clean-up doesn't free meanwhile. There
+// is none after a set-up that failed, or after the clean-up.
+class state_in_use {
+ public:
+  explicit state_in_use(const PAL_ROOT* adapter);
+  explicit state_in_use(uintptr_t controller_index);
+  ~state_in_use();
+  state_in_use(const state_in_use&) = delete;
+  state_in_use& operator=(const state_in_use&) = delete;
+
+  explicit operator bool() const { return state_; }
+  AhciPalState& operator*() const { return *state_; }
+  AhciPalState* operator->() const { return state_; }
+
+ private:
+  AhciPalState* state_;
+};
+
+// False when another adapter has its letter.
+bool publish_state(AhciPalState& state);
+// Returns when nobody uses it any more.
+void withdraw_state(AhciPalState& state);
