@@ -1,4 +1,6 @@
 // The first half of the second start stage: the host's adapters, the XOR engine and the cache.
+#include <cstring>
+
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/misc/dma/dma.h"
@@ -8,12 +10,15 @@
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/block.h"
+#include "src/core/scatter_gather.h"
 #include "src/drive/common/monitoring.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
 #include "src/pal/event_buffers.h"
 #include "src/pal/pal_root.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/resource/xrram.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -59,6 +64,12 @@ void start_xor_engine() {
   }
 }
 
+void take_bit_bucket() {
+  xrram_node* kept_for_good;
+  bit_bucket_buffer = XRRAM_Alloc(bit_bucket_size / block_size, &kept_for_good, 1);
+  memset(bit_bucket_buffer, 0, bit_bucket_size);
+}
+
 uint32_t connected_phys() {
   uint32_t phys = 0;
   for (uint32_t i = 0; i < hw_board.internal_connector_count; i++) {
@@ -98,6 +109,7 @@ void wait_for_secondary_adapters() {
   find_secondary_adapters();
   for (uint32_t i = 0; i < host_adapter_count; i++) PAL_CO_Init(i);
   start_xor_engine();
+  take_bit_bucket();
   start_cache_controller();
   pal_roots[0].PhyEnable = connected_phys();
   pal_event_take_buffers();

@@ -12,5 +12,7 @@ extern uint32_t last_monitor_pass_time;  // of its last step, in ticks
 // Looks at the next drive.
 void drive_monitor_pass();
 
+extern uint32_t wear_poll_time;  // in ticks; 0: the next minute step polls the drives
+
 extern uint8_t seek_test_active;
 void drive_seek_test();

@@ -59,3 +59,4 @@ uint8_t seek_test_active;
 void drive_seek_test() {}
 
 void ddff_scan_drives() {}
+uint32_t wear_poll_time;

@@ -24,3 +24,6 @@ void pms_account_request(const lreq_struct&) {}
 void pms_dma_waited(uint32_t) {}
 
 void perform_device_rescan(uint32_t) {}
+void pms_drive_read(uint32_t, uint32_t) {}
+void pms_drive_write(uint32_t, uint32_t) {}
+void pms_drive_load(uint32_t, uint32_t) {}

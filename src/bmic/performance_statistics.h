@@ -20,3 +20,8 @@ void pms_account_request(const lreq_struct& request);
 void pms_dma_waited(uint32_t time);  // in units of OS_timestamp
 // A stamped request is back from its drive and counted off: latency, and gaps between completions.
 void pms_drive_request_done(const preq_struct& request, uint32_t now);
+
+// Fed at the submit of physical requests, while the statistics are kept.
+void pms_drive_read(uint32_t drive, uint32_t blocks);
+void pms_drive_write(uint32_t drive, uint32_t blocks);
+void pms_drive_load(uint32_t drive, uint32_t requests);  // queued and outstanding

@@ -36,3 +36,9 @@ bool cache_queue_flush_retry(lreq_struct& request);
 void resubmit_cache_waiters();
 void dispatch_cache_ready_retries();
 bool cache_has_queued_requests();
+
+// For the drives' queues; neither takes the stack lock unless it has to walk cache lines.
+// The cache is being emptied, so its low-priority writes must not starve.
+bool cache_is_draining();
+// Requests wait in the cache for a line that this flush holds.
+bool cache_waits_for_flush(const lreq_struct& flush);

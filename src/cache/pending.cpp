@@ -54,3 +54,5 @@ bool cache_integrity_check(bool) { return false; }
 uint32_t cache_nvram_status;
 void cli_show_cache(uint32_t, char**) {}
 void (*cache_module_start)();
+bool cache_is_draining() { return false; }
+bool cache_waits_for_flush(const lreq_struct&) { return false; }

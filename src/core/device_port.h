@@ -11,6 +11,7 @@ struct board_connector;  // src/hw/board/board.h
 constexpr uint8_t no_port = 0xFF;
 
 // Null when there is none. The index of a device that isn't there is taken as a phy number.
+// Of a switch expander's connector only the name is valid.
 const board_connector* get_device_connector(uint32_t device, uint32_t path,
                                             bool follow_switch_expanders);
 // The connector's index, or no_port.

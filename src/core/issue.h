@@ -15,7 +15,7 @@ bool rebuild_window_holds(uint32_t drive);
 // The first request that the drive has, or null.
 preq_struct* find_outstanding_drive_request(uint32_t drive);
 
-// Writes to SATA drives go out as WRITE AND VERIFY. Set at start, and by the host's parameters.
+// Writes to SATA drives go out as WRITE AND VERIFY. Set at start, from the local NVRAM.
 extern uint8_t write_verify_enabled;
 // For the completion: gives such a request its own opcode again.
 void undo_write_verify(preq_struct& request);

@@ -6,6 +6,12 @@
 // The override in the local NVRAM image; this value and 0 leave each drive its own depth.
 constexpr uint16_t no_queue_depth_override = 65535;
 
+// What the firmware keeps of a drive whose queue it shares with the host's direct path.
+constexpr uint16_t least_firmware_depth = 8;
+
+// What the drive takes with its write cache as it is set.
+uint16_t drive_own_queue_depth(uint32_t drive);
+
 // From the drive's own depths, its write cache setting and the override.
 void update_drive_queue_depth(uint32_t drive);
 void update_all_drive_queue_depths();

@@ -1,20 +1,12 @@
 #include "src/core/read_write_cdb.h"
 
 #include "src/cli/print/debug_print.h"
-
-namespace {
-
-// `command` of a logical request.
-constexpr uint8_t logical_read = 0x20;
-constexpr uint8_t logical_write = 0x30;
-constexpr uint8_t logical_write_media = 0x31;
-
-}  // namespace
+#include "src/parse/management_commands.h"
 
 void build_cdb(uint8_t command, preq_struct& request, uint64_t lba, uint32_t blocks,
                uint32_t flags) {
-  const bool read = command == logical_read || command == SCSI_READ_10;
-  if (!read && command != logical_write && command != logical_write_media &&
+  const bool read = command == BMIC_READ || command == SCSI_READ_10;
+  if (!read && command != BMIC_WRITE && command != BMIC_WRITE_TO_MEDIA &&
       command != SCSI_WRITE_10) {
     debug_printf(0, "build_cdb: Command not supported. command 0x%X\n", command);
     return;

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "project_ostrel/locks.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 
@@ -11,6 +12,13 @@
 void schedule_physical_requests(preq_struct* chain);
 // Dispatches each request along `next_request` by its `operation_type`.
 void queue_all_requests(preq_struct* chain);
+
+// Has the end of the record's last move call the routine with the request.
+void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),
+                        preq_struct& request);
+
+// The request is a write that went to a substitute, and the member itself isn't lost.
+bool member_still_needs_write(const preq_struct& request);
 
 // The cache needs the request's range: low-priority work that is in the way goes ahead.
 void boost_low_priority_range(const lreq_struct& request);
@@ -25,3 +33,36 @@ inline uint32_t unit_number_of(const preq_struct& request) {
 inline logical_cfg* unit_record_of(const preq_struct& request) {
   return is_bypass(request) ? request.pVolumeData : request.logical->volume_data;
 }
+
+// A boost comes from any thread, while the request is under way.
+inline uint32_t request_type_of(const preq_struct& request) {
+  return request.logical ? read_interlocked(request.logical->request_type) : 0;
+}
+inline void mark_boosted(lreq_struct& request) {
+  __atomic_fetch_or(&request.request_type, req_boosted, __ATOMIC_RELAXED);
+}
+// Of low priority, and neither urgent nor boosted already.
+inline bool is_boostable(const lreq_struct& request) {
+  return (read_interlocked(request.request_type) & (req_boosted | req_flush | req_host)) ==
+         req_flush;
+}
+
+// The firmware's own commands to a drive, as against those that serve a unit or the host.
+inline bool is_firmware_request(const preq_struct& request) {
+  const uint8_t originator = request.code.originator_code;
+  return originator == ORIG_INTERNAL_COMMAND || originator == ORIG_RIS_REQUEST;
+}
+
+// Gives the request the outcome of one that never reached its drive.
+inline void mark_not_sent(preq_struct& request, uint8_t driver_status = FATAL_ERROR) {
+  request.driver_status = driver_status;
+  request.iop_error = SMGR_ERR_NOT_SENT;
+  request.iop_scsi_status = scsi_good;
+}
+
+// Chains whose first request waits for a data move. Guarded by the stack lock.
+struct dma_wait_list {
+  preq_struct* head;  // linked through next.wait_dma and prev_wait_dma
+  preq_struct* tail;
+};
+extern dma_wait_list wait_physical;

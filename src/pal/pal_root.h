@@ -40,6 +40,7 @@ constexpr uint32_t protocol_virtual = 3;
 // `Flags` of a root.
 enum root_flag : uint32_t {
   root_may_have_missed_devices = 0x1,  // discovery waits for DiscoveryMissedDevices to reach 0
+  root_reset_needs_no_check = 0x2,     // its drives aren't asked after this bus reset
   root_discovery_disabled = 0x8,
 };
 

@@ -21,11 +21,9 @@ constexpr uint8_t asc_unrecovered_read = 0x11;
 constexpr uint8_t asc_invalid_opcode = 0x20;
 constexpr uint8_t asc_out_of_range = 0x21;
 constexpr uint8_t asc_invalid_field = 0x24;
-constexpr uint8_t asc_reset_occurred = 0x29;
 constexpr uint8_t asc_no_medium = 0x3A;
 
 constexpr uint8_t opcode_get_performance = 0xAC;
-constexpr uint8_t scsi_status_minor = 0x8B;  // an adapter's own
 
 struct failed_request {
   explicit failed_request(const preq_struct& failed)
@@ -85,7 +83,7 @@ bool is_usual_for_optical_drive(const failed_request& error) {
 bool filter_usual_error(const failed_request& error) {
   const preq_struct& request = error.request;
   if (error.device_is_a(peripheral_optical) && is_usual_for_optical_drive(error)) return true;
-  if (request.iop_scsi_status == scsi_status_minor) {
+  if (request.iop_scsi_status == scsi_aborted_with_others) {
     log_physical_request_error(request, request.actual_drive, 1);
     return true;
   }

@@ -128,6 +128,9 @@ void preq_reset(preq_struct* request) {
   request->wcxc_transfer_status.flags = 0;
   request->wcxc_transfer_status.sequence_count = 0;
   request->wcxc_transfer_status.callback = nullptr;
+  request->driver_status = 0;
+  request->transfer.buffer_index = nullptr;
+  request->xor_multiply_count = 0;
   request->xor_read = 0;
   request->xor_xfer_flags = 0;
 }

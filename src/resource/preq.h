@@ -87,8 +87,15 @@ enum abort_on_timeout_bits : uint8_t {
 enum preq_transfer_flags : uint32_t {
   transfer_to_drive = 0x1,
   transfer_from_drive = 0x2,
-  transfer_own_buffer = 0x4,  // moves through its own XRRAM buffer
+  transfer_own_buffer = 0x4,       // moves through its own XRRAM buffer
+  transfer_also_to_host = 0x8000,  // a read that is XORed also delivers its `host_part`
 };
+
+// `xor_read`
+constexpr uint8_t xor_read_when_done = 1;  // the completion XORs the data into the parity buffer
+constexpr uint8_t xor_read_in_flight = 2;  // XORed as it arrives: it must not be read twice
+
+constexpr uint8_t usual_retry_count = 2;
 
 constexpr uint32_t preq_sg_elements = 64;
 
@@ -185,6 +192,8 @@ struct alignas(64) preq_struct {
   uint16_t xor_align;
   uint32_t xor_xfer_flags;
   preq_struct* next_xor;
+  uint32_t host_part_offset;  // bytes of the buffer that go to `sg_offset` of the logical list
+  uint32_t host_part_length;
   uint16_t scsi_lun;
   uint16_t unrotated_drive_index;  // position in the unit before the parity rotates
   uint8_t xor_multiply_count;

@@ -28,8 +28,9 @@ enum request_status : uint8_t {
   SMGR_ERR_UNSOL_RST = 0x2E,
   SMGR_ERR_SBMC = 0x2F,
   SMGR_ERR_HW = 0x30,
-  SMGR_ERR_SMGR = 0x31,      // ended because its adapter failed
-  SMGR_ERR_NOT_SENT = 0xFF,  // never reached the device
+  SMGR_ERR_SMGR = 0x31,          // ended because its adapter failed
+  SMGR_ERR_DATA_SPOILED = 0xFE,  // its buffer holds what it should not
+  SMGR_ERR_NOT_SENT = 0xFF,      // never reached the device
 };
 
 // A logical request that ends with a value above this one has failed.
@@ -53,6 +54,10 @@ enum scsi_status : uint8_t {
   scsi_command_terminated = 0x22,
   scsi_task_set_full = 0x28,
   scsi_task_aborted = 0x40,
+  // The rest are the adapters' own.
+  scsi_open_refused = 0x52,  // no connection to a SAS device, as the next
+  scsi_open_timed_out = 0x53,
+  scsi_aborted_with_others = 0x8B,  // another command of the drive's queue failed
   scsi_sata_overrun = 0x90,
   scsi_target_reset = 0xF0,
 };

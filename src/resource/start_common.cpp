@@ -10,6 +10,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/drive_queue.h"
+#include "src/core/issue.h"
 #include "src/core/port_reset.h"
 #include "src/core/stripe_lock.h"
 #include "src/drive/common/connector_mode.h"
@@ -71,11 +72,10 @@ void start_device_layer() {
 }
 
 void start_drive_queues() {
-  OS_spin_lock_init(&drive_queue_lock);
-  IoPathVars.max_elevator_trend_count = 50;
+  drive_queues_init();
   stripe_lock_init();
   reset_logical_request = lreq_alloc();
-  for (drive_queue_struct& queue : drive_queues) queue.reserved_preq = alloc_physical_startup();
+  write_verify_enabled = local_nvram_image.write_verify_status != 0;
 }
 
 }  // namespace

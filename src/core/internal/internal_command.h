@@ -29,6 +29,7 @@ enum internal_option : uint8_t {
   option_second_buffer = 0x08,    // each behind a copy of `second_buffer`
   option_read_xor = 0x20,         // READ: also into `parity_buffer_address`
   option_smp_two_buffers = 0x10,  // SMP: the response lies smp_response_offset into the buffer
+  option_report_opcodes = 0x10,   // MAINTENANCE IN: its only form
   option_supported_pages = 0xFF,  // INQUIRY: page 0; 0 asks for the standard data
 };
 constexpr uint32_t smp_response_offset = 48;
@@ -69,6 +70,8 @@ uint32_t run_internal_command(internal_command_desc command);
 uint32_t internal_command(internal_command_desc& command);
 // The same without making the physical request the logical one's.
 uint32_t __internal_command(internal_command_desc& command);
+// For those that were sent without `wait`.
+void wait_for_internal_commands(const lreq_struct& logical);
 
 // In the following a null `logical` stands for the calling task's reserved request.
 uint32_t internal_test_unit_ready(uint32_t drive, lreq_struct* logical);
@@ -86,7 +89,7 @@ struct internal_sense_result {
   uint32_t information;  // 0 unless valid
   uint8_t ascq;
 };
-// Up to two attempts. `buffer` goes to the drive; without one, a buffer of 1024 bytes is taken
+// Up to two attempts. `buffer` goes to the drive; without one, a transfer buffer is taken
 // for the time. `copy_out` gets `length` bytes of it afterwards. Each pointer may be null.
 uint32_t internal_command_with_sense(uint32_t drive, lreq_struct* logical, uint8_t opcode,
                                      uint8_t options, void* copy_out, void* buffer, uint32_t length,

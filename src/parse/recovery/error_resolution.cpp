@@ -31,7 +31,6 @@ namespace {
 constexpr uint8_t most_reissues = 16;
 constexpr uint8_t most_resets = 2;
 constexpr uint32_t phy_check_interval = 180 * ticks_per_second;
-constexpr uint8_t asc_not_ready = 0x04;
 constexpr uint8_t asc_no_medium = 0x3A;
 
 // `stop` leaves the outcome in `driver_status`.

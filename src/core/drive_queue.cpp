@@ -1,0 +1,311 @@
+#include "src/core/drive_queue.h"
+
+#include <array>
+
+#include "project_ostrel/locks.h"
+#include "src/cache/host_requests.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/issue.h"
+#include "src/core/port_reset.h"
+#include "src/core/schedule.h"
+#include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
+#include "src/pal/request_completion.h"
+#include "src/ris/ris.h"
+#include "src/task_management/task_management.h"
+#include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/task_table.h"
+
+drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
+spin_lock drive_queue_lock;
+uint32_t priority_lpr_lock_wait;
+uint32_t priority_lpr_ca_retry;
+
+namespace {
+
+constexpr uint32_t elevator_step_size = 50;
+constexpr uint8_t urgent_rebuild_priority = 64;  // from here on
+
+constexpr uint32_t no_latency_cutoff = 0xFFFFFFFF;
+uint32_t latency_cutoff = no_latency_cutoff;  // in timestamps; written under the stack lock
+
+bool is_solid_state(uint32_t drive) { return drive_params[drive].rpm == rpm_solid_state; }
+
+// The elevator: two passes over the drive, each in the order of its blocks.
+
+bool pass_has_room(uint32_t insertions) {
+  return insertions <= IoPathVars.max_elevator_trend_count;
+}
+
+// Behind `from`, and at most behind `last`; equal blocks keep the order of their arrival.
+preq_struct* place_in_pass(preq_struct* from, const preq_struct* last, uint64_t block) {
+  while (from != last && from->elevator_down->block <= block) from = from->elevator_down;
+  return from;
+}
+
+void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
+  preq_queue& elevator = queue.elev_q;
+  if (elevator.empty()) queue.pass_count = queue.next_pass_count = 0;
+  if (elevator.empty() || is_solid_state(request.actual_drive) || IoPathVars.disable_elevator ||
+      request_type_of(request) & req_physical_device) {
+    elevator.push_back(request);
+    queue.pass_end = &request;
+  } else if (request.block >= elevator.head->block && pass_has_room(queue.pass_count)) {
+    queue.pass_count++;
+    preq_struct* const before = place_in_pass(elevator.head, queue.pass_end, request.block);
+    elevator.insert_after(before, request);
+    if (before == queue.pass_end) queue.pass_end = &request;
+  } else if (pass_has_room(queue.next_pass_count)) {
+    queue.next_pass_count++;
+    elevator.insert_after(place_in_pass(queue.pass_end, elevator.tail, request.block), request);
+  } else {
+    queue.spil_q.push_back(request);
+  }
+}
+
+void begin_next_pass_locked(drive_queue_struct& queue) {
+  queue.pass_count = std::exchange(queue.next_pass_count, 0);
+  queue.pass_end = queue.elev_q.tail;
+  while (!queue.spil_q.empty() && pass_has_room(queue.next_pass_count)) {
+    elevator_insert_locked(queue, *queue.spil_q.pop_front());
+  }
+}
+
+preq_struct* elevator_take_locked(drive_queue_struct& queue) {
+  preq_struct* const request = queue.elev_q.pop_front();
+  if (!request) return nullptr;
+  if (request == queue.pass_end) begin_next_pass_locked(queue);
+  if (!queue.lowP_q.empty() && cache_is_draining()) {
+    elevator_insert_locked(queue, *queue.lowP_q.pop_front());
+  }
+  return request;
+}
+
+// Into the queues and out of them.
+
+bool is_urgent(const preq_struct& request) {
+  const uint32_t type = request_type_of(request);
+  return is_firmware_request(request) || type & req_physical_device ||
+         (type & req_rebuild && ris_rebuild_priority() >= urgent_rebuild_priority);
+}
+
+// Until its commands are through, no device comes or goes: they pass all others.
+bool belongs_to_event_task(const preq_struct* request) {
+  return request && request->logical && request->logical->wake_id == task_PAL_EVENT;
+}
+
+void insert(preq_queue& queue, preq_struct& request, queue_as how) {
+  queue.insert_after(how == queue_as::requeue ? nullptr : queue.tail, request);
+}
+
+void store_locked(drive_queue_struct& queue, preq_struct& request, queue_as how) {
+  if (is_urgent(request)) {
+    if (belongs_to_event_task(&request)) return queue.int_q.push_front(request);
+    insert(queue.int_q, request, belongs_to_event_task(queue.int_q.head) ? queue_as::arrival : how);
+  } else if (request.logical && is_boostable(*request.logical)) {
+    insert(queue.lowP_q, request, how);
+  } else if (how == queue_as::requeue && !queue.requeued) {
+    queue.requeued = &request;
+  } else {
+    elevator_insert_locked(queue, request);
+  }
+}
+
+enum class served_queues : uint8_t { urgent_only, all };
+
+preq_struct* take_locked(drive_queue_struct& queue, served_queues served) {
+  if (!queue.int_q.empty() || served == served_queues::urgent_only) return queue.int_q.pop_front();
+  if (queue.requeued) return std::exchange(queue.requeued, nullptr);
+  if (preq_struct* request = elevator_take_locked(queue)) return request;
+  return queue.lowP_q.pop_front();
+}
+
+preq_struct* take(drive_queue_struct& queue, served_queues served) {
+  if (read_interlocked(queue.queued) == 0) return nullptr;
+  spin_guard lock(drive_queue_lock);
+  preq_struct* const request = take_locked(queue, served);
+  if (request) OS_atomic_decrement(&queue.queued);
+  return request;
+}
+
+bool has_room(uint32_t drive) {
+  const uint32_t limit = read_interlocked(drive_params[drive].qdepth_limit);
+  return limit == 0 ||
+         (read_interlocked(drive_queues[drive].outstanding) < limit && drive_latency_ok(drive));
+}
+
+template <class Wanted>
+uint32_t boost_low_priority_requests(Wanted wanted) {
+  uint32_t moved = 0;
+  for (drive_queue_struct& queue : drive_queues) {
+    for (preq_struct& request : queue.lowP_q.take_all()) {
+      if (wanted(*request.logical)) {
+        mark_boosted(*request.logical);
+        elevator_insert_locked(queue, request);
+        moved++;
+      } else {
+        queue.lowP_q.push_back(request);
+      }
+    }
+  }
+  return moved;
+}
+
+void fail_requests_of_failed_adapter(uint32_t drive) {
+  uint32_t count = 0;
+  while (preq_struct* request = find_outstanding_drive_request(drive)) {
+    request->driver_status = FATAL_ERROR;
+    request->iop_error = SMGR_ERR_SMGR;
+    PAL_API_CompletePhysicalRequest(nullptr, &request->PALPhyReq);
+    count++;
+  }
+  debug_printf(0, "%s failed %u requests for D%03u due to adapter failure\n",
+               "fail_outstanding_drive_requests", count, drive);
+}
+
+}  // namespace
+
+void drive_queues_init() {
+  OS_spin_lock_init(&drive_queue_lock);
+  IoPathVars.max_elevator_trend_count = elevator_step_size;
+  for (drive_queue_struct& queue : drive_queues) queue.reserved_preq = alloc_physical_startup();
+}
+
+void queue_drive_request(preq_struct& request, queue_as how) {
+  const uint32_t drive = request.actual_drive;
+  const bool its_turn = read_interlocked(drive_queues[drive].queued) == 0 ||
+                        read_interlocked(drive_params[drive].qdepth_limit) == 0;
+  if (its_turn && has_room(drive) && submit_drive_request(request) == reject_none) return;
+  enqueue_drive_request(request, how);
+  // The completion that made room may have looked before the request was there.
+  issue_queued_drive_requests(drive);
+}
+
+void enqueue_drive_request(preq_struct& request, queue_as how) {
+  if (belongs_to_event_task(&request) && is_urgent(request) &&
+      submit_drive_request(request) == reject_none) {
+    return;
+  }
+  drive_queue_struct& queue = drive_queues[request.actual_drive];
+  spin_guard lock(drive_queue_lock);
+  store_locked(queue, request, how);
+  // Interlocked, so that either we see a completion's `outstanding` or it sees this.
+  OS_atomic_increment(&queue.queued);
+}
+
+preq_struct* dequeue_drive_request(uint32_t drive) {
+  const bool discovering = read_interlocked(discovery_in_progress);
+  return take(drive_queues[drive], discovering ? served_queues::urgent_only : served_queues::all);
+}
+
+uint32_t issue_next_drive_request(uint32_t drive) {
+  const drive_queue_struct& queue = drive_queues[drive];
+  while (has_room(drive)) {
+    const uint32_t restarts = read_interlocked(queue.restarts);
+    preq_struct* const request = dequeue_drive_request(drive);
+    if (!request) return issue_nothing_queued;
+    const preq_reject result = submit_drive_request(*request);
+    if (result == reject_none) return result;
+    enqueue_drive_request(*request, queue_as::requeue);
+    // A restart that came while the request was in our hands has missed it.
+    if (read_interlocked(queue.restarts) == restarts) return result;
+  }
+  return issue_drive_busy;
+}
+
+void issue_queued_drive_requests(uint32_t drive) {
+  const drive_queue_struct& queue = drive_queues[drive];
+  while (read_interlocked(queue.queued) != 0) {
+    const uint32_t result = issue_next_drive_request(drive);
+    // The drive was full, and has finished everything since: no completion will try again.
+    const bool emptied = result == reject_queue_full && read_interlocked(queue.outstanding) == 0 &&
+                         !rebuild_window_holds(drive);
+    if (result != reject_none && !emptied) return;
+  }
+}
+
+void restart_drive_queue(uint32_t drive) {
+  drive_queue_struct& queue = drive_queues[drive];
+  OS_atomic_increment(&queue.restarts);
+  if (device_port_frozen(drive) || read_interlocked(queue.outstanding) != 0) return;
+  issue_queued_drive_requests(drive);
+}
+
+void fail_outstanding_drive_requests(uint32_t drive) {
+  drive_queue_struct& queue = drive_queues[drive];
+  OS_atomic_increment(&queue.restarts);
+  while (preq_struct* request = take(queue, served_queues::all)) {
+    mark_not_sent(*request);
+    physical_request_complete(*request);
+  }
+  if (read_interlocked(queue.outstanding) == 0) return;
+  if (pal_roots[device_path(drive).RootIndex].AdapterState == adapter_failed) {
+    fail_requests_of_failed_adapter(drive);
+  } else {
+    send_initiator_target_reset(drive);
+  }
+}
+
+bool drive_latency_ok(uint32_t drive) {
+  if (is_solid_state(drive)) return true;
+  spin_guard lock(drive_queue_lock);
+  const preq_struct* oldest = drive_queues[drive].timers.head;
+  return !oldest ||
+         OS_timestamp() - oldest->queue_pop_time + 1 <= read_interlocked(latency_cutoff) ||
+         pal_device(drive).DeviceType == device_CNTRL;
+}
+
+void drive_latency_watch(preq_struct& request) {
+  spin_guard lock(drive_queue_lock);
+  const uint32_t now = OS_timestamp();
+  request.queue_pop_time = now == latency_not_watched ? 0 : now;
+  drive_queues[request.actual_drive].timers.push_back(request);
+}
+
+void drive_latency_unwatch(preq_struct& request) {
+  if (request.queue_pop_time == latency_not_watched) return;
+  spin_guard lock(drive_queue_lock);
+  drive_queues[request.actual_drive].timers.remove(request);
+  request.queue_pop_time = latency_not_watched;
+}
+
+void update_elevator_settings(uint32_t setting) {
+  struct elevator_setting {
+    uint32_t cutoff;
+    const char* description;
+  };
+  static constexpr std::array<elevator_setting, 6> settings = {{
+      {200000, "2s cutoff (Throughput)"},
+      {25000, "250ms cutoff (Throughput)"},
+      {10000, "100ms cutoff (Middle)"},
+      {5000, "50ms cutoff (Middle)"},
+      {3000, "30ms cutoff (Latency preference)"},
+      {1000, "10ms cutoff (Latency preference)"},
+  }};
+  debug_printf(0, "Updating elevator settings:\n");
+  if (setting >= settings.size()) {
+    debug_printf(0, "  Invalid Elevator setting = %u\n", setting);
+    return;
+  }
+  debug_printf(0, "  Setting %u: %s\n", setting, settings[setting].description);
+  debug_printf(0, "  Step elevator size = %u\n", elevator_step_size);
+  debug_printf(0, "  Latency Cutoff = %u\n", settings[setting].cutoff);
+  stack_lock_guard lock;
+  IoPathVars.max_elevator_trend_count = elevator_step_size;
+  write_interlocked(latency_cutoff, settings[setting].cutoff);
+}
+
+void boost_queued_requests_of(const lreq_struct& owner) {
+  spin_guard lock(drive_queue_lock);
+  priority_lpr_lock_wait +=
+      boost_low_priority_requests([&](const lreq_struct& queued) { return &queued == &owner; });
+}
+
+void boost_queued_requests_in(uint32_t unit, uint64_t start, uint64_t end) {
+  spin_guard lock(drive_queue_lock);
+  priority_lpr_ca_retry += boost_low_priority_requests([&](const lreq_struct& queued) {
+    return queued.unit == unit && queued.block < end && start < queued.block + queued.block_count;
+  });
+}

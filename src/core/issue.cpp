@@ -1,0 +1,288 @@
+#include "src/core/issue.h"
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/media_errors.h"
+#include "src/bkgnd/rebuild_throttle.h"
+#include "src/bmic/performance_statistics.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/drive_queue.h"
+#include "src/core/port_reset.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/schedule.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
+#include "src/parse/management_commands.h"
+#include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/task_table.h"
+#include "src/tasks/runtime/timeout_ladder.h"
+#include "src/tasks/runtime/timeout_list.h"
+
+uint8_t write_verify_enabled;
+
+namespace {
+
+// Seconds.
+constexpr uint32_t probe_timeout = 5;
+constexpr uint32_t usual_timeout = 20;
+constexpr uint32_t long_timeout = 60;
+constexpr uint32_t download_timeout = 600;
+constexpr uint32_t no_timeout = 0x7FFFFFFF;
+
+constexpr uint32_t largest_usual_transfer = 1024;  // blocks
+constexpr uint8_t force_unit_access = 0x08;        // in byte 1 of a READ
+constexpr uint32_t protocol_without_fua = 2;       // besides protocol_virtual
+constexpr uintptr_t submitted_marker = 0x12345678;
+
+// The requests that count in a drive's performance statistics.
+constexpr uint32_t counted_writes =
+    req_unit | req_task_waits | req_foreground | req_flush | req_host;
+constexpr uint32_t counted_reads = counted_writes | req_cache;
+
+// Whether the request may go.
+
+const PAL_DEVICE_PATH& address_request(preq_struct& request, const PAL_DEVICE_INFO& device) {
+  if (request.code.originator_code != ORIG_PASS_THROUGH) request.path = device.ActivePath;
+  const PAL_DEVICE_PATH& path = device.Path[request.path % device_path_count];
+  PALPhyReq& platform = request.PALPhyReq;
+  platform.UserCmdPtr = &request;
+  platform.RequestType = request.p_request_type == platform_SMP       ? PAL_REQ_TYPE_SMP
+                         : request.p_request_type == platform_adapter ? PAL_REQ_TYPE_ADAPTER
+                                                                      : PAL_REQ_TYPE_SAS;
+  platform.PALRootPtr = path.PALRootPtr;
+  platform.Handle = path.Handle;
+  request.bus_id = path.RootIndex;
+  return path;
+}
+
+// Requests of a unit wait for a removed drive to be failed, so that they find the unit's new state.
+// Once that has begun, nobody would come back for them.
+bool ends_with_device(const preq_struct& request, uint32_t state) {
+  if (state & DevState::FAILED) return true;
+  return state & DevState::HOT_REMOVED &&
+         (is_firmware_request(request) || !drive_or_non_disk_present(request.actual_drive));
+}
+
+void finish_without_device(preq_struct& request) {
+  mark_not_sent(request);
+  if (is_firmware_request(request)) {
+    physical_post_process(request);
+  } else {
+    physical_request_complete(request);
+  }
+}
+
+preq_reject held_by_bus_reset(const preq_struct& request) {
+  if (bus_reset[request.bus_id].countdown != 0) return reject_port_reset;
+  const bool unanswered = drive_queues[request.actual_drive].tur_after_reset;
+  return unanswered && request.logical != reset_logical_request ? reject_after_reset : reject_none;
+}
+
+// Only what looks after devices and their errors.
+bool passes_disabled_driver(const preq_struct& request) {
+  return is_firmware_request(request) &&
+         (request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR);
+}
+
+// The host's I/O to a unit, on a drive whose queue a rebuild shares.
+bool competes_with_rebuild(uint32_t type, const drive_params_entry& params) {
+  return read_interlocked(IoPathVars.rebuild_running) && params.rebuild_queue_depth != 0 &&
+         (type & (req_unit | req_task_waits | req_rebuild)) == req_unit;
+}
+
+bool yields_to_rebuild(const preq_struct& request, const drive_params_entry& params) {
+  const uint32_t drive = request.actual_drive;
+  return read_interlocked(drive_queues[drive].outstanding) > params.rebuild_queue_depth ||
+         (!is_firmware_request(request) && rebuild_window_holds(drive));
+}
+
+void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
+  if (is_drive_read(request) && root && root->Protocol != protocol_without_fua &&
+      root->Protocol != protocol_virtual) {
+    request.scsi_cdb[1] |= force_unit_access;
+  }
+}
+
+// What goes with a request that is sent.
+
+uint32_t count_transfer(const preq_struct& request, uint32_t type) {
+  const uint32_t drive = request.actual_drive;
+  const uint32_t blocks = cdb_blocks(request);
+  if (is_drive_read(request)) {
+    OS_atomic_add(&drive_params[drive].cached_sectors_read, blocks);
+    if (IoPathVars.pms_running && type & counted_reads) pms_drive_read(drive, blocks);
+  } else {
+    OS_atomic_add(&drive_params[drive].cached_sectors_written, blocks);
+    if (IoPathVars.pms_running && type & counted_writes) pms_drive_write(drive, blocks);
+  }
+  return blocks;
+}
+
+uint32_t queue_timeout_for_request(const preq_struct& request, uint32_t type) {
+  constexpr uint8_t service_action_mask = 0x1F;
+  constexpr uint8_t read_capacity_16 = 0x10;
+  const uint32_t drive = request.actual_drive;
+  switch (request.scsi_cdb[0]) {
+    case SCSI_READ_10:
+    case SCSI_READ_16:
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+      return count_transfer(request, type) <= largest_usual_transfer ? usual_timeout : long_timeout;
+    case SCSI_REASSIGN_BLOCKS:
+    case SCSI_SYNC_CACHE_10:
+    case SCSI_SYNC_CACHE_16:
+      return long_timeout;
+    case SCSI_WR_BUFFER:
+      return download_timeout;
+    case SCSI_SRV_ACTION_IN:
+      return (request.scsi_cdb[1] & service_action_mask) == read_capacity_16 &&
+                     read_interlocked(drive_queues[drive].outstanding) == 0
+                 ? probe_timeout
+                 : usual_timeout;
+    case SCSI_START_UNIT:
+      drive_update_access_time(drive);
+      return usual_timeout;
+    default:
+      return usual_timeout;
+  }
+}
+
+uint32_t own_timeout(const preq_struct& request) {
+  return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
+}
+
+void arm_timeout(preq_struct& request, uint32_t type, drive_queue_struct& queue) {
+  uint32_t seconds = queue_timeout_for_request(request, type);
+  if (request.collected.update_timeout) {
+    request.collected.update_timeout = 0;
+    seconds = own_timeout(request);
+  }
+  request.queue_flags = 0;
+  if (request.code.originator_code == ORIG_PASS_THROUGH || type & req_keeps_timeout) {
+    seconds = own_timeout(request);
+  } else if (seconds > usual_timeout) {
+    request.queue_flags = 1;
+    OS_atomic_increment(&queue.long_timeout_outstanding);
+  } else if (read_interlocked(queue.long_timeout_outstanding) != 0) {
+    seconds = long_timeout;  // it may have to wait behind the long one
+  }
+  timeout_list_insert(&request, seconds, timeout_handler_stage1_abort);
+}
+
+void convert_to_write_verify(preq_struct& request) {
+  request.collected.write_verify_conversion_req = 1;
+  request.scsi_cdb[0] = has_long_cdb(request) ? SCSI_WR_VERIFY_16 : SCSI_WR_VERIFY_10;
+}
+
+bool latency_matters(const preq_struct& request, uint32_t type) {
+  if (type & req_host) return true;
+  return type & req_foreground && (request.logical->command == BMIC_READ || type & req_boosted);
+}
+
+bool completes_to_host(const preq_struct& request) {
+  const uint8_t originator = request.code.originator_code;
+  return request.logical &&
+         (originator == ORIG_HOST_IO || originator == ORIG_PASS_THROUGH || is_bypass(request));
+}
+
+void send(preq_struct& request, uint32_t type, PAL_ROOT& root) {
+  const uint32_t drive = request.actual_drive;
+  drive_queue_struct& queue = drive_queues[drive];
+  drive_params_entry& params = drive_params[drive];
+  const uint8_t device_type = pal_device(drive).DeviceType;
+
+  request.iop = reinterpret_cast<void*>(submitted_marker);
+  request.driver_status = 0;
+  request.abort_on_timeout = 0;
+  request.msix_vector = completes_to_host(request) ? request.logical->msix_vector : 0;
+  request.sg_requires_mapping = 0;
+  const bool timed = IoPathVars.prequest_log_enabled || IoPathVars.pms_running;
+  request.collected.start_time_collected = timed;
+  if (timed) request.start_time = OS_timestamp();
+
+  request.queue_pop_time = latency_not_watched;
+  if (params.rpm != rpm_solid_state && device_type != device_CNTRL &&
+      latency_matters(request, type)) {
+    drive_latency_watch(request);
+  }
+  arm_timeout(request, type, queue);
+  if (write_verify_enabled && device_type == device_SATA && is_drive_write(request)) {
+    convert_to_write_verify(request);
+  }
+  const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
+  OS_atomic_increment(&IoPathVars.physicals_outstanding);
+  if (IoPathVars.pms_running) pms_drive_load(drive, read_interlocked(queue.queued) + outstanding);
+
+  root.SubmitRequest(&root, &request.PALPhyReq);
+  write_interlocked(params.last_access_time, OS_time_get());
+}
+
+preq_reject refuse(preq_struct& request, preq_reject reason) {
+  request.code.reject_code = reason;
+  return reason;
+}
+
+}  // namespace
+
+preq_reject submit_drive_request(preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const drive_params_entry& params = drive_params[drive];
+  const PAL_DEVICE_INFO& device = pal_device(drive);
+  // Now, because the request may be gone as soon as it is finished or sent.
+  request.code.reject_code = reject_none;
+
+  const uint32_t limit = read_interlocked(params.qdepth_limit);
+  if (limit != 0 && read_interlocked(drive_queues[drive].outstanding) >= limit) {
+    return refuse(request, reject_queue_full);
+  }
+  PAL_ROOT* const root = address_request(request, device).PALRootPtr;
+  if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
+  if (const uint32_t state = read_interlocked(device.DevState); state & DevState::blocked) {
+    if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
+    finish_without_device(request);
+    return reject_none;
+  }
+  if (read_interlocked(IoPathVars.bus_reset_occurred)) {
+    if (const preq_reject reason = held_by_bus_reset(request)) return refuse(request, reason);
+  }
+  if (read_interlocked(params.media_error_count) != 0 && media_error_fail_listed_read(request)) {
+    physical_request_complete(request);
+    return reject_none;
+  }
+  if (read_interlocked(IoPathVars.driver_disabled) && !passes_disabled_driver(request)) {
+    return refuse(request, reject_halted);
+  }
+  const uint32_t type = request_type_of(request);
+  if (competes_with_rebuild(type, params)) {
+    if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);
+    read_past_drive_cache(request, root);
+  }
+  if (!root) {
+    debug_printf(0, "FAILED: QDR PALRootPtr is NULL for PR=0x%08p D%03u p%u\n", &request, drive,
+                 request.path);
+    return refuse(request, reject_device_state);
+  }
+  send(request, type, *root);
+  return reject_none;
+}
+
+bool rebuild_window_holds(uint32_t drive) {
+  return drive_params[drive].rpm != rpm_solid_state &&
+         read_interlocked(rebuild_throttle.mode) == throttle_window &&
+         OS_timestamp() - read_interlocked(rebuild_throttle.window_start) <
+             read_interlocked(rebuild_throttle.window_length);
+}
+
+preq_struct* find_outstanding_drive_request(uint32_t drive) {
+  spin_guard lock(outstanding_physicals_lock);
+  for (preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive) return &request;
+  }
+  return nullptr;
+}
+
+void undo_write_verify(preq_struct& request) {
+  if (!request.collected.write_verify_conversion_req) return;
+  request.collected.write_verify_conversion_req = 0;
+  request.scsi_cdb[0] = has_long_cdb(request) ? SCSI_WRITE_16 : SCSI_WRITE_10;
+}

@@ -1,0 +1,206 @@
+#include "src/core/schedule.h"
+
+#include "src/bkgnd/rebuild.h"
+#include "src/cache/host_requests.h"
+#include "src/core/block.h"
+#include "src/core/drive_queue.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/scatter_gather.h"
+#include "src/core/stripe_lock.h"
+#include "src/parse/error_task.h"
+#include "src/raid/common/row_copy.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/runtime/lockup.h"
+
+dma_wait_list wait_physical;
+
+namespace {
+
+void resume_waiting_physical(void* context) {
+  auto* request = static_cast<preq_struct*>(context);
+  {
+    stack_lock_guard lock;
+    preq_struct* const before = std::exchange(request->prev_wait_dma, nullptr);
+    preq_struct* const after = std::exchange(request->next.wait_dma, nullptr);
+    (before ? before->next.wait_dma : wait_physical.head) = after;
+    (after ? after->prev_wait_dma : wait_physical.tail) = before;
+  }
+  queue_all_requests(request);
+}
+
+// False: the data has moved meanwhile.
+bool park_until_data_has_moved(preq_struct& request) {
+  stack_lock_guard lock;
+  if (request.wcxc_transfer_status.sequence_count == 0) return false;
+  preq_struct* const before = std::exchange(wait_physical.tail, &request);
+  request.prev_wait_dma = before;
+  request.next.wait_dma = nullptr;
+  (before ? before->next.wait_dma : wait_physical.head) = &request;
+  continue_after_dma(request.wcxc_transfer_status, resume_waiting_physical, request);
+  return true;
+}
+
+void boost_if_cache_waits(const preq_struct& request) {
+  if ((request_type_of(request) & (req_boosted | req_foreground | req_flush)) == req_flush &&
+      cache_waits_for_flush(*request.logical)) {
+    mark_boosted(*request.logical);
+  }
+}
+
+// A member that is good although it has a substitute is being copied to it or from it.
+bool only_member_is_good(const logical_cfg& unit, uint32_t member, uint32_t substitute) {
+  return unit.drive_state[member] == drive_good && unit.drive_state[substitute] != drive_good;
+}
+
+// A write goes to the substitute first; its completion repeats it on the member.
+uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
+  const auto substitute = static_cast<uint16_t>(ris_drive_for(request.drive));
+  if (!only_member_is_good(unit, request.drive, substitute)) return substitute;
+  const bool keeps_copy_current =
+      is_drive_write(request) && unit.drive_state[substitute] != drive_failed;
+  return keeps_copy_current ? substitute : request.drive;
+}
+
+bool reads_rebuilt_blocks(const preq_struct& read) {
+  stack_lock_guard lock;
+  const rebuild_record& rebuild = rebuild_state;
+  return read.actual_drive == rebuild.drive_rebuilding &&
+         unit_number_of(read) == rebuild.rebuild_unit && rebuild.big_blocks_left_to_rebuild != 0 &&
+         (!rebuild.spare_building || read.drive == rebuild.spare_replaced_drive) &&
+         cdb_lba(read) + cdb_blocks(read) <= rebuild.large_current_block;
+}
+
+void finish_unsent(preq_struct& request, uint8_t driver_status) {
+  mark_not_sent(request, driver_status);
+  physical_request_complete(request);
+}
+
+void dispatch_to_drive(preq_struct& request) {
+  request.retry_count = usual_retry_count;
+  request.reset_count = 0;
+  const bool internal = request.code.originator_code == ORIG_INTERNAL_COMMAND;
+  const logical_cfg* const unit = unit_record_of(request);
+  if (internal && !unit) return queue_drive_request(request);
+  if (!internal) request.actual_drive = target_drive(request, *unit);
+
+  const uint8_t state = read_interlocked(unit->drive_state[request.actual_drive]);
+  if (state == drive_failed) {
+    // The other members keep what a lost one was to get.
+    const bool dropped = is_drive_write(request) && unit->volume_state != volume_FAILED;
+    return finish_unsent(request, dropped ? NON_FATAL_ERROR : FATAL_ERROR);
+  }
+  if (state == drive_rebuilding && !internal && is_drive_read(request) &&
+      !reads_rebuilt_blocks(request)) {
+    return finish_unsent(request, FATAL_ERROR);
+  }
+  queue_drive_request(request);
+}
+
+void copy_host_buffer(preq_struct& request) {
+  const physical_transfer& transfer = request.transfer;
+  const uint32_t failure =
+      copy_sg_data(*request.logical, reinterpret_cast<void*>(transfer.sg[0].address),
+                   transfer.buffer_size * block_size, transfer.sg_offset,
+                   is_drive_read(request) ? copy_to_list : copy_from_list);
+  if (failure) mark_not_sent(request);
+  physical_post_process(request);
+}
+
+void start_zero_check(preq_struct& request) {
+  dma_xfer_status& record = request.wcxc_transfer_status;
+  record.sequence_count = 1;
+  continue_after_dma(record, zero_check_dma_done, request);
+  const uint32_t bytes = request.transfer.buffer_size * block_size;
+  if (HAL_API_DMA_PatternCheck(0, 0, 0, request.transfer.sg[0].address, bytes, &record) == 0)
+    return;
+  record.callback = nullptr;
+  record.callback_sub = nullptr;
+  mark_not_sent(request);
+  physical_post_process(request);
+}
+
+void dispatch_to_recovery(preq_struct& request) {
+  if (!is_bypass(request)) {
+    const auto substitute = static_cast<uint16_t>(ris_drive_for(request.drive));
+    const bool to_member = !is_drive_write(request) &&
+                           only_member_is_good(*unit_record_of(request), request.drive, substitute);
+    request.actual_drive = to_member ? request.drive : substitute;
+  }
+  stack_lock_guard lock;
+  recover_queue_physical(request);
+}
+
+// XORs the further segments into the first one, which is the request's own. Then it goes on alone.
+void start_multi_segment_dma(preq_struct& request, preq_operation then) {
+  physical_transfer& transfer = request.transfer;
+  for (uint32_t i = 1; i < transfer.sg_count; i++) {
+    HAL_API_DMA_SimpleMove(dma_xor | dma_no_completion, transfer.sg[i].address,
+                           transfer.sg[0].address, transfer.sg[0].length,
+                           &request.wcxc_transfer_status);
+  }
+  transfer.sg_count = 1;
+  request.operation_type = then;
+  request.next_request = nullptr;
+  queue_all_requests(&request);
+}
+
+void dispatch(preq_struct& request) {
+  switch (request.operation_type) {
+    case DISK_OPERATION:
+      return dispatch_to_drive(request);
+    case HOST_BUFFER_OPERATION:
+      return copy_host_buffer(request);
+    case ZERO_CHECK_OPERATION:
+    case ZERO_CHECK_OPERATION_FIND_MM:
+      return start_zero_check(request);
+    case RECOVER_OPERATION:
+      return dispatch_to_recovery(request);
+    case DATUM_TO_WRITE_OPERATION:
+      return start_multi_segment_dma(request, DISK_OPERATION);
+    case DATUM_TO_ZERO_CHECK_OPERATION:
+      return start_multi_segment_dma(request, ZERO_CHECK_OPERATION);
+    case DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM:
+      return start_multi_segment_dma(request, ZERO_CHECK_OPERATION_FIND_MM);
+    default:
+      lock_up(LOCKUP_REQ_INVALID_PHYSICAL_OP);
+  }
+}
+
+}  // namespace
+
+void schedule_physical_requests(preq_struct* chain) {
+  const bool moving = read_interlocked(chain->wcxc_transfer_status.sequence_count) != 0;
+  if (moving && park_until_data_has_moved(*chain)) return;
+  queue_all_requests(chain);
+}
+
+void queue_all_requests(preq_struct* chain) {
+  if (chain) boost_if_cache_waits(*chain);
+  while (chain) dispatch(*std::exchange(chain, chain->next_request));
+}
+
+void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),
+                        preq_struct& request) {
+  record.callback = hal_dma_completion_dispatch;
+  record.callback_sub = routine;
+  record.pal_sequence_request = &request;
+  record.flags |= DMA_CALLBACK_PTR_IS_PHYSICAL;
+}
+
+bool member_still_needs_write(const preq_struct& request) {
+  if (request.actual_drive == request.drive || !is_drive_write(request)) return false;
+  return unit_record_of(request)->drive_state[request.drive] != drive_failed;
+}
+
+void boost_low_priority_range(const lreq_struct& request) {
+  constexpr uint32_t cache_line_blocks = 32;
+  const logical_cfg& unit = *request.volume_data;
+  const uint32_t step =
+      unit.fault_tolerance_mode == raid_0 ? cache_line_blocks : unit.blocks_per_row;
+  const uint64_t start = request.block / step * step;
+  const uint64_t end = (request.block + request.block_count + step - 1) / step * step;
+  boost_queued_requests_in(request.unit, start, end);
+  boost_stripe_lock_waiters(request.unit, start, end);
+}

@@ -1,0 +1,260 @@
+#include "src/core/stripe_lock.h"
+
+#include <algorithm>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/rebuild_throttle.h"
+#include "src/core/drive_queue.h"
+#include "src/core/schedule.h"
+#include "src/core/stripe_lock_table.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/runtime/lockup.h"
+
+spin_lock stripe_lock_spin_lock;
+stripe_lock_entry stripe_lock_pool[stripe_lock_count];
+stripe_lock_entry* free_lock_list;
+unit_stripe_locks stripe_locks_of_unit[unit_count];
+
+uint32_t locked_stripes;
+uint32_t locked_stripe_waiting;
+uint32_t stripe_lock_fairness_c1;
+uint32_t stripe_lock_fairness_c2;
+uint32_t stripe_lock_structures;
+
+namespace {
+
+constexpr lockup_place no_free_lock = {"lock_stripe_internal", "stripe_lock", 165};
+constexpr lockup_place free_lock_in_use = {"lock_stripe_internal", "stripe_lock", 174};
+constexpr lockup_place lock_not_held = {"unlock_stripe", "stripe_lock", 480};
+constexpr lockup_place lock_of_other_unit = {"unlock_stripe", "stripe_lock", 483};
+
+constexpr uint8_t overriding_rebuild_priority = 64;  // above it, a rebuild holds the host back
+
+struct block_range {
+  uint64_t start;
+  uint64_t length;
+
+  bool overlaps(const block_range& other) const {
+    return other.start - start < length || start - other.start < other.length;
+  }
+};
+
+block_range range_of(const preq_struct& request) { return {request.stripe, request.stripe_length}; }
+block_range range_of(const stripe_lock_entry& lock) { return {lock.start, lock.length}; }
+
+// A range of a unit, and the rows that it touches.
+struct stripe_claim {
+  stripe_claim(block_range blocks, uint32_t unit_number, const logical_cfg& layout)
+      : range(blocks), unit(unit_number) {
+    const uint32_t row_blocks = std::max(layout.blocks_per_row, 1u);
+    first_row = range.start / row_blocks;
+    const uint64_t reach = range.start % row_blocks + range.length;
+    rows = reach <= row_blocks ? 1 : (reach + row_blocks - 1) / row_blocks;
+  }
+  explicit stripe_claim(const preq_struct& request)
+      : stripe_claim(range_of(request), unit_number_of(request), *unit_record_of(request)) {}
+
+  block_range range;
+  uint32_t unit;
+  uint64_t first_row;
+  uint64_t rows;
+};
+
+stripe_lock_entry* find_stripe_lock_in_chain(const stripe_claim& claim, uint64_t chain) {
+  stripe_lock_entry* lock = stripe_locks_of_unit[claim.unit].STLHashTbl[chain].head;
+  while (lock && !range_of(*lock).overlaps(claim.range)) lock = lock->next;
+  return lock;
+}
+
+stripe_lock_entry* find_stripe_lock_locked(const stripe_claim& claim) {
+  if (locked_stripes == 0) return nullptr;
+  stripe_lock_entry* lock = find_stripe_lock_in_chain(claim, cross_row_chain);
+  const uint64_t chains = std::min<uint64_t>(claim.rows, row_chain_count);
+  for (uint64_t i = 0; !lock && i < chains; i++) {
+    lock = find_stripe_lock_in_chain(claim, (claim.first_row + i) % row_chain_count);
+  }
+  return lock;
+}
+
+uint16_t take_lock_locked(const stripe_claim& claim, uint8_t unlock_count, lreq_struct* owner) {
+  if (!free_lock_list) lock_up(LOCKUP_LOCK_LIST_EMPTY, no_free_lock, "free_lock_list != NULL");
+  stripe_lock_entry& lock = *free_lock_list;
+  require(lock.unlock_count == 0, LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, free_lock_in_use);
+  free_lock_list = lock.next;
+  locked_stripes++;
+  lock.unit = static_cast<uint8_t>(claim.unit);
+  lock.in_use = 1;
+  lock.unlock_count = unlock_count;
+  lock.start = claim.range.start;
+  lock.length = static_cast<uint32_t>(claim.range.length);
+  lock.owner = owner;
+  // Kept for the release: the unit's layout may have changed by then.
+  lock.chain = claim.rows == 1 ? claim.first_row % row_chain_count : cross_row_chain;
+  stripe_locks_of_unit[claim.unit].STLHashTbl[lock.chain].push_back(lock);
+  return lock.index;
+}
+
+// Whichever request of the chain, or of its later steps, pays an unlock needs the handle.
+void take_lock_for_chain_locked(preq_struct& first, const stripe_claim& claim) {
+  const uint16_t handle = take_lock_locked(claim, first.unlock_count, first.logical);
+  for (preq_struct* step = &first; step; step = step->sequence == step ? nullptr : step->sequence) {
+    for (preq_struct* request = step; request; request = request->next_request) {
+      request->stripe_index = handle;
+    }
+  }
+}
+
+void boost_lock_holder_priority(const stripe_lock_entry* lock) {
+  if (!lock || !lock->owner || !is_boostable(*lock->owner)) return;
+  mark_boosted(*lock->owner);
+  boost_queued_requests_of(*lock->owner);
+}
+
+// A stripe operation that waits in front of `until`, null for the end, wants blocks of the range.
+bool earlier_operation_waits(const stripe_waiters& waiters, const preq_struct* until,
+                             const block_range& range) {
+  for (const preq_struct* waiter = waiters.head; waiter != until; waiter = waiter->next_stripe) {
+    if (waiter->code.stripe_operation && range_of(*waiter).overlaps(range)) return true;
+  }
+  return false;
+}
+
+// False: the request has joined the waiters.
+bool admit_locked(preq_struct& request, const stripe_claim& claim, uint32_t request_type) {
+  stripe_waiters& waiters = stripe_locks_of_unit[claim.unit].waiters;
+  const stripe_lock_entry* in_the_way = nullptr;
+  if (earlier_operation_waits(waiters, nullptr, claim.range)) {
+    stripe_lock_fairness_c1++;
+  } else if (in_the_way = find_stripe_lock_locked(claim); !in_the_way) {
+    if (request.code.stripe_operation) take_lock_for_chain_locked(request, claim);
+    return true;
+  }
+  waiters.push_back(request);
+  locked_stripe_waiting++;
+  if (request_type & (req_host | req_boosted)) boost_lock_holder_priority(in_the_way);
+  return false;
+}
+
+// True: the waiter may go, and has its lock if it needs one. One that stays behind an earlier
+// waiter is looked at again when that one unlocks.
+bool grant_locked(preq_struct& waiter, const stripe_waiters& waiters) {
+  const stripe_claim claim(waiter);
+  if (const stripe_lock_entry* in_the_way = find_stripe_lock_locked(claim)) {
+    if (request_type_of(waiter) & req_boosted) boost_lock_holder_priority(in_the_way);
+    return false;
+  }
+  if (!waiter.code.stripe_operation) return true;
+  if (earlier_operation_waits(waiters, &waiter, claim.range)) {
+    stripe_lock_fairness_c2++;
+    return false;
+  }
+  take_lock_for_chain_locked(waiter, claim);
+  return true;
+}
+
+stripe_waiters grant_stripe_lock_waiters_locked(stripe_waiters& waiters, const block_range& freed) {
+  stripe_waiters granted = {};
+  preq_struct* before = nullptr;
+  for (preq_struct& waiter : waiters) {
+    if (range_of(waiter).overlaps(freed) && grant_locked(waiter, waiters)) {
+      granted.push_back(*waiters.remove_after(before));
+      locked_stripe_waiting--;
+    } else {
+      before = &waiter;
+    }
+  }
+  return granted;
+}
+
+const stripe_lock_entry* try_lock(const stripe_claim& claim, uint8_t unlock_count,
+                                  lreq_struct* owner, uint16_t& handle) {
+  spin_guard guard(stripe_lock_spin_lock);
+  const stripe_lock_entry* in_the_way = find_stripe_lock_locked(claim);
+  if (!in_the_way) handle = take_lock_locked(claim, unlock_count, owner);
+  return in_the_way;
+}
+
+}  // namespace
+
+void stripe_lock_init() {
+  OS_spin_lock_init(&stripe_lock_spin_lock);
+  free_lock_list = nullptr;
+  for (uint16_t index = stripe_lock_count; index-- > 0;) {
+    stripe_lock_entry& lock = stripe_lock_pool[index];
+    lock.index = index;
+    lock.next = std::exchange(free_lock_list, &lock);
+  }
+  stripe_lock_structures = stripe_lock_count;
+}
+
+bool lock_stripe_for_request(preq_struct& request) {
+  const stripe_claim claim(request);
+  const uint32_t type = request_type_of(request);
+  {
+    spin_guard guard(stripe_lock_spin_lock);
+    if (admit_locked(request, claim, type)) return true;
+  }
+  // The holders may be among the requests that the rebuild holds back.
+  if (type & req_rebuild && IoPathVars.rebuild_running &&
+      ris_rebuild_priority() > overriding_rebuild_priority) {
+    rebuild_suspend_throttle();
+  }
+  return false;
+}
+
+void lock_stripe_and_schedule(preq_struct& request) {
+  if (lock_stripe_for_request(request)) schedule_physical_requests(&request);
+}
+
+const stripe_lock_entry* try_lock_stripe_for_request(preq_struct& request, uint16_t& handle) {
+  return try_lock(stripe_claim(request), request.unlock_count, request.logical, handle);
+}
+
+const stripe_lock_entry* try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
+                                               lreq_struct& owner, uint16_t& handle) {
+  return try_lock(stripe_claim({start, length}, unit, *owner.volume_data), 1, &owner, handle);
+}
+
+uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
+                                lreq_struct& owner) {
+  uint16_t handle;
+  while (try_lock_stripe_range(start, length, unit, owner, handle)) {
+    stack_lock_pause outside;
+    if (IoPathVars.rebuild_running) rebuild_suspend_throttle();
+    sleep_serving_deferred_work();
+  }
+  return handle;
+}
+
+void unlock_stripe(uint32_t unit, uint16_t handle) {
+  require(handle < stripe_lock_count && stripe_lock_pool[handle].in_use,
+          LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_not_held);
+  stripe_lock_entry& lock = stripe_lock_pool[handle];
+  require(lock.unit == unit, LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_of_other_unit);
+  if (OS_atomic_decrement(&lock.unlock_count) != 0) return;
+
+  stripe_waiters granted;
+  {
+    spin_guard guard(stripe_lock_spin_lock);
+    unit_stripe_locks& locks = stripe_locks_of_unit[unit];
+    locks.STLHashTbl[lock.chain].remove(lock);
+    locked_stripes--;
+    lock.in_use = 0;
+    lock.next = std::exchange(free_lock_list, &lock);
+    granted = grant_stripe_lock_waiters_locked(locks.waiters, range_of(lock));
+  }
+  while (preq_struct* request = granted.pop_front()) schedule_physical_requests(request);
+}
+
+void boost_stripe_lock_waiters(uint32_t unit, uint64_t start, uint64_t end) {
+  const block_range wanted = {start, end - start};
+  spin_guard guard(stripe_lock_spin_lock);
+  for (preq_struct& waiter : stripe_locks_of_unit[unit].waiters) {
+    lreq_struct& owner = *waiter.logical;
+    if (is_bypass(waiter) || !wanted.overlaps({owner.block, owner.block_count})) continue;
+    mark_boosted(owner);
+    boost_lock_holder_priority(find_stripe_lock_locked(stripe_claim(waiter)));
+  }
+}

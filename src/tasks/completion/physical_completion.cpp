@@ -1,0 +1,169 @@
+#include "src/tasks/completion/physical_completion.h"
+
+#include "project_ostrel/locks.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/bypass/bypass.h"
+#include "src/core/drive_queue.h"
+#include "src/core/internal/internal_command.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/scatter_gather.h"
+#include "src/core/schedule.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/device_control.h"
+#include "src/pal/pal_root.h"
+#include "src/parse/error_task.h"
+#include "src/resource/xrram.h"
+#include "src/tasks/completion/cmplt_task.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
+
+namespace {
+
+bool moved_its_data(const preq_struct& request) { return request.driver_status <= NON_FATAL_ERROR; }
+
+void record_spin_up_time(uint32_t drive, uint32_t seconds) {
+  drive_params[drive].global_spin_up_time = static_cast<uint16_t>(seconds);
+  mp_increment_counter(drive, mp_spin_cycles);
+  mp_set_counter(drive, mp_spin_up_time, mp_copy::lifetime, seconds);
+}
+
+void note_drive_start(const preq_struct& request) {
+  constexpr uint32_t longest_unremarkable_start = 50;
+  constexpr uint32_t start_timed_out = 450;
+  const uint32_t drive = request.actual_drive;
+  stack_lock_guard lock;
+  if (moved_its_data(request)) {
+    const uint32_t began = drive_params[drive].last_time_value;
+    drive_update_access_time(drive);
+    const uint32_t seconds = (drive_params[drive].last_time_value - began) / timestamps_per_second;
+    if (seconds > longest_unremarkable_start) record_spin_up_time(drive, seconds);
+  } else if (request.iop_error == SMGR_ERR_CMD_TMO) {
+    record_spin_up_time(drive, start_timed_out);
+  }
+}
+
+void reset_after_overrun(preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const uint32_t status = PAL_API_ResetDevice(drive, the_active_path);
+  const uint32_t commands = read_interlocked(drive_queues[drive].outstanding);
+  debug_printf(0, "Overrun on D%03u - Resetting device, cmds=%u\n", drive, commands);
+  if (status != pal_success && status != pal_reset_busy) {
+    debug_printf(0, "D%03u reset failed, cmds=%u\n", drive, commands);
+    lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR);
+  }
+  request.iop_error = SMGR_ERR_DATA_SPOILED;
+}
+
+bool error_task_may_help(const preq_struct& request) {
+  const uint32_t type = request_type_of(request);
+  if (type & req_physical_device || request.operation_type != DISK_OPERATION) return false;
+  // The tasks that look after devices deal with their own failures.
+  if (is_firmware_request(request)) {
+    return request.logical->wake_id > task_ERROR && !(type & (req_reset_check | req_marked_block));
+  }
+  const uint8_t originator = request.code.originator_code;
+  return originator != ORIG_PASS_THROUGH && originator != ORIG_TRANSFER &&
+         originator != ORIG_INTERNAL_OTHER;
+}
+
+// The data engine works inside its calls, so the following moves need no completion record.
+void move_read_data(preq_struct& read, uint32_t flags, uint64_t destination) {
+  HAL_API_DMA_SimpleMove(flags | dma_no_completion, read.transfer.sg[0].address, destination,
+                         read.transfer.bytes_to_transfer, &read.wcxc_transfer_status);
+}
+
+void deliver_host_part(preq_struct& read) {
+  if (!(read.transfer.flags & transfer_also_to_host)) return;
+  auto* const data = reinterpret_cast<uint8_t*>(read.transfer.sg[0].address);
+  if (copy_sg_data(*read.logical, data + read.host_part_offset, read.host_part_length,
+                   read.transfer.sg_offset, copy_to_list)) {
+    read.driver_status = FATAL_ERROR;
+  }
+}
+
+void release_buffer(xrram_node*& buffer) {
+  if (buffer) XRRAM_Free(std::exchange(buffer, nullptr));
+}
+
+// The elements behind the first name the targets, each with the flags of its move.
+void copy_to_further_targets(preq_struct& request) {
+  const uint32_t targets = std::exchange(request.xor_multiply_count, 0);
+  if (!command_failed(request.driver_status) && targets < preq_sg_elements) {
+    for (const scatter_gather_element& target :
+         std::span(request.transfer.sg).subspan(1, targets)) {
+      move_read_data(request, target.extension, target.address);
+    }
+    if (is_drive_read(request)) deliver_host_part(request);
+  }
+  release_buffer(request.transfer.datum_staging_buffer_index);
+}
+
+void xor_into_parity(preq_struct& request) {
+  const bool wanted = std::exchange(request.xor_read, 0) == xor_read_when_done;
+  if (!wanted || !is_drive_read(request) || !moved_its_data(request)) return;
+  move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
+  deliver_host_part(request);
+}
+
+// The completions of these may take long or wait, which the device layer's threads must not.
+constexpr uint32_t completed_by_task = req_flush | req_cache | req_task_waits | req_listed;
+
+}  // namespace
+
+void physical_request_complete(preq_struct& request) {
+  if (is_bypass(request)) return complete_bypass_request(request);
+  if (request.code.originator_code == ORIG_INTERNAL_COMMAND &&
+      request.scsi_cdb[0] == SCSI_START_UNIT && request.scsi_cdb[4] == option_start) {
+    note_drive_start(request);
+  }
+  if (!command_failed(request.driver_status)) return physical_post_process(request);
+
+  if (request.iop_scsi_status == scsi_sata_overrun) reset_after_overrun(request);
+  if (!error_task_may_help(request)) return physical_post_process(request);
+  stack_lock_guard lock;
+  recover_queue_physical(request);
+}
+
+void physical_post_process(preq_struct& request) {
+  if (request.code.originator_code == ORIG_HOST_IO && request.operation_type == DISK_OPERATION &&
+      moved_its_data(request) && member_still_needs_write(request)) {
+    request.actual_drive = request.drive;
+    request.retry_count = usual_retry_count;
+    return queue_drive_request(request);
+  }
+  if (request.xor_multiply_count != 0) copy_to_further_targets(request);
+  if (request.xor_read != 0) xor_into_parity(request);
+  release_buffer(request.transfer.buffer_index);
+  if (!request.sequence || dma_sequence_complete(request)) queue_physical_completion(request);
+}
+
+void queue_physical_completion(preq_struct& request) {
+  if (request.driver_status != 0 || is_firmware_request(request) ||
+      request_type_of(request) & completed_by_task) {
+    return queue_for_cmplt_task(request);
+  }
+  finish_physical_and_logical(request, *request.logical);
+}
+
+uint32_t decrement_physicals_outstanding(lreq_struct& logical) {
+  // A request that is still being split counts down from all ones: only 0 has nothing to give.
+  const uint32_t left = OS_atomic_decrement(&logical.physical_count);
+  if (left != UINT32_MAX) return left;
+  debug_printf(0, "%s LREQ=%p U%02u 0x%08llX/%04X reqType=0x%08X cmd=0x%02X\n", __func__, &logical,
+               logical.unit, logical.block, logical.block_count, logical.request_type,
+               logical.command);
+  lock_up(LOCKUP_REQ_NEGATIVE_CURRENT_COUNT, {__func__, "complete", __LINE__});
+}
+
+void finish_physical_and_logical(preq_struct& physical, lreq_struct& logical) {
+  preq_free(&physical);
+  if (decrement_physicals_outstanding(logical) == 0) logical_request_complete(&logical);
+}
+
+void fold_physical_status(const preq_struct& request) {
+  stack_lock_guard lock;
+  uint8_t& status = request.logical->status;
+  status |= request.driver_status;
+  if (status & FATAL_ERROR) status &= ~NON_FATAL_ERROR;
+}
