@@ -4,10 +4,10 @@
 
 #include <bit>
 #include <cstdint>
-#include <iterator>
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/field_desc.h"
+#include "src/core/set_bits.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
 #include "src/pal/pal_root.h"
@@ -221,16 +221,8 @@ inline PAL_DEVICE_INFO& pal_device(uint32_t index) { return PALMGR.PALDeviceInfo
 inline bool has_path(const PAL_DEVICE_INFO& device, uint32_t path) {
   return path < device_path_count && device.PathPresentMap >> path & 1;
 }
-// for (const uint32_t path : present_paths(device)); the body may remove paths.
-struct present_paths {
-  explicit present_paths(const PAL_DEVICE_INFO& device) : left(device.PathPresentMap) {}
-  present_paths begin() const { return *this; }
-  std::default_sentinel_t end() const { return {}; }
-  uint32_t operator*() const { return std::countr_zero(left); }
-  void operator++() { left &= left - 1; }
-  bool operator==(std::default_sentinel_t) const { return left == 0; }
-  uint32_t left;
-};
+// As they are now: a loop over them may remove paths.
+inline auto present_paths(const PAL_DEVICE_INFO& device) { return set_bits(device.PathPresentMap); }
 inline uint32_t path_number(const PAL_DEVICE_INFO& device, uint32_t path) {
   return path < device_path_count ? path : device.ActivePath;
 }

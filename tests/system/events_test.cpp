@@ -90,7 +90,7 @@ TEST_F(EventTest, AWaitEndsAfterItsTime) {
 
   sleep_for(12s);
   ASSERT_TRUE(asked->answered && asked->answer.good());
-  EXPECT_THAT(asked->time - begin, AllOf(Ge(10s), Le(12s)));
+  EXPECT_THAT(asked->time - begin, AllOf(Ge(10s - 10ms), Le(12s))) << "it counts in ticks";
   EXPECT_EQ(asked->text(), "Event timeout reached; no events to report.");
   EXPECT_TRUE(controller->read_management(0xD1, state).good());
   EXPECT_EQ(state.bytes(8), bytes(8));

@@ -42,9 +42,12 @@ void freeze_for_rf_mode(uint32_t index) {
 }
 
 void halt_child(uint32_t expander, uint32_t child) {
-  PAL_DEVICE_PATH& path = device_path(child);
-  if (path.ParentDevIndex != expander) return;
-  path.Flags |= path_parent_frozen;
+  // A path that is not in use is marked as well, so that nobody moves the child onto it.
+  for (const uint32_t number : present_paths(pal_device(child))) {
+    PAL_DEVICE_PATH& path = device_path(child, number);
+    if (path.ParentDevIndex == expander) path.Flags |= path_parent_frozen;
+  }
+  if (device_path(child).ParentDevIndex != expander) return;
   if (pal_device(child).PathsPresent > 1) return PAL_API_DeviceSwapActivePath(child);
   debug_printf(0, "D%03u parent entering freeze - halting IO\n", child);
   freeze_for_rf_mode(child);

@@ -98,7 +98,7 @@ void PAL_API_SetDeviceActivePath(uint32_t index) {
   const uint32_t old_path = device.ActivePath;
   uint32_t path = 0;
   if (device.PathsPresent == 1) {
-    path = *present_paths(device);
+    path = std::countr_zero(device.PathPresentMap);
   } else if (device.PathsPresent > 1) {
     path = choose_among_paths(index);
     if (path != old_path && device.DeviceType == device_SATA && pal_discovery_done() &&
@@ -208,7 +208,7 @@ void PAL_MGR_UpdateChildConnectors(uint32_t expander) {
   for (uint32_t phy = 0; phy < pal_device(expander).NumPhys; phy++) {
     const uint32_t child = device_behind(expander, phy);
     if (child == device_not_found || pal_device(child).PathsPresent != 1) continue;
-    const uint32_t number = *present_paths(pal_device(child));
+    const uint32_t number = std::countr_zero(pal_device(child).PathPresentMap);
     PAL_DEVICE_PATH& path = device_path(child, number);
     if (path.ParentDevIndex != expander) continue;
     path.CtlrPhyMap = device_path(expander).CtlrPhyMap;

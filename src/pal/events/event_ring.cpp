@@ -103,6 +103,7 @@ void post_removal(PALMGR_EVT& event, uint32_t index, uint32_t path) {
 }  // namespace
 
 void create_event_ring() {
+  read_index = write_index = pending_hot_removals = 0;
   PALEvtBuff = static_cast<PALMGR_EVT*>(
       PAL_CO_AllocMemory(pal_general_pool, ring_size * sizeof(PALMGR_EVT)));
   if (PALEvtBuff) return;

@@ -62,15 +62,9 @@ TEST(ServerTest, DrivesAreUpWhenTheStackStarts) {
 TEST(ServerTest, TheStackGetsTheControllersWithItsRoot) {
   Server server;
   Controller controller(server);
-  const auto find_table = [](void* table, uint64_t out, uint64_t, uint64_t) -> uint64_t {
-    *reinterpret_cast<host_services**>(out) = static_cast<host_services*>(table);
-    return 0;
-  };
-  EXPECT_TRUE(controller.call([&](const ts_interface& entries) {
-    host_services* services;
-    entries.fill_host_service_table(find_table, reinterpret_cast<uintptr_t>(&services), 0, 0);
-    EXPECT_EQ(services->HOST_register_pal_root(nullptr, 0), 0u);
-  }));
+  ASSERT_TRUE(controller.start());
+  EXPECT_THAT(controller.log(), testing::HasSubstr("Adapt. Instance:"));
+  EXPECT_THAT(controller.log(), testing::Not(testing::HasSubstr("VM_CallInitRoutine failed")));
 }
 
 // A write on its way to the disk ends behind any of its blocks, and nobody hears of it.

@@ -1,6 +1,10 @@
 // Requests that their drives don't finish in time.
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/core/drive_queue.h"
+#include "src/core/port_reset.h"
+#include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/pal/events/event_ring.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
@@ -24,6 +28,19 @@ class TimeoutTest : public PoolTest {
     local_nvram_image = {};
     PALMGR = {};
     PALMGR.PALDeviceInfo = devices;
+    drive_params = drives;
+    create_event_ring();
+    drive_queues_init();
+    PALMGR.PALRootPtr[0] = &(pal_roots[0] = {});
+    // Only the resets of device 0 ever end.
+    pal_roots[0].ResetTarget = [](uint32_t, uint64_t) -> uint32_t {
+      devices[0].DevState &= ~DevState::UNDER_RESET;
+      return pal_success;
+    };
+    pal_roots[0].ResetAllPorts = [](uint32_t) -> uint32_t {
+      pal_roots[0].AdapterState = adapter_reset_finished;
+      return pal_success;
+    };
     for (PAL_DEVICE_INFO& device : devices) {
       device = {};
       device.DeviceType = device_SATA;
@@ -43,8 +60,6 @@ class TimeoutTest : public PoolTest {
       ++heartbeat_seconds;
       timeout_expire_tick();
       device_action_tick();
-      // The device layer takes requested resets as done.
-      for (PAL_DEVICE_INFO& device : devices) device.DevState &= ~DevState::TO_RESET;
     }
   }
 
@@ -76,6 +91,7 @@ class TimeoutTest : public PoolTest {
   }
 
   static inline PAL_DEVICE_INFO devices[device_count];
+  static inline drive_params_entry drives[MAX_BMIC_DRIVES];
   preq_struct first = {};
   preq_struct second = {};
   preq_struct third = {};
@@ -178,6 +194,8 @@ TEST_F(TimeoutTest, ABusResetTakesTheDevicesOwnAway) {
 
 TEST_F(TimeoutTest, ABusResetThatHangsIsTriedAgainAndThenReported) {
   PALMGR.PALRootCount = 1;
+  reset_logical_request = lreq_alloc();
+  for (drive_queue_struct& queue : drive_queues) queue.reserved_preq = preq_alloc();
   IoPathVars.physicals_outstanding = 1;
   bus_reset_state& reset = bus_reset[0];
   for (int retries = 1; retries <= 3; retries++) {
