@@ -8,3 +8,4 @@
 extern event_group idle_events;
 
 void idle_task(uintptr_t);
+void wake_idle_task();

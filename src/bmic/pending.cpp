@@ -15,6 +15,7 @@ void inject_fault() {}
 uint8_t corrupt_background_media;
 void inject_background_media_corruption() {}
 void pms_periodic_update() {}
+void pms_set_unit_lba_shift() {}
 void pms_command_taken(uint32_t) {}
 void pms_command_done(const host_object&) {}
 void pms_host_idle() {}

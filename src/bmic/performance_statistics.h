@@ -9,6 +9,8 @@ struct lreq_struct;
 struct preq_struct;
 
 void pms_periodic_update();
+// After units were made or deleted.
+void pms_set_unit_lba_shift();
 
 // Fed by the host path, only while the statistics are kept and only with commands that were stamped
 // at intake. `held` counts the host commands held, the new one included.

@@ -11,6 +11,10 @@ void cache_set_unit_disable_map(const uint32_t (&disabled)[8]);
 
 // The header of the preserved data takes the image's signature.
 void cache_store_config_signature();
+// The same for the count of its saves.
+void cache_store_update_count(uint32_t count);
+// A unit may serve I/O again: what could not be flushed to it is tried anew.
+void release_stuck_cache_lines();
 // A cache that was suspended for data that matched no configuration may go on.
 void cache_last_unit_deleted();
 // At the end of the load: decides whether preserved dirty data is older than the image.

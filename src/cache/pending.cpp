@@ -25,6 +25,8 @@ void cache_set_unit_disable_map(const uint32_t (&)[8]) {}
 void cache_store_config_signature() {}
 void cache_last_unit_deleted() {}
 void cache_check_preserved_data_age() {}
+void cache_store_update_count(uint32_t) {}
+void release_stuck_cache_lines() {}
 bool cache_may_hold_expansion_data() { return false; }
 bool cache_ready_for_transformation() { return false; }
 uint32_t cache_expansion_buffer_blocks() { return 0; }

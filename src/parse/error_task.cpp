@@ -137,7 +137,7 @@ void give_drive_up(resolution& work, monitoring_counter counter, failure_reason 
   if (!work.has_redundancy()) {
     work.request.driver_status = FATAL_ERROR;
   } else if (work.redundant_write && !work.unit_failed() &&
-             !(IoPathVars.diags_options & diags_fail_redundant_writes)) {
+             !(IoPathVars.diags_options & diags_never_fail_drives)) {
     work.request.driver_status = NON_FATAL_ERROR;
   }
 }

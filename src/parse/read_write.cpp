@@ -14,6 +14,7 @@
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
 #include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
@@ -125,8 +126,10 @@ lreq_struct* offer_to_cache(lreq_struct& request, logical_cfg& unit) {
 }
 
 // The first write since the stack started, to any unit, or to new ground.
-void note_new_write(logical_cfg& written, uint16_t zones) {
+void note_new_write(uint32_t unit_number, logical_cfg& written, uint16_t zones) {
   stack_lock_guard lock;
+  // A rebuild skips the zones that the saved image calls unwritten.
+  if (written.no_write_yet_zones & zones) ris_hold_writes_until_saved(unit_number);
   written.no_access_yet_zones &= static_cast<uint16_t>(~zones);
   written.no_write_yet_zones &= static_cast<uint16_t>(~zones);
   if (!std::exchange(IoPathVars.first_write_occurred, 1)) written.surface.resets++;
@@ -150,7 +153,7 @@ void track_write(lreq_struct& request, logical_cfg& unit) {
   const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
   if (unit.no_write_yet_zones & zones || !IoPathVars.first_write_occurred ||
       unit.surface.waiting_for_first_write) {
-    note_new_write(unit, zones);
+    note_new_write(request.unit, unit, zones);
   }
   if (counts_as_host(request)) count_host_write(request);
 }

@@ -23,7 +23,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
-#include "src/ris/image/listings.h"
+#include "src/ris/debug/debug_commands.h"
 #include "src/task_management/task_management.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/io_path.h"

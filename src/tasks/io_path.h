@@ -19,8 +19,9 @@ constexpr uint32_t controller_unit = 64;
 enum diags_option : uint32_t {
   diags_no_block_repair = 1u << 0,
   diags_no_surface_analysis = 1u << 4,
-  diags_fail_redundant_writes = 1u << 8,  // also those that the other members have taken
-  diags_inject_events = 1u << 16,         // random ones, in the background
+  diags_never_fail_drives = 1u << 8,  // so a write fails even if the other members have taken it
+  diags_cache_without_backup_power = 1u << 10 | 1u << 14,  // either will do
+  diags_inject_events = 1u << 16,                          // random ones, in the background
   diags_refresh_write_caches = 1u << 21,
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
   diags_complete_everything = 1u << 28,   // host commands are completed without being looked at

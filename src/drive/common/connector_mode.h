@@ -18,7 +18,9 @@ constexpr uint32_t connector_limit = sizeof(local_nvram_ctrlr_mode::connector_mo
 // All three are guarded by the stack lock.
 extern uint8_t connector_supported_modes[connector_limit];  // bit n: mode n is allowed
 extern uint32_t connector_flags[connector_limit];           // bit 0: the boot connector
-extern uint8_t connector_mode_flags;                        // connector_mode_flag
+constexpr uint32_t connector_is_boot_connector = 1;
+inline uint8_t boot_connector_enabled;  // off: no connector counts as that
+extern uint8_t connector_mode_flags;    // connector_mode_flag
 enum connector_mode_flag : uint8_t {
   connector_mode_changed_unasked = 1,
   connector_modes_conflicted = 2,

@@ -5,6 +5,7 @@
 #include "src/drive/common/phy_settings.h"
 #include "src/drive/common/self_test.h"
 #include "src/pal/device_info.h"
+#include "src/pal/device_table.h"
 
 void mp_init_counter_layout() {}
 void mp_increment_counter(uint32_t, uint32_t) {}
@@ -27,6 +28,10 @@ uint8_t drive_attention_flag;
 void drive_self_test_control(uint32_t) {}
 void drive_set_failed_state(uint32_t, lreq_struct*) {}
 uint32_t save_failed_drive_acl(uint32_t, uint8_t) { return 0; }
+void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t) {
+  PAL_API_SetDeviceState(drive, DevState::FAILED);
+}
+uint8_t dst_running[MAX_BMIC_DRIVES];
 
 uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
 bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/pal/device_info.h"
+
 struct lreq_struct;  // src/resource/lreq.h
 
 // Looks whether the drive's test, if one runs, is over.
@@ -12,3 +14,7 @@ void drive_set_failed_state(uint32_t drive, lreq_struct* request);
 // Leaves the drive's error log and counters on a drive that has failed. Returns the command's
 // status.
 uint32_t save_failed_drive_acl(uint32_t drive, uint8_t reason);
+// The same, and then the drive tests itself if it can; the device is marked failed at the end.
+void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason);
+
+extern uint8_t dst_running[MAX_BMIC_DRIVES];  // guarded by the stack lock

@@ -5,9 +5,16 @@
 #include <cstdint>
 #include <span>
 
+#include "src/drive/common/drive_params.h"
+
 struct lreq_struct;  // src/resource/lreq.h
 
-// All of these wait for the drives.
+// As last read or set.
+inline bool drive_cache_is_on(uint32_t drive) {
+  return drive_params[drive].write_cache_status & write_cache_is_enabled;
+}
+
+// All of the following wait for the drives.
 
 // True when the state changed or was evaluated for the first time. Without a buffer or a request it
 // takes its own.

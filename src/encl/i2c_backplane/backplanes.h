@@ -15,5 +15,8 @@ void yc_update_enclosure_drive_info(uint32_t drive, hotplug_action action);
 
 // `status` is the status code of the drive's SES element.
 void update_yarrow_carrier_authentication_based_on_ses_status(uint32_t drive, uint8_t status);
-constexpr uint32_t tray_data_drive_found = 4;  // why tray data are saved
-void save_yarrow_carrier_tray_data(uint32_t drive, uint32_t type);
+// Why tray data are saved.
+constexpr uint32_t tray_data_drive_failed = 1;
+constexpr uint32_t tray_data_failure_predicted = 2;
+constexpr uint32_t tray_data_drive_found = 4;
+void save_yarrow_carrier_tray_data(uint32_t drive, uint32_t failure_reason, uint32_t type);

@@ -13,6 +13,8 @@ enum ris_copy_result : uint8_t {
   ris_copy_unsupported = 3,  // this firmware cannot run it
 };
 
+// Of a copy as it stands on a drive: the bytes that its CRC vouches for, or 0.
+uint32_t ris_intact_length(const ris_metadata& stored);
 // Checks a copy as it was read from the drive, and turns a valid one into an image in the host's
 // byte order and our layout, whose numbers are safe to use as indexes and divisors.
 ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive);
@@ -24,3 +26,5 @@ void ris_read_drive_copy(uint32_t drive, drive_ris_data& record, void* scratch);
 
 // Equal but for what differs from drive to drive.
 bool ris_copies_equal(const ris_metadata& a, const ris_metadata& b);
+// The same for the first bytes only.
+bool ris_same_content(const ris_metadata& a, const ris_metadata& b, uint32_t length);

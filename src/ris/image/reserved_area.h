@@ -16,12 +16,16 @@ enum class ris_read : uint8_t { plain, probe };  // a probe gives up sooner
 uint8_t ris_read_drive_region(uint32_t drive, uint32_t sector, uint32_t length, void* buffer,
                               preq_struct& physical, lreq_struct& logical, ris_read kind);
 
+// A probing read through the logical request's own physical one. True when it succeeded.
+bool ris_probe_region(uint32_t drive, uint32_t sector, void* buffer, uint32_t length,
+                      lreq_struct& logical);
+
 struct ris_write {
   uint32_t drive;
   uint32_t sector;
   const void* data;
   uint32_t length;
-  const void* header = nullptr;  // goes in front of the data
+  const void* header = nullptr;  // goes in front of the data; like that from XRRAM or SHRAM
   uint32_t header_length = 0;
   uint8_t copies = 1;  // of header and data, back to back
 };
@@ -31,12 +35,17 @@ struct ris_write {
 // The caller sets the logical request's physical_count; the transfer that brings it to 0 wakes the
 // calling task. Gives the status if the descriptor asks to wait, else 0.
 uint8_t ris_issue_io(const internal_command_desc& command);
+// For the task that has issued transfers, or internal commands, without waiting.
+void ris_wait_for_transfers(lreq_struct& logical);
 // For the completion of physical requests: a chunk of such a transfer has ended.
 void ris_complete_request(preq_struct& request);
 
 // Also true when the drive could not be read: it may carry a configuration.
 bool drive_has_tessaro_metadata(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t size);
-// The 256 KiB at the sector can be read and are all zero.
+// So many zero bytes where a copy would begin mean that there is none.
+constexpr uint32_t ris_blank_test_bytes = 256 * 1024;
+bool ris_starts_blank(const void* buffer);
+// False, too, when it can't be read.
 bool ris_area_is_blank(uint32_t drive, lreq_struct& logical, uint32_t sector);
 
 // Wipes the copies of the image off the drive. Blocks.

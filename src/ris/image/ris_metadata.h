@@ -8,6 +8,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/cli/print/field_desc.h"
 #include "src/core/byte_order.h"
+#include "src/drive/common/reserved_area.h"
 #include "src/event/event_log.h"
 #include "src/ris/logical_cfg.h"
 
@@ -21,12 +22,10 @@ constexpr uint32_t ris_unit_slots = 64;
 constexpr uint32_t ris_logical_entries = 255;
 constexpr uint32_t ris_box_count = 16;
 
-// Where the copies lie on a drive, in sectors of 512 bytes from its metadata_start.
-constexpr uint32_t ris_first_copy_sector = 2048;
-constexpr uint32_t ris_old_second_copy_sector = 2724;  // of the layouts before ours
-constexpr uint32_t ris_second_copy_sector = ris_first_copy_sector + ris_image_sectors;
-inline constexpr uint32_t ris_copy_sectors[] = {ris_first_copy_sector, ris_old_second_copy_sector,
-                                                ris_second_copy_sector};
+// Where a reader looks for a copy, in this order.
+inline constexpr uint32_t ris_copy_sectors[] = {reserved_image_first, reserved_image_old_second,
+                                                reserved_image_second};
+static_assert(reserved_image_second == reserved_image_first + ris_image_sectors);
 
 // The identity of a drive: a hash of its drive_key_name. All zero: none.
 struct driveid {

@@ -18,6 +18,9 @@ void ris_save_init();
 // block only sets ris_save_pending, and the ERROR task, or a call from within a save, leaves the
 // change to a save that is running. See src/ris/image/write_hold.h for what must not wait.
 //
-// A save is safe against a power cut at any write, also after an earlier one that was cut: on each
-// drive it first overwrites the copy that the load would not use.
+// A drive's two copies are written one after the other, so a power cut spoils one at most; the next
+// load mends it (src/ris/image/repair.h).
 void save_ris();
+
+// False: there is no image, or the stack is in a state in which it saves none.
+bool ris_can_be_saved();

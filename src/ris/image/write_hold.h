@@ -2,6 +2,9 @@
 // a zone is written for the first time, a block repair is over. Until such a change is on the
 // drives, no write to the unit may be acknowledged. The writes themselves go ahead; only their
 // completions are held.
+//
+// Such a change is saved by the background like any other. Once a completion waits for it, the IDLE
+// task saves it instead: that task is never paused, and nobody waits for it.
 #pragma once
 
 #include <cstdint>
@@ -9,7 +12,7 @@
 struct lreq_struct;
 
 // Call it with the change, under the same stack lock; any task, any unit or any_unit. It never
-// blocks, and sees to the save itself, even while the background is paused.
+// blocks.
 void ris_hold_writes_until_saved(uint32_t unit);
 
 // Needs no lock. A path that completes writes without a logical request must not take one while
@@ -17,5 +20,12 @@ void ris_hold_writes_until_saved(uint32_t unit);
 bool ris_writes_are_held(uint32_t unit);
 
 // For the completion of logical requests. True: the request is kept, and will be completed again
-// after the save.
+// after the save; as failed if the unit has failed by then, or if the image can't be saved.
 bool ris_keep_write_until_saved(lreq_struct& request);
+
+// For the IDLE task: saves for the kept writes and completes them. True: some are still waiting.
+bool ris_serve_kept_writes();
+
+// For the save, under the stack lock: it has copied the image, and that copy is on the drives.
+void ris_note_snapshot_taken();
+void ris_note_snapshot_saved();

@@ -66,5 +66,7 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
 void predictive_fail_device(uint32_t drive);
 // Blocks. True: the drive is back.
 bool unfail_device(uint32_t drive);
+// Has a present drive rebuilt as if it were new. False: one of its units is in no state for that.
+bool force_rebuild_of_drive(uint32_t drive);
 
 extern uint8_t verbose_failure;  // a debug setting: print the request that failed

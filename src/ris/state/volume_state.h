@@ -21,4 +21,6 @@ bool ris_set_volume_state(uint32_t unit, uint8_t state);
 // longer needed and stores the state that follows. The caller saves the image.
 enum class host_paths : uint8_t { leave, reevaluate };
 void ris_evaluate_unit(uint32_t unit, host_paths paths);
+// Every unit for which the drive is configured, unless it waits for a loose cable.
+void ris_evaluate_units_of_drive(uint32_t drive, host_paths paths);
 void ris_update_global_drive_state();

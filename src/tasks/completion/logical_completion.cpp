@@ -11,6 +11,7 @@
 #include "src/event/event_log.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
+#include "src/ris/image/write_hold.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
@@ -154,6 +155,7 @@ void answer_host(lreq_struct& request) {
 
 // Returns the request that is to be completed next.
 lreq_struct* complete_one(lreq_struct& request) {
+  if (ris_keep_write_until_saved(request)) return nullptr;
   log_request(request);
   if (request.request_type & req_listed) {
     stack_lock_guard lock;

@@ -144,6 +144,12 @@ uint32_t task_queue_send(uint32_t id) {
   return find_task(id) ? OS_queue_send(&task_queues[id], message, 0) : 1;
 }
 
+bool task_may_wait_for_drives() {
+  const uint32_t task = current_task();
+  return task != task_FLUSH && task != task_HEARTBEAT && task != task_CMPLT &&
+         task != task_external;
+}
+
 void suspend_until_complete() {
   const uint32_t id = current_task();
   if (id == task_external) {

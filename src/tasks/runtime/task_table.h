@@ -56,6 +56,8 @@ uint32_t task_queue_receive(uint32_t own_task);
 uint32_t task_queue_send(uint32_t task);
 // The calling task, or task_external.
 uint32_t current_task();
+// False for the tasks that must keep going for I/O to complete or to time out.
+bool task_may_wait_for_drives();
 
 // Every task loop calls this once per pass and returns from its entry when it gets 1.
 uint8_t task_should_exit();

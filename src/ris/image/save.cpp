@@ -1,0 +1,240 @@
+#include "src/ris/image/save.h"
+
+#include <bit>
+#include <cstring>
+
+#include "hal_ostrel/hw/pci_info.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "project_ostrel/identity.h"
+#include "project_ostrel/locks.h"
+#include "src/cache/config_changes.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/crc32.h"
+#include "src/core/spin_down.h"
+#include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/write_cache.h"
+#include "src/ris/image/carriers.h"
+#include "src/ris/image/drive_id.h"
+#include "src/ris/image/write_hold.h"
+#include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
+
+uint8_t ris_is_valid_for_saving;
+uint8_t ris_save_pending;
+uint8_t ris_save_in_progress;
+uint8_t ris_save_redo;
+uint32_t ris_last_save_time;
+
+// A save holds the stack lock but while it waits. After every wait the image may have changed, or
+// be gone.
+namespace {
+
+uint32_t saving_task;  // while ris_save_in_progress is set
+
+// Other tasks may be what a running save waits for.
+bool may_wait_for_other_save(uint32_t task) {
+  return (task == task_PARSE || task == task_BKGND) && task != saving_task;
+}
+
+// False: the caller has nothing more to do.
+bool save_is_due() {
+  if (!global_ris) {
+    ris_save_pending = 0;
+    return false;
+  }
+  ris_last_save_time = OS_time_get();
+  if (IoPathVars.abnormal_volume_state) {
+    debug_printf(0, "SAVE_RIS aborted due to abnormal_volume_state\n");
+    ris_save_pending = 0;
+    return false;
+  }
+  if (!ris_is_valid_for_saving) {
+    debug_printf(0, "save_ris() skipped b/c ris_is_valid_for_saving is false\n");
+    return false;
+  }
+  // What a search for drives finds out, such as a missing member, has to be saved before any write
+  // counts.
+  if (discovery_in_progress) ris_hold_writes_until_saved(any_unit);
+  const bool may_block = task_may_wait_for_drives() && current_task() != task_PAL_EVENT;
+  ris_save_pending = discovery_in_progress || !ris_can_be_saved() || !may_block;
+  return !ris_save_pending;
+}
+
+bool may_go_on() {
+  if (ris_can_be_saved() && !discovery_in_progress) return true;
+  ris_save_pending = global_ris != nullptr;
+  return false;
+}
+
+void stamp_controller_identity() {
+  ris_ctlr& ctlr = global_ris->ctlr;
+  global_ris->header.header.version = ris_version;
+  ctlr.ctlr_pci_id = hal_get_board_id();
+  ctlr.ctlr_fw_version =
+      static_cast<uint16_t>(ctlr_identity.major_version * 100 + ctlr_identity.minor_version);
+  ctlr.ctlr_fw_build_num = ctlr_identity.build;
+  std::memcpy(ctlr.ctlr_serial_num, ctlr_identity.serial_number, sizeof ctlr.ctlr_serial_num - 1);
+}
+
+bool holds_data(uint32_t drive) {
+  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
+}
+
+bool is_in_service(uint32_t drive) {
+  return ris_drive_is_configured(drive) &&
+         global_ris->array.global_drive_state[drive] != drive_failed;
+}
+
+bool is_spun_down(uint32_t drive) {
+  return drive_params[drive].drive_spin_state == drive_spun_down;
+}
+
+// A spare that sleeps is left alone once it is marked as ours.
+void ris_save_prepare_drives() {
+  const uint32_t drives = drives_where(present_drives(), [](uint32_t drive) {
+    if (holds_data(drive)) return true;
+    return ris_drive_is_spare(drive, any_unit) &&
+           !(is_spun_down(drive) && drive_params[drive].disk_has_RIS_present);
+  });
+  ris_run_on_carriers({carrier_command::test_unit_ready}, drives);
+
+  for (const uint32_t drive : set_bits(drives)) {
+    const drive_params_entry& params = drive_params[drive];
+    if (params.drive_present && params.drive_spin_state != drive_spinning && is_in_service(drive) &&
+        (holds_data(drive) || !params.disk_has_RIS_present)) {
+      spin_drive(drive, spin_direction::up);
+    }
+  }
+}
+
+// The drives of one pass.
+struct carriers {
+  uint32_t all;
+  uint32_t idle_spares;
+  uint32_t caching;  // whose write cache is on
+};
+
+carriers take_snapshot() {
+  stamp_controller_identity();
+  driveid_ris_check();
+  ris_update_last_unit_in_use();
+  global_ris->header.header.valid_length = ris_valid_length(global_ris->array.last_unit_in_use);
+  std::memcpy(static_cast<void*>(ris_write_buffer), global_ris, ris_image_bytes);
+  ris_save_redo = 0;
+  ris_note_snapshot_taken();
+
+  const uint32_t all = drives_where(present_drives(), [](uint32_t drive) {
+    return is_in_service(drive) && (holds_data(drive) || !is_spun_down(drive));
+  });
+  return {all, all & ~drives_where(all, holds_data), drives_where(all, drive_cache_is_on)};
+}
+
+// Only passes that write are counted: the load forgives a drive that is one behind, and no more.
+void count_pass() {
+  const uint32_t count = ++global_ris->array.updates_since_set_config;
+  ris_write_buffer->array.updates_since_set_config = count;
+  cache_store_update_count(count);
+}
+
+ris_header stored_header(uint32_t length, bool idle_spare) {
+  const ris_header& live = ris_write_buffer->header.header;
+  const auto* covered = reinterpret_cast<uint8_t*>(ris_write_buffer) + sizeof(ris_drive_header);
+  ris_stored_header stored = {.crc = crc32_ieee(covered, length - sizeof(ris_drive_header)),
+                              .version = live.version,
+                              .size_in_blks = live.size_in_blks,
+                              .update_counter = live.update_counter,
+                              .valid_length = length,
+                              .inactive_spare_drive = idle_spare};
+  std::memcpy(stored.signature, ris_signature, sizeof ris_signature);
+  return std::bit_cast<ris_header>(stored);
+}
+
+void stage_headers(const carriers& drives) {
+  const ris_header full = stored_header(ris_write_buffer->header.header.valid_length, false);
+  const ris_header idle = stored_header(ris_idle_spare_length, true);
+  for (const uint32_t drive : set_bits(drives.all)) {
+    ris_set_carrier_header(drive, {.bmic_index = static_cast<uint16_t>(drive),
+                                   .offset_to_crc = sizeof(ris_drive_header),
+                                   .header = drives.idle_spares >> drive & 1 ? idle : full,
+                                   .driveid_hash = driveid_of_drive(drive)});
+  }
+}
+
+uint32_t flush(uint32_t drives) { return ris_run_on_carriers({carrier_command::flush}, drives); }
+
+uint32_t write_copies(uint32_t drives, uint32_t sector, uint8_t copies) {
+  return ris_run_on_carriers(
+      {.command = carrier_command::write, .sector = sector, .copies = copies}, drives);
+}
+
+// Gives the drives that have the image now.
+uint32_t ris_save_write_drives(const carriers& drives) {
+  stage_headers(drives);
+  for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
+  const uint32_t direct = write_copies(drives.all & ~drives.caching, reserved_image_first, 2);
+
+  // A cache writes back in any order, so it must never hold parts of both copies.
+  uint32_t caching = flush(write_copies(drives.caching, reserved_image_first, 1));
+  caching = flush(write_copies(caching, reserved_image_second, 1));
+  return direct | caching;
+}
+
+void save_once() {
+  ris_save_prepare_drives();
+  if (!may_go_on()) return;
+  const carriers drives = take_snapshot();
+
+  // The image may say that data is there, rebuilt or initialised, which is still in a cache. If a
+  // drive loses it, that image must reach no drive.
+  const uint32_t flushed = flush(drives.caching);
+  if (!may_go_on()) return;
+  if (flushed != drives.caching && !(IoPathVars.diags_options & diags_never_fail_drives)) {
+    ris_save_redo = 1;
+    return;
+  }
+
+  count_pass();
+  const uint32_t written = ris_save_write_drives(drives);
+  // A drive that left meanwhile was failed, which asks for the next pass; or a search has begun.
+  if (written == drives.all || may_go_on()) ris_note_snapshot_saved();
+}
+
+void remember_signature() {
+  const uint32_t signature = ris_write_buffer->array.configuration_signature;
+  if (signature == local_nvram_image.global_config_sig) return;
+  local_nvram_image.global_config_sig = signature;
+  stack_lock_pause outside;
+  save_local_nvram(local_nvram_image);
+}
+
+}  // namespace
+
+void ris_save_init() { ris_carriers_init(); }
+
+bool ris_can_be_saved() {
+  return global_ris && ris_is_valid_for_saving && !IoPathVars.abnormal_volume_state &&
+         !IoPathVars.driver_disabled && !lockup_code;
+}
+
+void save_ris() {
+  stack_lock_guard lock;
+  if (!save_is_due()) return;
+
+  const uint32_t task = current_task();
+  if (ris_save_in_progress) {
+    ris_save_redo = 1;
+    while (ris_save_in_progress && may_wait_for_other_save(task)) sleep_ticks(1);
+    return;
+  }
+
+  write_interlocked(ris_save_in_progress, uint8_t{1});
+  saving_task = task;
+  do {
+    save_once();
+    if (!ris_save_redo && may_go_on()) remember_signature();
+  } while (ris_save_redo && may_go_on());
+  write_interlocked(ris_save_in_progress, uint8_t{0});
+}

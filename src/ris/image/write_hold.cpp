@@ -1,0 +1,103 @@
+#include "src/ris/image/write_hold.h"
+
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/idle_task.h"
+#include "src/core/intrusive.h"
+#include "src/parse/management_commands.h"
+#include "src/resource/lreq.h"
+#include "src/resource/xrram.h"
+#include "src/ris/image/save.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+// Bit maps of units. The stack lock guards everything here; `held` is also read without it.
+uint64_t changed_since_snapshot;
+uint64_t held;  // those, and the units whose change is being written
+
+using write_queue = intrusive_queue<lreq_struct, &lreq_struct::next_retry>;
+write_queue kept_writes;
+
+// What the host is told, or what makes the cache let go of data. Nobody takes the other writes as a
+// promise, and their tasks may be what the save waits for.
+bool acknowledges_write(const lreq_struct& request) {
+  return (request.command == BMIC_WRITE || request.command == BMIC_WRITE_TO_MEDIA) &&
+         request.request_type & (req_host | req_flush) && !request.failed();
+}
+
+// The drives that took the write may all be gone, and with them the record of those that didn't.
+bool unit_has_failed(uint32_t unit) {
+  return !global_ris || ris_unit(unit).volume_state == volume_FAILED;
+}
+
+write_queue take_writes_that_may_end() {
+  stack_lock_guard lock;
+  write_queue ending;
+  write_queue waiting = std::exchange(kept_writes, {});
+  while (lreq_struct* request = waiting.pop_front()) {
+    const bool unsaved = ris_writes_are_held(request->unit);
+    if (unsaved && ris_can_be_saved()) {
+      kept_writes.push_back(*request);
+      continue;
+    }
+    if (unsaved || unit_has_failed(request->unit)) request->status |= logical_fatal;
+    ending.push_back(*request);
+  }
+  return ending;
+}
+
+void complete_writes_that_may_end() {
+  write_queue ending = take_writes_that_may_end();
+  while (lreq_struct* request = ending.pop_front()) logical_request_complete(request);
+}
+
+}  // namespace
+
+void ris_hold_writes_until_saved(uint32_t unit) {
+  stack_lock_guard lock;
+  changed_since_snapshot |= unit < unit_count ? uint64_t{1} << unit : UINT64_MAX;
+  write_interlocked(held, held | changed_since_snapshot);
+  ris_save_pending = 1;
+}
+
+bool ris_writes_are_held(uint32_t unit) {
+  return unit < unit_count && read_interlocked(held) >> unit & 1;
+}
+
+bool ris_keep_write_until_saved(lreq_struct& request) {
+  if (!ris_writes_are_held(request.unit) || !acknowledges_write(request)) return false;
+  // The data is on the drives, and recovery during the save may need the memory.
+  if (!request.callback2 && request.xrram_buffer_index) {
+    XRRAM_Free(std::exchange(request.xrram_buffer_index, nullptr));
+  }
+  {
+    stack_lock_guard lock;
+    kept_writes.push_back(request);
+  }
+  wake_idle_task();
+  return true;
+}
+
+void ris_note_snapshot_taken() { changed_since_snapshot = 0; }
+
+void ris_note_snapshot_saved() {
+  write_interlocked(held, changed_since_snapshot);
+  if (!kept_writes.empty()) wake_idle_task();
+}
+
+bool ris_serve_kept_writes() {
+  complete_writes_that_may_end();
+  {
+    stack_lock_guard lock;
+    if (kept_writes.empty()) return false;
+    if (!ris_save_in_progress || changed_since_snapshot) save_ris();
+  }
+  complete_writes_that_may_end();
+  stack_lock_guard lock;
+  return !kept_writes.empty();
+}

@@ -1,0 +1,77 @@
+#include "src/ris/state/arrays.h"
+
+#include <algorithm>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/transformation.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+
+uint16_t unit_array_map[unit_count];
+uint16_t drive_array_map[MAX_BMIC_DRIVES];
+
+namespace {
+
+bool in_use(uint32_t unit) { return ris_unit(unit).volume_state != volume_UNUSED; }
+
+uint16_t array_of_earlier_unit(uint32_t unit) {
+  for (uint32_t earlier = 0; earlier < unit; earlier++) {
+    if (in_use(earlier) && ris_units_same_array(unit, earlier)) return unit_array_map[earlier];
+  }
+  return no_array;
+}
+
+bool uses_blocks(const logical_cfg& unit, uint64_t first, uint64_t count) {
+  return unit.offset_to_data < first + count && first < unit.offset_to_data + unit.blocks_per_drive;
+}
+
+bool has_old_member_of(uint32_t unit, uint32_t expanding) {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (ris_drive_is_member(drive, unit) && ris_drive_is_old_member(drive, expanding)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void ris_group_arrays() {
+  stack_lock_guard lock;
+  std::ranges::fill(unit_array_map, no_array);
+  std::ranges::fill(drive_array_map, no_array);
+  if (!global_ris) return;
+
+  uint16_t arrays = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!in_use(unit)) continue;
+    unit_array_map[unit] = array_of_earlier_unit(unit);
+    if (unit_array_map[unit] != no_array) continue;
+    unit_array_map[unit] = arrays++;
+    for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+      if (ris_drive_is_member(drive, unit)) drive_array_map[drive] = unit_array_map[unit];
+    }
+  }
+}
+
+bool ris_units_same_array(uint32_t a, uint32_t b) {
+  return global_ris && std::ranges::is_permutation(ris_unit(a).members(), ris_unit(b).members());
+}
+
+bool ris_range_overlaps_unit(uint32_t unit, uint32_t drives, uint64_t first, uint64_t count) {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (drives >> drive & 1 && ris_drive_is_member(drive, unit)) {
+      return uses_blocks(ris_unit(unit), first, count);
+    }
+  }
+  return false;
+}
+
+bool ris_unit_overlaps_expanding_unit(uint32_t unit) {
+  if (!global_ris) return false;
+  for (uint32_t other = 0; other < unit_count; other++) {
+    if (other == unit || !in_use(other) || !expand_unit_is_queued(other)) continue;
+    if (!has_old_member_of(unit, other)) continue;
+    const logical_cfg& old = ris_previous_unit(other);
+    return uses_blocks(ris_unit(unit), old.offset_to_data, old.blocks_per_drive);
+  }
+  return false;
+}

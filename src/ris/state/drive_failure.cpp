@@ -1,0 +1,335 @@
+#include "src/ris/state/drive_failure.h"
+
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/media_errors.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
+#include "src/core/drive_queue.h"
+#include "src/core/sense_data.h"
+#include "src/core/spin_down.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/self_test.h"
+#include "src/encl/common/boxes.h"
+#include "src/encl/common/hot_plug.h"
+#include "src/encl/i2c_backplane/backplanes.h"
+#include "src/encl/ses/ses_boxes.h"
+#include "src/event/event_log.h"
+#include "src/pal/device_table.h"
+#include "src/resource/memory.h"
+#include "src/resource/shram.h"
+#include "src/ris/commands/delete_unit.h"
+#include "src/ris/image/device_records.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/ris/state/volume_state.h"
+#include "src/tasks/runtime/task_table.h"
+
+uint8_t verbose_failure;
+
+namespace {
+
+// The drive doesn't answer, or isn't worth asking: no record is left on it.
+constexpr uint8_t quiet_reasons[] = {failure_timeout,
+                                     failure_removed,
+                                     failure_init_request_sense,
+                                     failure_init_start_unit,
+                                     failure_inquiry,
+                                     failure_read_capacity,
+                                     failure_invalid_capacity,
+                                     failure_added_drive_request_sense,
+                                     failure_added_drive_start_unit,
+                                     failure_init_recovery,
+                                     failure_identification,
+                                     failure_mode_pages,
+                                     failure_missing_phy_link,
+                                     failure_inquiry_identification,
+                                     failure_too_many_handle_swaps,
+                                     failure_metadata_unreadable};
+// The drive is sound; it only doesn't fit where it was put.
+constexpr uint8_t replacement_reasons[] = {
+    failure_replacement_too_small, failure_added_drive_too_small, failure_added_drive_wrong_type,
+    failure_replacement_wrong_type};
+// It was never identified, or is gone.
+constexpr uint8_t lasting_reasons[] = {failure_none,
+                                       failure_removed,
+                                       failure_init_request_sense,
+                                       failure_init_start_unit,
+                                       failure_inquiry,
+                                       failure_not_a_disk,
+                                       failure_read_capacity,
+                                       failure_invalid_capacity,
+                                       failure_added_drive_request_sense,
+                                       failure_added_drive_start_unit,
+                                       failure_identification,
+                                       failure_mode_pages};
+
+bool is_among(std::span<const uint8_t> reasons, uint8_t reason) {
+  return std::ranges::count(reasons, reason) != 0;
+}
+
+void print_failed_request(uint32_t drive, const preq_struct& request) {
+  char serial[sizeof(drive_params_entry::serial_number) + 1] = {};
+  std::ranges::copy(drive_params[drive].serial_number, serial);
+  debug_printf(0, "Drive serial number .. : %16s\n", serial);
+  debug_printf(0, "Drive CDB ............ :");
+  for (const uint8_t byte : request.scsi_cdb) debug_printf(0, " 0x%X", byte);
+  debug_printf(0, "\n");
+
+  const auto print = [](const char* label, uint8_t value) {
+    debug_printf(0, "%s : 0x%X - %u\n", label, value, value);
+  };
+  const decoded_sense sense = preq_decode_sense(request);
+  print("Sense code ...........", sense.asc);
+  print("Sense key ............", sense.key);
+  print("Sense fru code .......", request.iop_sense_fru_code);
+  print("Sense qualifier ......", sense.ascq);
+  print("Sense product unique .", request.iop_sense_product_unique);
+}
+
+void log_drive_event(event_code event, uint32_t drive, uint8_t reason) {
+  _log_event(event, {drive, reason, ris_drive_is_configured(drive),
+                     ris_drive_is_spare(drive, any_unit), drive_location(drive)});
+}
+
+void forget_enclosure_processor(uint32_t device, uint8_t reason) {
+  const uint32_t box = drive_params[device].box_index;
+  if (box < box_count) {
+    if (sas_enclosure[box].protocol == box_SES && reason != failure_removed) {
+      ses_handle_sep_enclosure_hotplug(device, hotplug_failure);
+    }
+    return;
+  }
+  const uint32_t parent = pal_device(device).ActivePath < device_path_count
+                              ? device_path(device).ParentDevIndex
+                              : device_count;
+  if (parent < device_count && pal_device(parent).Flags & device_fan_out_expander) return;
+  log_warning("Fail device: SEP box number exceeded maximum box=%u\n", box);
+}
+
+void forget_non_disk_device(uint32_t device, uint8_t reason) {
+  drive_params_entry& params = drive_params[device];
+  if (!std::exchange(params.non_disk_device_present, 0)) return;
+  if (params.inquiry.peripheral == peripheral_tape) {
+    params.addnl_inq_len = 0;
+    if (uint8_t* inquiry = std::exchange(params.addnl_inq_ptr, nullptr)) __mem_free(LPRAM, inquiry);
+  } else if (pal_device(device).DeviceType == device_SES) {
+    forget_enclosure_processor(device, reason);
+  }
+}
+
+void hold_writes_to_units_of(uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit)) {
+      ris_hold_writes_until_saved(unit);
+    }
+  }
+}
+
+// In one step, so that no write skips the drive before it is held, and no save comes in between.
+void take_out_of_service(uint32_t drive, uint8_t reason) {
+  drive_params_entry& params = drive_params[drive];
+  if (std::exchange(params.drive_present, 0)) params.offline = 0;
+  if (reason == failure_removed) params.drive_installed = 0;
+  params.init_failure_reason = reason;
+  if (!global_ris) return;
+
+  hold_writes_to_units_of(drive);
+  global_ris->disk.device[drive].flags &= ~(ris_device_disk_present | ris_device_other_present);
+  global_ris->array.last_failure_reason[drive] = reason;
+  ris_mark_drive_failed_everywhere(drive);
+  ris_update_global_drive_state();
+}
+
+void request_spares_for(uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit)) request_spare_activation(unit);
+  }
+}
+
+void update_configuration(uint32_t drive) {
+  if (!ris_drive_is_configured(drive)) return;
+  ris_evaluate_units_of_drive(drive, host_paths::leave);
+  request_spares_for(drive);
+  aio_reevaluate_paths();
+  save_ris();
+}
+
+// The host that certifies a drive wants to see it whatever it does.
+void override_for_certification(uint32_t drive, uint8_t reason) {
+  if (!in_hd_cert_mode() || pal_device(drive).DevState & DevState::HOT_REMOVED) return;
+  if (drive >= PALMGR.MaxDrivesOnCtlr || reason == failure_removed) return;
+  debug_printf(0, "HD_CERT: D%03u overriding failure reason 0x%02X\n", drive, reason);
+  drive_params[drive].drive_present = 1;
+  drive_params[drive].init_failure_reason = failure_none;
+}
+
+bool can_be_examined(uint32_t drive) {
+  const PAL_DEVICE_INFO& device = pal_device(drive);
+  const uint8_t reason = drive_params[drive].init_failure_reason;
+  const bool is_drive = device.DeviceType == device_SATA || device.DeviceType == device_SAS ||
+                        device.DeviceType == device_NVMe;
+  return is_drive && !(device.DevState & DevState::blocked) && !is_among(quiet_reasons, reason) &&
+         !is_among(replacement_reasons, reason) && !in_switch_mode() && task_may_wait_for_drives();
+}
+
+void stop_device(uint32_t drive) {
+  pal_device(drive).DevState &= ~DevState::UNDER_HANDLE_SWAP;
+  if (can_be_examined(drive)) {
+    save_failed_drive_acl_data_and_run_dst(drive, drive_params[drive].init_failure_reason);
+  } else {
+    PAL_API_SetDeviceState(drive, DevState::FAILED);
+  }
+}
+
+void tell_direct_path(uint32_t drive) {
+  const bool hosts_drive = drive_params[drive].drive_present && IoPathVars.connectors_all_hba;
+  if ((IoPathVars.connectors_all_raid && !hosts_drive) || in_switch_mode()) return;
+  aio_notify_host(aio_change::other);
+}
+
+bool may_unfail(uint32_t drive) {
+  if (drive >= PALMGR.MaxDrivesOnCtlr) {
+    debug_printf(0, "D%03u invalid\n", drive);
+    return false;
+  }
+  if (current_task() == task_CMPLT || current_task() == task_external) {
+    debug_printf(0, "Cannot unfail D%03u from current thread\n", drive);
+    return false;
+  }
+  if (dst_running[drive]) {
+    debug_printf(0, "Controller is still waiting for D%03u self-test results\n", drive);
+    return false;
+  }
+  const drive_params_entry& params = drive_params[drive];
+  const uint32_t presence = pal_device(drive).DevPresStatus;
+  const bool in_service = params.drive_present || params.non_disk_device_present;
+  if (!is_among(lasting_reasons, params.init_failure_reason) && presence == 1 && !in_service) {
+    return true;
+  }
+  debug_printf(0,
+               "D%03u Not a valid device to unfail last_failure_reason=%02X, Presence_status=%04X, "
+               "currently_present=%u\n",
+               drive, params.init_failure_reason, presence, in_service);
+  return false;
+}
+
+bool bring_up(uint32_t drive) {
+  const uint8_t peripheral = drive_params[drive].inquiry.peripheral;
+  if (peripheral != peripheral_disk && peripheral != peripheral_zoned_disk) {
+    debug_printf(0, "Cannot handle Non-disk devices yet (D%03u)\n", drive);
+    return false;
+  }
+  auto* buffer = static_cast<uint8_t*>(SHRAM_Alloc_No_Wait(drive_setup_buffer_size));
+  if (!buffer) {
+    debug_printf(0, "Unable to allocate memory. Couldn't unfail D%03u\n", drive);
+    return false;
+  }
+  drive_params[drive].drive_spin_state = drive_spinning;
+  pal_device(drive).DevState = 0;
+  debug_printf(0, "Spinning up failed D%03u...\n", drive);
+  encl_bring_up_drive(drive, drive_setup_buffer(buffer, drive_setup_buffer_size));
+  SHRAM_Free(buffer);
+
+  const bool is_back = drive_counts_as_present(drive);
+  if (!is_back) PAL_API_SetDeviceState(drive, DevState::FAILED);
+  log_pass_fail(!is_back, "D%03u spin up\n", drive);
+  return is_back;
+}
+
+}  // namespace
+
+void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
+  stack_lock_guard lock;
+  if (drive >= MAX_BMIC_DRIVES) {
+    log_alert("Fail device: Invalid drive D%03u\n", drive);
+    return;
+  }
+  if (verbose_failure && request) print_failed_request(drive, *request);
+  if (reason == failure_none) {
+    log_alert("Fail device: Caller did not specify failure reason!\n");
+    reason = failure_no_reason_given;
+  }
+  if (IoPathVars.diags_options & diags_never_fail_drives) return;
+
+  log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, request, reason, "");
+  const drive_params_entry& params = drive_params[drive];
+  if (params.drive_present || params.drive_installed) {
+    log_drive_event(event_drive_failed, drive, reason);
+  }
+  if (params.drive_present) save_yarrow_carrier_tray_data(drive, reason, tray_data_drive_failed);
+  forget_non_disk_device(drive, reason);
+
+  take_out_of_service(drive, reason);
+  fail_outstanding_drive_requests(drive);
+  media_error_clear_drive(drive);
+  update_configuration(drive);
+
+  override_for_certification(drive, reason);
+  stop_device(drive);
+  drive_led_request_update(drive);
+  tell_direct_path(drive);
+}
+
+void predictive_fail_device(uint32_t drive) {
+  stack_lock_guard lock;
+  if (drive >= MAX_BMIC_DRIVES) {
+    log_alert("Predictive fail device: Invalid drive number D%03u\n", drive);
+    return;
+  }
+  if (ris_drive_cfg_flags() & drive_cfg_predictive_failure_fails_drive) {
+    return fail_device(drive, nullptr, failure_predictive);
+  }
+  drive_params_entry& params = drive_params[drive];
+  if (!params.drive_present || std::exchange(params.predictive_failure_logged, 1)) return;
+
+  log_alert("Predictive fail device: D%03u\n", drive);
+  log_drive_event(event_drive_failure_imminent, drive, failure_predictive);
+  request_spares_for(drive);
+  save_ris();
+  drive_led_request_update(every_drive);
+  if (std::exchange(params.predictive_failure_save_tray_data, 0)) {
+    save_yarrow_carrier_tray_data(drive, failure_none, tray_data_failure_predicted);
+  }
+}
+
+bool unfail_device(uint32_t drive) {
+  stack_lock_guard lock;
+  if (!may_unfail(drive) || !bring_up(drive)) return false;
+
+  ris_update_device_record(drive);
+  mp_drive_inserted(drive, get_thread_logical());
+  uint8_t& reason = drive_params[drive].init_failure_reason;
+  if (ris_drive_is_configured(drive)) {
+    encl_reintegrate_drive(drive);
+  } else if (is_among(replacement_reasons, reason)) {
+    reason = failure_none;
+  }
+  drive_led_request_update(drive);
+  aio_reevaluate_paths();
+  debug_printf(0, "\nFinished adding D%03u.\n", drive);
+  return true;
+}
+
+bool force_rebuild_of_drive(uint32_t drive) {
+  stack_lock_guard lock;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!ris_drive_is_member(drive, unit)) continue;
+    const logical_cfg& layout = ris_unit(unit);
+    if (!ris_volume_is_online(layout) && layout.volume_state != volume_FAILED) return false;
+  }
+  hold_writes_to_units_of(drive);
+  ris_mark_drive_failed_everywhere(drive);
+  ris_evaluate_units_of_drive(drive, host_paths::reevaluate);
+  encl_reintegrate_drive(drive);
+  return true;
+}

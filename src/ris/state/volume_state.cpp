@@ -1,0 +1,249 @@
+#include "src/ris/state/volume_state.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/transformation.h"
+#include "src/cache/cache.h"
+#include "src/cache/config_changes.h"
+#include "src/core/direct_path.h"
+#include "src/drive/common/drive_params.h"
+#include "src/event/event_log.h"
+#include "src/pal/device_table.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/ris/image/listings.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/write_hold.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/ris/state/substitutes.h"
+#include "src/scsi_targets/controller/unit_attention.h"
+
+uint8_t ris_state_event_suppressed;
+uint8_t controller_encryption_enabled;
+
+namespace {
+
+bool is_one_of(uint8_t state, std::initializer_list<volume_state> states) {
+  return std::ranges::find(states, state) != states.end();
+}
+
+uint8_t state_across_units(uint32_t drive) {
+  if (!drive_params[drive].drive_present) return drive_failed;
+  uint32_t seen = 0;  // a bit for each drive_state
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit)) seen |= 1u << ris_unit(unit).drive_state[drive] % 32;
+  }
+  if (seen == 1u << drive_failed) return drive_failed;
+  if (seen & 1u << drive_rebuilding) return drive_rebuilding;
+  return seen & 1u << drive_wrong_replacement ? drive_wrong_replacement : drive_good;
+}
+
+void refresh_member_states(uint32_t unit, logical_cfg& layout) {
+  for (const uint32_t member : layout.members()) {
+    uint8_t& state = layout.drive_state[member];
+    if (!drive_params[member].drive_present && state != drive_failed) {
+      ris_hold_writes_until_saved(unit);
+      state = drive_failed;
+    }
+    if (state != drive_good) map_remove(layout.replaced_marked_ok_map, member);
+
+    const bool retired = state == drive_failed ||
+                         (state == drive_good && drive_params[member].predictive_failure_logged);
+    const uint32_t drive = retired ? ris_drive_for(member) : member;
+    if (layout.drive_state[drive] != drive_good) map_remove(layout.replaced_marked_ok_map, drive);
+    if (layout.drive_state[drive] == drive_wrong_replacement) {
+      layout.drive_state[drive] = drive_rebuilding;
+    }
+  }
+}
+
+// A spare that is being built for a member that has come back is no reason to go on.
+bool running_rebuild_is_needed() {
+  const uint32_t replaced = rebuild_state.spare_replaced_drive;
+  return !rebuild_state.spare_building || (rebuild_cfg && replaced < MAX_BMIC_DRIVES &&
+                                           rebuild_cfg->drive_state[replaced] == drive_failed);
+}
+
+struct verdict {
+  uint8_t state;
+  bool data_lost = false;
+};
+
+verdict judge(logical_cfg& layout) {
+  const uint8_t current = layout.volume_state;
+  verdict result = {current};
+  if (const auto volume_status = raid_methods_of(layout).volume_status) {
+    result.state = volume_status(layout, result.data_lost, true);
+  }
+
+  if (current == volume_REBUILDING) {
+    if (result.state == volume_NEEDS_PS_REBUILD ||
+        (result.state == volume_NEEDS_REBUILD && running_rebuild_is_needed())) {
+      result.state = volume_REBUILDING;
+    }
+  } else if (is_one_of(current, {volume_RPI_ONGOING, volume_RPI_PENDING})) {
+    if (result.state != volume_FAILED) result.state = current;
+  } else if (result.state == volume_NEEDS_PS_REBUILD) {
+    result.state = volume_NEEDS_REBUILD;
+  }
+  return result;
+}
+
+// The host may be asked to accept the loss of the unit's data, and to go on with these drives.
+bool is_complete_again(const logical_cfg& layout) {
+  return std::ranges::none_of(layout.members(), [&](uint32_t member) {
+    const drive_params_entry& params = drive_params[member];
+    return params.drive_present && (params.offline || layout.drive_state[member] == drive_failed ||
+                                    layout.miscellaneous_unit_flags & unit_not_served);
+  });
+}
+
+void fail_for_lost_data(uint32_t unit, uint8_t judged) {
+  uint8_t& mark = unit_pending_flags[unit].media_exchanged;
+  const bool is_news = !mark;
+  if (judged == volume_DEGRADED || is_complete_again(ris_unit(unit))) mark = 1;
+  ris_set_volume_state(unit, volume_FAILED);
+  if (is_news) _log_event(event_media_exchanged, {unit});
+}
+
+bool is_unreachable(uint8_t state) {
+  return is_one_of(state,
+                   {volume_WRONG_REPLACE, volume_NOT_AVAILABLE, volume_EJECTED, volume_ERASING});
+}
+
+void store_state(uint32_t unit, verdict judged) {
+  uint8_t& media_exchanged = unit_pending_flags[unit].media_exchanged;
+  const uint8_t current = ris_unit(unit).volume_state;
+  if (is_one_of(judged.state, {volume_FAILED, volume_UNUSED})) {
+    if (judged.state == volume_FAILED) media_exchanged = 0;
+    ris_set_volume_state(unit, judged.state);
+  } else if (map_has(global_ris->ctlr.cache.cache_failure_map, unit) ||
+             map_has(global_ris->array.expand_failure_map, unit)) {
+    ris_set_volume_state(unit, volume_FAILED);
+  } else if (ris_state_checks_enabled && (judged.data_lost || media_exchanged)) {
+    fail_for_lost_data(unit, judged.state);
+  } else {
+    const bool was_gone = media_exchanged || current == volume_FAILED || is_unreachable(current);
+    if (was_gone && !is_unreachable(judged.state))
+      set_unit_attention(unit, attention_drives_changed);
+    media_exchanged = 0;
+    ris_set_volume_state(unit, judged.state);
+  }
+}
+
+enum class layout_kind : uint8_t { before_expansion, current };
+
+// Failing a drive and logging an event leave the stack lock: the image may be gone afterwards.
+void evaluate_layout(uint32_t unit, layout_kind kind) {
+  logical_cfg& layout = kind == layout_kind::current ? ris_unit(unit) : ris_previous_unit(unit);
+  ris_review_substitutes(unit, layout);
+  if (!global_ris || layout.volume_state == volume_UNUSED) return;
+
+  refresh_member_states(unit, layout);
+  const verdict judged = judge(layout);
+  if (kind == layout_kind::current) {
+    ris_update_spare_status(any_unit);
+    store_state(unit, judged);
+  } else {
+    const bool lost = ris_state_checks_enabled && judged.data_lost;
+    layout.volume_state = lost ? uint8_t{volume_FAILED} : judged.state;
+  }
+
+  if (!global_ris || layout.volume_state != volume_FAILED) return;
+  constexpr uint8_t surface_status_ends_with_unit = 0x80;
+  layout.surface.status &= ~surface_status_ends_with_unit;
+  ris_review_substitutes(unit, layout);
+}
+
+}  // namespace
+
+uint8_t ris_effective_volume_state(const logical_cfg& unit) {
+  const uint8_t state = unit.volume_state;
+  const uint8_t flags = unit.unit_encryption_flags;
+  if (!flags || is_one_of(state, {volume_FAILED, volume_UNUSED, volume_WRONG_REPLACE,
+                                  volume_LOOSE_CABLE, volume_ERASING})) {
+    return state;
+  }
+  constexpr uint8_t has_ciphertext = unit_encrypted | unit_conversion_queued | unit_converting;
+  if (flags & has_ciphertext && !controller_encryption_enabled) return volume_CIPHERTEXT_LOCKOUT;
+  if (flags & unit_needs_key) return volume_NEED_CRYPTO_KEY;
+  if (flags & unit_rekey_queued) return volume_DEK_REKEY_QUEUED;
+  if (flags & unit_rekeying) return volume_DEK_REKEYING;
+  if (flags & unit_conversion_queued) return volume_PLAINTEXT_CONVERSION_QUEUED;
+  if (flags & unit_converting) return volume_PLAINTEXT_CONVERTING;
+  return state;
+}
+
+bool ris_volume_is_online(const logical_cfg& unit) {
+  return !(unit.miscellaneous_unit_flags & unit_not_served) &&
+         is_one_of(ris_effective_volume_state(unit),
+                   {volume_OK, volume_DEGRADED, volume_NEEDS_REBUILD, volume_REBUILDING,
+                    volume_PLAINTEXT_CONVERTING, volume_DEK_REKEYING,
+                    volume_PLAINTEXT_CONVERSION_QUEUED, volume_DEK_REKEY_QUEUED});
+}
+
+bool ris_set_volume_state(uint32_t unit, uint8_t state) {
+  stack_lock_guard lock;
+  if (!global_ris || ris_unit(unit).volume_state == state) return false;
+
+  // The event may leave the stack lock, so the state comes first.
+  logical_cfg& layout = ris_unit(unit);
+  const uint8_t old_state = std::exchange(layout.volume_state, state);
+  if (!is_one_of(state, {volume_DEGRADED, volume_NEEDS_REBUILD})) {
+    layout.unit_flags &= ~(unit_rebuild_read_error | unit_rebuild_write_error);
+  }
+  const bool logs = !ris_state_event_suppressed;
+  if (logs) _log_event(event_unit_state_changed, {unit, old_state, state, layout.spare_status});
+  if (state != volume_OK) ris_print_units(unit);
+  return logs;
+}
+
+void ris_update_global_drive_state() {
+  stack_lock_guard lock;
+  if (!global_ris) return;
+  for (uint32_t drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); drive++) {
+    global_ris->array.global_drive_state[drive] = state_across_units(drive);
+  }
+}
+
+void ris_evaluate_unit(uint32_t unit, host_paths paths) {
+  stack_lock_guard lock;
+  if (!global_ris || unit >= unit_count || IoPathVars.abnormal_volume_state) return;
+  const uint8_t state = ris_unit(unit).volume_state;
+  if (state == volume_UNUSED) return;
+
+  ris_update_global_drive_state();
+  if (is_one_of(state, {volume_NOT_AVAILABLE, volume_RPI_PENDING}) &&
+      ris_unit_overlaps_expanding_unit(unit)) {
+    return;
+  }
+  if (expand_unit_is_queued(unit)) evaluate_layout(unit, layout_kind::before_expansion);
+  if (global_ris) evaluate_layout(unit, layout_kind::current);
+  ris_update_global_drive_state();
+
+  if (paths == host_paths::reevaluate) aio_reevaluate_paths();
+  if (global_ris && !is_one_of(ris_unit(unit).volume_state, {volume_FAILED, volume_UNUSED}) &&
+      cache.cache_flags & cache_write_configured) {
+    release_stuck_cache_lines();
+  }
+}
+
+void ris_evaluate_units_of_drive(uint32_t drive, host_paths paths) {
+  stack_lock_guard lock;
+  // First the list: an evaluation may release the drive as a substitute for all units.
+  uint64_t units = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_configured(drive, unit) && ris_unit(unit).volume_state != volume_LOOSE_CABLE) {
+      units |= uint64_t{1} << unit;
+    }
+  }
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (units >> unit & 1) ris_evaluate_unit(unit, paths);
+  }
+}
