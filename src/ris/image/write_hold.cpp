@@ -37,7 +37,7 @@ bool unit_has_failed(uint32_t unit) {
 
 write_queue take_writes_that_may_end() {
   stack_lock_guard lock;
-  write_queue ending;
+  write_queue ending = {};
   write_queue waiting = std::exchange(kept_writes, {});
   while (lreq_struct* request = waiting.pop_front()) {
     const bool unsaved = ris_writes_are_held(request->unit);

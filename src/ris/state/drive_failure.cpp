@@ -22,7 +22,6 @@
 #include "src/encl/ses/ses_boxes.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
-#include "src/resource/memory.h"
 #include "src/resource/shram.h"
 #include "src/ris/commands/delete_unit.h"
 #include "src/ris/image/device_records.h"
@@ -121,7 +120,7 @@ void forget_non_disk_device(uint32_t device, uint8_t reason) {
   if (!std::exchange(params.non_disk_device_present, 0)) return;
   if (params.inquiry.peripheral == peripheral_tape) {
     params.addnl_inq_len = 0;
-    if (uint8_t* inquiry = std::exchange(params.addnl_inq_ptr, nullptr)) __mem_free(LPRAM, inquiry);
+    if (uint8_t* inquiry = std::exchange(params.addnl_inq_ptr, nullptr)) SHRAM_Free(inquiry);
   } else if (pal_device(device).DeviceType == device_SES) {
     forget_enclosure_processor(device, reason);
   }
