@@ -16,5 +16,8 @@ struct controller_identity {
 };
 extern controller_identity ctlr_identity;
 
+// "A" plus the revision of the controller chip, of which there is none.
+constexpr char controller_marketing_revision = 'A';
+
 // The lines about the firmware in the start-up banner and in `show version`.
 void cli_print_firmware_version();

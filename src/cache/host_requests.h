@@ -18,6 +18,11 @@ enum cache_result : uint8_t {
 bool cache_serves(uint32_t unit);
 uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit);
 
+// The cache lines that the request's blocks lie in; notes the first of them in the request.
+uint32_t compute_cache_line_span(lreq_struct& request);
+// For a request that goes past the cache: has these lines written or dropped. False when one of
+// them is stuck.
+bool prepare_cache_bypass(lreq_struct& request, uint32_t line_count);
 // At the end of a request that reads or writes cache lines.
 void complete_cache_request(lreq_struct& request);
 // When the host's part of a request is over.

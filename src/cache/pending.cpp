@@ -58,3 +58,5 @@ void cli_show_cache(uint32_t, char**) {}
 void (*cache_module_start)();
 bool cache_is_draining() { return false; }
 bool cache_waits_for_flush(const lreq_struct&) { return false; }
+uint32_t compute_cache_line_span(lreq_struct&) { return 0; }
+bool prepare_cache_bypass(lreq_struct&, uint32_t) { return true; }

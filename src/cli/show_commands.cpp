@@ -2,6 +2,7 @@
 
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "src/bkgnd/bkgnd_task.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/core_commands.h"
@@ -14,6 +15,8 @@
 #include "src/resource/preq.h"
 #include "src/resource/rom_layout.h"
 #include "src/resource/xrram.h"
+#include "src/scsi_targets/controller/logical_luns.h"
+#include "src/scsi_targets/controller/physical_luns.h"
 
 namespace {
 
@@ -32,6 +35,11 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "xrram_pool", cli_show_xrram_pool, "Show xrram pool"},
     {"show", nullptr, "rom_table", cli_show_rom_table, "Show rom table"},
     {"show", nullptr, "tweak_settings", cli_show_tweak_settings, "Show the Tweak Settings"},
+    {"show", nullptr, "chkblk", media_error_list_show, "Show media error log"},
+    {"show", nullptr, "report_physical_luns", cli_show_report_physical_luns,
+     "Show the results of report physical luns"},
+    {"show", nullptr, "report_logical_luns", cli_show_report_logical_luns,
+     "Show the results of report logical luns"},
     {"show", nullptr, "rlot", cli_show_rlot, "Show rlot"},
 };
 

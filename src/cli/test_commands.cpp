@@ -2,6 +2,7 @@
 
 #include "src/cli/command_groups.h"
 #include "src/halapi/dma_sequence_test.h"
+#include "src/parse/recovery/bad_blocks.h"
 #include "src/resource/leak_test.h"
 #include "src/tasks/runtime/lockup_command.h"
 
@@ -11,6 +12,7 @@ constexpr cli_cmd_entry test_commands[] = {
     {"test", nullptr, "lockup", cli_test_lockup, "Test lockup"},
     {"test", nullptr, "leak_memory", cli_test_leak_memory,
      "Allocate as much memory as possible from a pool then free it"},
+    {"test", nullptr, "mark_ure", cli_test_mark_ure, "Generate ure"},
     {"test", nullptr, "dma_xor", cli_test_dma_xor, "Performs a sequence DMA Test"},
 };
 

@@ -30,6 +30,7 @@ struct sense_code {
   uint8_t ascq = 0;
 };
 constexpr sense_code sense_transfer_failed = {sense_hardware_error, 0x43};
+constexpr sense_code sense_medium_failed = {sense_medium_error, 0x11};
 constexpr sense_code sense_invalid_opcode = {sense_illegal_request, 0x20};
 constexpr sense_code sense_out_of_range = {sense_illegal_request, 0x21};
 constexpr sense_code sense_invalid_field = {sense_illegal_request, 0x24};

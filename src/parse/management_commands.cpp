@@ -7,7 +7,9 @@
 #include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
+#include "src/scsi_targets/controller/pass_through.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/task_management/task_management.h"
 
 namespace {
@@ -22,6 +24,8 @@ constexpr handled_command handlers[] = {
     {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_BKGND_DISABLE, host_background_suspend},
     {BMIC_BKGND_ENABLE, host_background_resume},
+    {BMIC_SCSI_OP, bmic_scsi_op},
+    {BMIC_TAPE_INQ, bmic_tape_inq},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_NOTIFY_ON_EVENT, bmic_notify_on_event},
     {BMIC_ASYNC_EVENT_NOTIFY, bmic_async_event_notify},

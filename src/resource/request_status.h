@@ -72,4 +72,5 @@ enum sense_key : uint8_t {
   sense_unit_attention = 0x6,
   sense_data_protect = 0x7,
   sense_aborted_command = 0xB,
+  sense_miscompare = 0xE,
 };

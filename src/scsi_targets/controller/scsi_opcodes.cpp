@@ -4,8 +4,12 @@
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
-#include "src/ris/logical_cfg.h"
-#include "src/scsi_targets/controller/unit_state.h"
+#include "src/scsi_targets/controller/inquiry.h"
+#include "src/scsi_targets/controller/logical_luns.h"
+#include "src/scsi_targets/controller/mode_pages.h"
+#include "src/scsi_targets/controller/physical_luns.h"
+#include "src/scsi_targets/controller/unit_commands.h"
+#include "src/scsi_targets/controller/verify.h"
 
 namespace {
 
@@ -14,35 +18,49 @@ struct handled_opcode {
   command_handler handler;
 };
 
-handler_result scsi_test_unit_ready(lreq_struct& request) {
-  if (request.request_type & req_controller_lun) return good(request);
-  const logical_cfg* unit = resolve_request_unit(request);
-  if (!unit) return handler_result::done;
-  switch (unit->volume_state) {
-    case volume_FAILED:
-    case volume_WRONG_REPLACE:
-    case volume_LOOSE_CABLE:
-      return refuse(request, {sense_not_ready, 0x3E, 0x01});
-    case volume_NOT_AVAILABLE:
-    case volume_ERASING:
-    case volume_RPI_ONGOING:
-    case volume_RPI_PENDING:
-      return refuse(request, {sense_not_ready, 0x04, 0x04});
-    default:
-      return good(request);
-  }
+template <command_handler handler>
+handler_result units_only(lreq_struct& request) {
+  if (request.request_type & req_controller_lun) return scsi_invalid_for_req_type(request);
+  return handler(request);
 }
 
 // All others are refused.
 constexpr handled_opcode handlers[] = {
-    {SCSI_TEST_UNIT_READY, scsi_test_unit_ready}, {SCSI_REZERO_UNIT, scsi_no_op},
-    {SCSI_READ_6, dispatch_read_write},           {SCSI_WRITE_6, dispatch_read_write},
-    {SCSI_PREVENT_REMOVAL, scsi_no_op},           {SCSI_BMIC_DATA_IN, bmic_dispatch},
-    {SCSI_BMIC_DATA_OUT, bmic_dispatch},          {SCSI_READ_10, dispatch_read_write},
-    {SCSI_WRITE_10, dispatch_read_write},         {SCSI_READ_16, dispatch_read_write},
-    {SCSI_WRITE_16, dispatch_read_write},         {SCSI_READ_12, dispatch_read_write},
-    {SCSI_WRITE_12, dispatch_read_write},         {SCSI_CISS_DATA_IN, bmic_dispatch},
+    {SCSI_TEST_UNIT_READY, scsi_test_unit_ready},
+    {SCSI_REZERO_UNIT, scsi_no_op},
+    {SCSI_REQ_SENSE, scsi_request_sense},
+    {SCSI_READ_6, dispatch_read_write},
+    {SCSI_WRITE_6, dispatch_read_write},
+    {SCSI_INQUIRY, scsi_inquiry},
+    {SCSI_VERIFY_6, units_only<scsi_verify>},
+    {SCSI_RESERVE, units_only<scsi_reserve_release>},
+    {SCSI_RELEASE, units_only<scsi_reserve_release>},
+    {SCSI_MODE_SENSE_6, units_only<scsi_mode_sense>},
+    {SCSI_START_UNIT, scsi_start_stop_unit},
+    {SCSI_PREVENT_REMOVAL, scsi_no_op},
+    {SCSI_RD_CAPACITY_10, units_only<scsi_read_capacity_10>},
+    {SCSI_BMIC_DATA_IN, bmic_dispatch},
+    {SCSI_BMIC_DATA_OUT, bmic_dispatch},
+    {SCSI_READ_10, dispatch_read_write},
+    {SCSI_WRITE_10, dispatch_read_write},
+    {SCSI_VERIFY_10, units_only<scsi_verify>},
+    {SCSI_SYNC_CACHE_10, units_only<scsi_sync_cache>},
+    {SCSI_MODE_SENSE_10, units_only<scsi_mode_sense>},
+    {SCSI_READ_16, dispatch_read_write},
+    {SCSI_WRITE_16, dispatch_read_write},
+    {SCSI_VERIFY_16, units_only<scsi_verify>},
+    {SCSI_SRV_ACTION_IN, units_only<scsi_service_action_in>},
+    {SCSI_REPORT_LUNS, scsi_report_luns},
+    {SCSI_MAINT_IN, units_only<scsi_maintenance_in>},
+    {SCSI_MAINT_OUT, units_only<scsi_maintenance_out>},
+    {SCSI_READ_12, dispatch_read_write},
+    {SCSI_WRITE_12, dispatch_read_write},
+    {SCSI_VERIFY_12, units_only<scsi_verify>},
+    {SCSI_CISS_DATA_IN, bmic_dispatch},
     {SCSI_CISS_DATA_OUT, bmic_dispatch},
+    {SCSI_CISS_REPORT_LOG_LUNS, scsi_report_luns},
+    {SCSI_CISS_REPORT_PHYS_LUNS, ciss_report_physical_luns},
+    {SCSI_DROP_DEAD, scsi_drop_dead},
 };
 
 // Of the opcodes without a name, by the opcode's group.

@@ -30,12 +30,15 @@ constexpr unit_state_sense unit_state_sense_table[] = {
 
 }  // namespace
 
+logical_cfg* find_request_unit(const lreq_struct& request) {
+  if (!global_ris || request.unit >= unit_count) return nullptr;
+  return expand_unit_is_queued(request.unit) ? &ris_previous_unit(request.unit)
+                                             : &ris_unit(request.unit);
+}
+
 logical_cfg* resolve_request_unit(lreq_struct& request) {
-  if (global_ris && request.unit < unit_count) {
-    logical_cfg& unit = expand_unit_is_queued(request.unit) ? ris_previous_unit(request.unit)
-                                                            : ris_unit(request.unit);
-    if (unit.volume_state != volume_UNUSED) return &unit;
-  }
+  logical_cfg* const unit = find_request_unit(request);
+  if (unit && unit->volume_state != volume_UNUSED) return unit;
   refuse(request, sense_no_such_unit);
   return nullptr;
 }

@@ -6,6 +6,9 @@
 struct logical_cfg;
 struct lreq_struct;
 
+// Its layout before a transformation that is still to end. Null without a record; an unused one is
+// returned.
+logical_cfg* find_request_unit(const lreq_struct& request);
 // Null when there is no such unit: then the command is answered.
 logical_cfg* resolve_request_unit(lreq_struct& request);
 
