@@ -1,8 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/drivefw.h"
-#include "src/bkgnd/rebuild.h"
-#include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
@@ -12,17 +10,6 @@
 void bkgnd_periodic_job() {}
 uint32_t bkgnd_periodic_job_seconds;
 uint8_t drive_temperatures_polled;
-
-rebuild_record rebuild_state;
-logical_cfg* rebuild_cfg;
-uint8_t rebuild_needed;
-uint32_t rebuild_units_to_check;
-uint8_t manual_rebuild_forced;
-void rebuild_resume() {}
-void rebuild() {}
-void rebuild_show_progress() {}
-void rebuild_suspend_throttle() {}
-void rebuild_apply_priority() {}
 
 constinit expand_record xp = {};
 uint8_t expand_disable_code;

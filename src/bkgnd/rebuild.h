@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "src/cli/print/field_desc.h"
+#include "src/parse/command_handler.h"
 
 struct logical_cfg;
 
@@ -40,7 +41,8 @@ FIELD_TABLE(rebuild_record, FIELD(rebuild_unit), FIELD(drive_rebuilding), FIELD(
             FIELD(hot_plugs), FIELD(count), FIELD(just_check), FIELD(consistency_counter),
             FIELD(start_time), FIELD(large_current_block), FIELD(big_blocks_left_to_rebuild));
 
-// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on.
+// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on. The
+// BKGND task changes them, under the stack lock where the I/O path looks at them.
 extern rebuild_record rebuild_state;
 extern logical_cfg* rebuild_cfg;
 
@@ -55,3 +57,16 @@ void rebuild_resume();
 // One step of the running rebuild, or the start of the next one.
 void rebuild();
 void rebuild_show_progress();
+handler_result bmic_start_rebuild(lreq_struct& request);
+// The drive has failed: if it was being rebuilt, it misses writes from now on, and what it has got
+// so far counts no more. The caller saves the image.
+void rebuild_forget_drive_locked(uint32_t drive);
+
+// For the RAID levels, when they choose the drives of a rebuild.
+
+// The drive waits for its data, and its last rebuild did not end at an unreadable source.
+bool rebuild_may_choose(const logical_cfg& unit, uint32_t drive);
+// Notes the member that the choice is looking at.
+void rebuild_consider(uint32_t member);
+// `target` is the member or its substitute; `source` may be no_rebuild_drive.
+void rebuild_choose(uint32_t target, uint32_t member, uint32_t source);

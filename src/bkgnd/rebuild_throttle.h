@@ -33,5 +33,17 @@ void rebuild_suspend_throttle();
 // The same if a rebuild runs that holds others back. For the background task before it waits: what
 // it waits for may be behind these.
 void rebuild_make_way();
-// Shares the drives' queues between the rebuild and the host, as the rebuild priority says.
-void rebuild_apply_priority();
+// Shares the drives' queues between the rebuild and the host, as the rebuild priority says. False:
+// the drive that is being rebuilt belongs to no parity group of its unit.
+bool rebuild_apply_priority();
+
+bool rebuild_window_is_open();
+// After each transfer of the rebuild, with the blocks that it has done.
+void rebuild_count_blocks(uint32_t blocks, bool in_window);
+
+// The size of the pieces, at most eight, into which a transfer to the drive is cut. Each piece
+// takes `requests` physical requests.
+constexpr uint32_t most_rebuild_transfer_pieces = 8;
+uint32_t rebuild_throttle_transfer_size(uint32_t bytes, uint32_t drive, uint32_t requests);
+
+void cli_test_cascaded_rebuild(uint32_t argc, char** argv);

@@ -13,6 +13,8 @@ enum surface_control_bits : uint8_t {
   surface_no_repair = 0x01,  // no initialisation either
   surface_no_repair_once_initialised = 0x02,
   surface_never_scan = 0x04,
+  surface_rebuild_keeps_writing = 0x08,  // once it has found a difference, it compares no more
+  surface_rebuild_skips_no_zones = 0x10,
   surface_restart = 0x40,  // initialise the unit from its first block
 };
 

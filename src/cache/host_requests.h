@@ -30,6 +30,9 @@ void complete_cache_dma(lreq_struct& request);
 // A write reached the drives past the cache: what the cache holds of the range is old.
 void drop_clean_cache_blocks(lreq_struct& request);
 
+// A line of the range is dirty or busy: the drives may be about to change there.
+bool cache_has_unwritten_lines(uint32_t unit, uint64_t block, uint32_t count);
+
 // The cache had to shut down and has not been seen to yet.
 bool cache_shutdown_occurred();
 void process_cache_state_change(bool retry_activity);

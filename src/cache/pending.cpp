@@ -60,3 +60,4 @@ bool cache_is_draining() { return false; }
 bool cache_waits_for_flush(const lreq_struct&) { return false; }
 uint32_t compute_cache_line_span(lreq_struct&) { return 0; }
 bool prepare_cache_bypass(lreq_struct&, uint32_t) { return true; }
+bool cache_has_unwritten_lines(uint32_t, uint64_t, uint32_t) { return false; }

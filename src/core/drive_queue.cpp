@@ -31,8 +31,6 @@ constexpr uint8_t urgent_rebuild_priority = 64;  // from here on
 constexpr uint32_t no_latency_cutoff = 0xFFFFFFFF;
 uint32_t latency_cutoff = no_latency_cutoff;  // in timestamps; written under the stack lock
 
-bool is_solid_state(uint32_t drive) { return drive_params[drive].rpm == rpm_solid_state; }
-
 // The elevator: two passes over the drive, each in the order of its blocks.
 
 bool pass_has_room(uint32_t insertions) {
@@ -48,7 +46,7 @@ preq_struct* place_in_pass(preq_struct* from, const preq_struct* last, uint64_t 
 void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
   preq_queue& elevator = queue.elev_q;
   if (elevator.empty()) queue.pass_count = queue.next_pass_count = 0;
-  if (elevator.empty() || is_solid_state(request.actual_drive) || IoPathVars.disable_elevator ||
+  if (elevator.empty() || drive_is_ssd(request.actual_drive) || IoPathVars.disable_elevator ||
       request_type_of(request) & req_physical_device) {
     elevator.push_back(request);
     queue.pass_end = &request;
@@ -249,7 +247,7 @@ void fail_outstanding_drive_requests(uint32_t drive) {
 }
 
 bool drive_latency_ok(uint32_t drive) {
-  if (is_solid_state(drive)) return true;
+  if (drive_is_ssd(drive)) return true;
   spin_guard lock(drive_queue_lock);
   const preq_struct* oldest = drive_queues[drive].timers.head;
   return !oldest ||

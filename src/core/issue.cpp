@@ -267,10 +267,7 @@ preq_reject submit_drive_request(preq_struct& request) {
 }
 
 bool rebuild_window_holds(uint32_t drive) {
-  return drive_params[drive].rpm != rpm_solid_state &&
-         read_interlocked(rebuild_throttle.mode) == throttle_window &&
-         OS_timestamp() - read_interlocked(rebuild_throttle.window_start) <
-             read_interlocked(rebuild_throttle.window_length);
+  return drive_params[drive].rpm != rpm_solid_state && rebuild_window_is_open();
 }
 
 preq_struct* find_outstanding_drive_request(uint32_t drive) {

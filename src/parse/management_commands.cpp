@@ -1,11 +1,13 @@
 #include "src/parse/management_commands.h"
 
 #include "src/bkgnd/pause.h"
+#include "src/bkgnd/rebuild.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/print/severity.h"
 #include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
+#include "src/raid/common/layout_map.h"
 #include "src/resource/lreq.h"
 #include "src/scsi_targets/controller/pass_through.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
@@ -33,6 +35,8 @@ constexpr handled_command handlers[] = {
     {BMIC_WRITE, dispatch_read_write},
     {BMIC_WRITE_TO_MEDIA, dispatch_read_write},
     {BMIC_RESET_DEVICE, bmic_reset_device},
+    {BMIC_GET_RAID_LAYOUT_MAP, get_raid_layout_map},
+    {BMIC_START_REBUILD, bmic_start_rebuild},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

@@ -23,6 +23,8 @@ struct shared_segment {
   uint32_t transfer_sectors;
 };
 extern shared_segment shared_memory;
+// What one transfer of a background operation may take of XRRAM.
+inline uint32_t max_bkgnd_transfer_blocks() { return shared_memory.transfer_sectors / 8; }
 // False when there is no segment or it has no room for both heaps: the stack can't start.
 [[nodiscard]] bool mem_use_segment(void* start, uint64_t size);
 

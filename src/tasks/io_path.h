@@ -23,8 +23,11 @@ enum diags_option : uint32_t {
   diags_cache_without_backup_power = 1u << 10 | 1u << 14,  // either will do
   diags_inject_events = 1u << 16,                          // random ones, in the background
   diags_refresh_write_caches = 1u << 21,
+  diags_read_first_copy = 1u << 23,  // of a mirror
+  diags_read_second_copy = 1u << 24,
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
   diags_complete_everything = 1u << 28,   // host commands are completed without being looked at
+  diags_use_unusable_members = 1u << 29,  // the levels plan as if every member were good
   diags_complete_reads = 1u << 30,        // the same for READ(10)
 };
 

@@ -341,6 +341,8 @@ FIELD_TABLE(
 // holds the stack lock; the rest of an entry is written by the task that sets the drive up.
 extern drive_params_entry* drive_params;
 
+inline bool drive_is_ssd(uint32_t drive) { return drive_params[drive].rpm == rpm_solid_state; }
+
 // Makes the table. Later services read it, so it runs before any drive is known.
 void drive_init();
 

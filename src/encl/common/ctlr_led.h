@@ -14,6 +14,14 @@ enum controller_led : uint32_t {
   controller_led_count = 4,
 };
 
+enum led_action : uint32_t { led_on = 0, led_off = 1, led_toggle = 2 };
+enum led_result : uint32_t {
+  led_ok = 0,
+  led_not_present = 1,
+  led_bad_handle = 2,
+  led_invalid_action = 3,
+};
+
 struct controller_led_record {
   uint32_t id;       // controller_led
   uint16_t gpio_id;  // the pin, for hal_gpio_write
@@ -30,7 +38,11 @@ FIELD_TABLE(controller_led_record, FIELD(id).suffix(ctlr_led_name),
             FIELD(state).suffix(ctlr_led_action_name));
 extern controller_led_record ctlr_led_table[controller_led_count];
 
+led_result ctlr_led_set(uint32_t led, uint32_t action);
+
 // Shows recent I/O on the activity LED. Returns the ticks since then; with `idle_time`, since the
 // host was last active.
 uint32_t ctlr_led_activity_update(bool idle_time);
 extern uint32_t ctlr_led_activity_seconds;  // the heartbeat second of the last update
+
+void cli_test_led(uint32_t argc, char** argv);

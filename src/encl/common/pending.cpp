@@ -1,9 +1,6 @@
 // Answers for what isn't built yet.
-#include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
 
-uint32_t ctlr_led_activity_seconds;
-uint32_t ctlr_led_activity_update(bool) { return 0; }
 bool encl_validate_sas_cabling() { return true; }
 bool encl_is_exp_x8_wide_port(const PAL_DEVICE_INFO&) { return false; }
 void encl_read_expander_bp_nvram(uint32_t, uint32_t, expander_backplane) {}

@@ -19,6 +19,11 @@ uint32_t group_count(const logical_cfg& unit) {
   return std::max<uint32_t>(unit.num_parity_groups, 1);
 }
 
+uint32_t zone_shift(const logical_cfg& unit) {
+  const auto width = static_cast<uint32_t>(std::bit_width(unit.blocks_on_volume));
+  return std::max(width, zone_bits) - zone_bits;
+}
+
 }  // namespace
 
 stripe_location raid_locate_block(const logical_cfg& unit, uint64_t block) {
@@ -77,10 +82,14 @@ uint32_t raid_data_position(const logical_cfg& unit, const stripe_location& loca
          raid5_data_member_index(unit, location.column, parity);
 }
 
+uint32_t raid_blocks_per_member_row(const logical_cfg& unit) {
+  return unit.blocks_per_row * group_count(unit);
+}
+
 uint64_t raid_drive_lba_to_row_lba(uint64_t member_block, const logical_cfg& unit) {
   if (member_block < unit.offset_to_data) return no_unit_block;
   const uint64_t row = (member_block - unit.offset_to_data) / unit.strip_size;
-  return row * unit.blocks_per_row * group_count(unit);
+  return row * raid_blocks_per_member_row(unit);
 }
 
 unit_range raid_member_lba_adjust(const logical_cfg& unit, uint32_t position, uint64_t member_block,
@@ -102,13 +111,14 @@ unit_range raid_member_lba_adjust(const logical_cfg& unit, uint32_t position, ui
 }
 
 uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint64_t block_count) {
-  const auto width = static_cast<uint32_t>(std::bit_width(unit.blocks_on_volume));
-  const uint32_t shift = std::max(width, zone_bits) - zone_bits;
+  const uint32_t shift = zone_shift(unit);
   const uint64_t first = block >> shift;
   const uint64_t last = std::min<uint64_t>((block + block_count - 1) >> shift, last_zone);
   if (block_count == 0 || first > last) return 0;
   return static_cast<uint16_t>((2u << last) - (1u << first));
 }
+
+uint64_t raid_region_blocks(const logical_cfg& unit) { return uint64_t{1} << zone_shift(unit); }
 
 uint32_t raid_full_stripe_blocks(uint32_t level, uint32_t blocks_per_row, uint32_t drives_per_group,
                                  uint32_t data_drives, uint32_t strip_size) {

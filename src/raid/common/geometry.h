@@ -31,6 +31,9 @@ uint32_t raid5_data_member_index(const logical_cfg& unit, uint32_t column,
 // The position of the member that holds the block, at any striped level; of a mirror's first copy.
 uint32_t raid_data_position(const logical_cfg& unit, const stripe_location& location);
 
+// The unit's blocks at the same strip of all members: a row of every parity group.
+uint32_t raid_blocks_per_member_row(const logical_cfg& unit);
+
 constexpr uint64_t no_unit_block = UINT64_MAX;
 // The first unit block of the member block's row; no_unit_block in front of the unit's data.
 uint64_t raid_drive_lba_to_row_lba(uint64_t member_block, const logical_cfg& unit);
@@ -45,6 +48,9 @@ unit_range raid_member_lba_adjust(const logical_cfg& unit, uint32_t position, ui
 
 // The sixteenths of the unit that the range touches, a bit for each.
 uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint64_t block_count);
+
+// The blocks of each of them: a power of two, so that the unit may end before the last ones.
+uint64_t raid_region_blocks(const logical_cfg& unit);
 
 // Blocks of a row with its parity strips; 0 for a level without parity, all ones for unknown ones.
 uint32_t raid_full_stripe_blocks(uint32_t level, uint32_t blocks_per_row, uint32_t drives_per_group,

@@ -5,16 +5,29 @@
 
 struct logical_cfg;  // src/ris/logical_cfg.h
 
-// The drive that stands in for a member; the member itself when none does.
-uint16_t raid_substitute(uint32_t member);
 // The drive that has the member's data: its substitute, unless only the member is good.
 uint16_t raid_effective_drive(const logical_cfg& unit, uint32_t member);
 // The member, or its substitute, is in state OK.
 bool raid_member_usable(const logical_cfg& unit, uint32_t member);
+// The member has failed, and so has its substitute if it has one.
+bool raid_member_failed(const logical_cfg& unit, uint32_t member);
+// Declares a replaced drive good, whatever it holds.
+void raid_accept_without_rebuild(logical_cfg& unit, uint32_t drive);
+// Of two of the volume states that members' states amount to.
+uint8_t raid_more_severe(uint8_t state, uint8_t other);
 
 constexpr uint32_t no_position = 32;
 // The index in drive_map of the member that the drive is or stands in for, else no_position.
 uint32_t raid_member_position(const logical_cfg& unit, uint32_t drive);
+
+// The other members of a position's parity group, in the order of the map.
+struct position_list {
+  const uint8_t* begin() const { return positions; }
+  const uint8_t* end() const { return positions + count; }
+  uint8_t positions[no_position];
+  uint32_t count = 0;
+};
+position_list other_group_positions(const logical_cfg& unit, uint32_t position);
 
 constexpr uint8_t no_parity_group = 255;
 // 0 for a unit of one group, whatever the drive.

@@ -13,3 +13,5 @@ struct drive_block_owner {
 drive_block_owner find_volume_by_drive_lba(uint32_t drive, uint64_t block);
 
 void raid_reverse_lookup_print(uint32_t drive, uint64_t block);
+// "test mapper": from unit to drives, and back.
+void cli_test_mapper(uint32_t argc, char** argv);

@@ -28,7 +28,7 @@ struct setting {
 constexpr setting rebuild_priority = {
     "rebuild_priority", "Usage: set rebuild_priority <#>", "   rebuild_priority=%u\n",
     [](ris_ctlr& ctlr, uint32_t value) -> uint32_t { return ctlr.rebuild_priority = value & 0xFF; },
-    rebuild_apply_priority};
+    [] { rebuild_apply_priority(); }};
 constexpr setting expand_priority = {
     "expand_priority", "Usage: set expand_priority <#>", "   expand_priority=%u\n",
     [](ris_ctlr& ctlr, uint32_t value) -> uint32_t { return ctlr.expand_priority = value & 0xFF; }};

@@ -18,6 +18,10 @@ enum drive_type_mix : uint8_t {
   mix_sata = 8,
   mix_nvme = 9,
 };
+constexpr bool mix_is_solid_state(uint8_t mix) {
+  return mix == mix_ssd || mix == mix_sas_ssd || mix == mix_sata_ssd || mix == mix_nvme;
+}
+
 // An absent drive never passes.
 bool valid_drive_type_for_mix(uint32_t drive, uint8_t mix);
 

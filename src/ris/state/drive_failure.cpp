@@ -6,6 +6,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/media_errors.h"
+#include "src/bkgnd/rebuild.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
@@ -268,6 +269,7 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
   if (params.drive_present) save_yarrow_carrier_tray_data(drive, reason, tray_data_drive_failed);
   forget_non_disk_device(drive, reason);
 
+  rebuild_forget_drive_locked(drive);
   take_out_of_service(drive, reason);
   fail_outstanding_drive_requests(drive);
   media_error_clear_drive(drive);
@@ -327,6 +329,7 @@ bool force_rebuild_of_drive(uint32_t drive) {
     if (!ris_volume_is_online(layout) && layout.volume_state != volume_FAILED) return false;
   }
   hold_writes_to_units_of(drive);
+  rebuild_forget_drive_locked(drive);
   ris_mark_drive_failed_everywhere(drive);
   ris_evaluate_units_of_drive(drive, host_paths::reevaluate);
   encl_reintegrate_drive(drive);

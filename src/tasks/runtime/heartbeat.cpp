@@ -65,11 +65,7 @@ void advance_clock() {
 }
 
 void show_leds() {
-  controller_led_record& heartbeat = ctlr_led_table[led_heartbeat];
-  if (heartbeat.present) {
-    heartbeat.state = !heartbeat.state;
-    hal_gpio_write(heartbeat.gpio_id, heartbeat.state);
-  }
+  ctlr_led_set(led_heartbeat, led_toggle);
   // The periodic job updates the activity LED too; this stands in while it is held up.
   if (ctlr_led_table[led_activity].present &&
       ctlr_led_activity_seconds > bkgnd_periodic_job_seconds + 2) {

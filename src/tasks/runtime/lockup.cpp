@@ -83,10 +83,7 @@ void record(uint32_t code, uint32_t detail) {
   lockup_code = code;
   lockup_detail = detail;
   local_nvram_image.last_lockup_context.code = code;
-  controller_led_record& led = ctlr_led_table[led_lockup];
-  if (!led.present) return;
-  led.state = 0;
-  hal_gpio_write(led.gpio_id, 0);
+  ctlr_led_set(led_lockup, led_on);
 }
 
 void resume_after_dump(bool was_outside);

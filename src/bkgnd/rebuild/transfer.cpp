@@ -1,0 +1,199 @@
+// One transfer of a rebuild: skipped, compared, written, or taken block by block around bad ones.
+#include <algorithm>
+#include <bit>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/pause.h"
+#include "src/bkgnd/rebuild/steps.h"
+#include "src/bkgnd/rebuild_throttle.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/cli/print/debug_print.h"
+#include "src/drive/common/drive_params.h"
+#include "src/event/event_log.h"
+#include "src/parse/recovery/bad_blocks.h"
+#include "src/raid/common/geometry.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/lreq.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+constexpr uint32_t transfer_paused = 0x20;  // beside the row_result_bits
+constexpr uint32_t writes_before_comparing_again = 100;
+
+void advance_locked(uint64_t blocks) {
+  rebuild_state.large_current_block += blocks;
+  rebuild_state.big_blocks_left_to_rebuild -= blocks;
+}
+
+bool may_skip_zones(const logical_cfg& unit) {
+  return unit.no_write_yet_zones != 0 && unit.data_distribution_mode != distribution_direct &&
+         !(ris_drive_cfg_flags() & drive_cfg_rebuild_skips_no_zones) &&
+         !(unit.surface.control & surface_rebuild_skips_no_zones);
+}
+
+// The blocks from the current one on that lie in zones which the host has never used.
+uint64_t unused_blocks_ahead(const logical_cfg& unit) {
+  const uint64_t position = rebuild_state.large_current_block;
+  const uint32_t count = rebuild_state.count;
+  const uint32_t row = raid_blocks_per_member_row(unit);
+  const uint64_t first = raid_drive_lba_to_row_lba(position, unit);
+  const uint64_t end = raid_drive_lba_to_row_lba(position + count - 1, unit) + row;
+  const uint16_t zones = raid_region_mask(unit, first, end - first);
+  const uint16_t unused = ris_drive_cfg_flags() & drive_cfg_zones_by_writes
+                              ? unit.no_write_yet_zones
+                              : unit.no_access_yet_zones;
+  if (zones & ~unused) return 0;
+
+  const uint64_t zones_end = std::bit_width(zones) * raid_region_blocks(unit);
+  const uint64_t member_end = zones_end / row * unit.strip_size / count * count;
+  const uint64_t done = position - unit.offset_to_data;
+  return std::min(std::max(member_end, done + count) - done,
+                  rebuild_state.big_blocks_left_to_rebuild);
+}
+
+// The first write to a zone marks it under the same lock. So a write either keeps the zone from
+// being skipped, or finds the flag set and the rebuild past it.
+bool skip_unused_zones() {
+  stack_lock_guard lock;
+  logical_cfg& unit = *rebuild_cfg;
+  const uint64_t blocks = may_skip_zones(unit) ? unused_blocks_ahead(unit) : 0;
+  if (blocks == 0) return false;
+  unit.unit_flags |= unit_rebuild_skipped_blocks;
+  advance_locked(blocks);
+  return true;
+}
+
+uint32_t run_level_step() { return raid_methods_of(*rebuild_cfg).rebuild_step(); }
+
+void aim_transfer(uint64_t block, uint32_t count) {
+  stack_lock_guard lock;
+  rebuild_state.large_current_block = block;
+  rebuild_state.count = count;
+}
+
+bool pause_is_requested() {
+  stack_lock_guard lock;
+  return background_pause_requested_by_kx || background_pause_requested_by_host;
+}
+
+// Reads of a block that cannot be rebuilt must fail instead of returning what the target had.
+bool mark_current_block_bad() {
+  {
+    stack_lock_guard lock;
+    rebuild_cfg->unit_flags |= unit_rebuild_skipped_blocks;
+  }
+  lreq_struct* const owner = lreq_alloc();
+  const uint8_t status = mark_bad_permanently(rebuild_state.drive_rebuilding,
+                                              rebuild_state.large_current_block, 0, 0, *owner);
+  lreq_free(owner);
+  return status <= last_good_status;
+}
+
+// Returns 0 when the block is rebuilt or marked.
+uint32_t rebuild_or_mark_block(bool& met_bad_block) {
+  const uint32_t result = run_level_step();
+  if (result != row_read_failed) return result;
+  met_bad_block = true;
+  if (!mark_current_block_bad()) return row_read_failed;
+  // The range was not locked meanwhile. If the host has written the block, the mark has destroyed
+  // the target's share of that, but now the block can be rebuilt.
+  return run_level_step() & ~row_read_failed;
+}
+
+void report_unreadable_blocks(bool met_bad_block) {
+  const logical_cfg& unit = *rebuild_cfg;
+  const uint32_t count = rebuild_state.count;
+  if (!met_bad_block) {
+    debug_printf(0, "U%02u rebuild read 0x%08llX/%04X error but nothing marked bad\n",
+                 rebuild_state.rebuild_unit, rebuild_state.large_current_block, count);
+    return;
+  }
+  const uint64_t first = raid_drive_lba_to_row_lba(rebuild_state.large_current_block, unit);
+  const uint32_t length = count > unit.strip_size
+                              ? count * unit.num_parity_groups * unit.primary_drive_count
+                              : unit.blocks_per_row;
+  _log_event(event_rebuild_unreadable_blocks,
+             {rebuild_state.rebuild_unit, first >> 32, static_cast<uint32_t>(first), length});
+}
+
+uint32_t rebuild_read_error_unmarked() {
+  uint32_t result = run_level_step();
+  if (result != row_read_failed) return result;
+
+  const uint64_t first = rebuild_state.large_current_block;
+  const uint32_t count = rebuild_state.count;
+  rebuild_state.just_check = 0;
+  bool met_bad_block = false;
+  result = 0;
+  for (uint32_t i = 0; i < count && result == 0; i++) {
+    aim_transfer(first + i, 1);
+    result = pause_is_requested() ? transfer_paused : rebuild_or_mark_block(met_bad_block);
+  }
+  aim_transfer(first, count);
+  if (result == transfer_paused) return result;
+  report_unreadable_blocks(met_bad_block);
+  return result == 0 ? result : row_read_failed;
+}
+
+// A target that already has the data, such as a member that comes back, is only read.
+uint32_t compare_or_write() {
+  rebuild_record& state = rebuild_state;
+  if (state.consistency_counter >= writes_before_comparing_again &&
+      !(rebuild_cfg->surface.control & surface_rebuild_keeps_writing)) {
+    state.just_check = 1;
+  }
+  if (state.just_check) {
+    const uint32_t result = rebuild_read_error_unmarked();
+    if (!(result & (row_target_read_failed | row_differs))) return result;
+    state.just_check = 0;
+    state.consistency_counter = 0;
+  }
+  state.consistency_counter++;
+  return rebuild_read_error_unmarked();
+}
+
+}  // namespace
+
+bool rebuild_must_be_abandoned() {
+  stack_lock_guard lock;
+  const rebuild_record& state = rebuild_state;
+  const logical_cfg& unit = *rebuild_cfg;
+  const uint16_t target = state.drive_rebuilding;
+  const bool source_lost =
+      state.source_drive != no_rebuild_drive && unit.drive_state[state.source_drive] != drive_good;
+  const bool spare_moved =
+      state.spare_building && ris_find_member_for_spare(unit, target) != state.spare_replaced_drive;
+  return unit.volume_state != volume_REBUILDING || source_lost || spare_moved ||
+         rebuild_target_lost || unit.drive_state[target] != drive_rebuilding ||
+         drive_params[target].hot_plugs != state.hot_plugs;
+}
+
+uint32_t rebuild_sub_step() {
+  rebuild_record& state = rebuild_state;
+  const bool in_window = rebuild_window_is_open();
+  {
+    stack_lock_guard lock;
+    if (rebuild_must_be_abandoned()) return row_drive_unusable;
+    write_interlocked<uint8_t>(IoPathVars.controller_io, 1);
+    state.count =
+        static_cast<uint32_t>(std::min<uint64_t>(state.count, state.big_blocks_left_to_rebuild));
+    if (skip_unused_zones()) {
+      rebuild_count_blocks(state.count, in_window);
+      return 0;
+    }
+  }
+  const uint32_t result = compare_or_write();
+
+  stack_lock_guard lock;
+  rebuild_throttle.suspended = 0;
+  if (rebuild_must_be_abandoned()) return row_drive_unusable;
+  if (result == transfer_paused) return 0;
+  if (result != 0) return result;
+  advance_locked(state.count);
+  rebuild_count_blocks(state.count, in_window);
+  return 0;
+}

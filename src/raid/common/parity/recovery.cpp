@@ -1,0 +1,249 @@
+// What the ERROR task does with parity: any strip of a row is the XOR of the others.
+#include <algorithm>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/block.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/scatter_gather.h"
+#include "src/core/sense_data.h"
+#include "src/drive/common/drive_params.h"
+#include "src/parse/error_task.h"
+#include "src/parse/management_commands.h"
+#include "src/parse/recovery/bad_blocks.h"
+#include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/members.h"
+#include "src/raid/common/parity/operations.h"
+#include "src/raid/common/raid5.h"
+#include "src/raid/common/redundancy.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/tasks/runtime/lockup.h"
+
+namespace {
+
+constexpr uint32_t regeneration_attempts = 2;
+
+uint32_t recovered_xor_reads;  // only the ERROR task touches it
+
+bool succeeded(uint8_t status) { return status <= last_good_status; }
+
+struct regeneration_outcome {
+  uint8_t status = FATAL_ERROR;
+  bool met_medium_error = false;
+};
+
+// Empty when one of the other members has no good drive.
+request_chain build_member_reads(const preq_struct& failed, const logical_cfg& unit,
+                                 uint32_t position) {
+  const uint32_t count = cdb_blocks(failed);
+  request_chain reads;
+  for (const uint32_t other : other_group_positions(unit, position)) {
+    const uint16_t drive = raid_effective_drive(unit, unit.drive_map[other]);
+    if (unit.drive_state[drive] != drive_good) return {};
+    preq_struct& read = *recovery.member[reads.length];
+    clear_physical(read, *error_task_lreq, ORIG_INTERNAL_COMMAND);
+    address_physical(read, BMIC_READ, drive, cdb_lba(failed), count);
+    use_buffer(read, recovery.area + reads.length * count * block_size, nullptr);
+    reads.append(read);
+  }
+  return reads;
+}
+
+// Leaves the failed request's data at the start of the recovery area.
+regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_number,
+                                      logical_cfg& unit, uint32_t position) {
+  regeneration_outcome outcome;
+  for (uint32_t i = 0; i < regeneration_attempts && !succeeded(outcome.status); i++) {
+    const request_chain reads = build_member_reads(failed, unit, position);
+    if (reads.length == 0) break;
+    run_recovery_reads(reads, failed, unit_number, unit);
+
+    outcome.status = 0;
+    const void* strips[recovery_member_requests];
+    const void** strip = strips;
+    for (const preq_struct* read = reads.first; read; read = read->next_request) {
+      *strip++ = reinterpret_cast<const void*>(read->transfer.sg[0].address);
+      if (!has_failed(*read)) continue;
+      outcome.status |= read->driver_status;
+      outcome.met_medium_error |= preq_decode_sense(*read).key == sense_medium_error;
+    }
+    if (!succeeded(outcome.status)) continue;
+    HalDmaSoftParity(recovery.area, {strips, reads.length}, cdb_blocks(failed) * block_size);
+  }
+  return outcome;
+}
+
+// To where the drive would have put it. A read that is XORed on completion still is.
+bool deliver_regenerated_data(preq_struct& failed) {
+  const physical_transfer& transfer = failed.transfer;
+  const uint32_t bytes = cdb_blocks(failed) * block_size;
+  if (failed.xor_read && ++recovered_xor_reads < 100 && recovered_xor_reads % 10 == 0) {
+    debug_printf(0, "\nRRP: XOR path. failed=%p, cnt=%d\n", &failed, recovered_xor_reads);
+  }
+  if (transfer.sg_count == 1 && transfer.host_sg_flags == 0) {
+    memcpy(reinterpret_cast<void*>(transfer.sg[0].address), recovery.area, bytes);
+    return true;
+  }
+  return copy_sg_data(*failed.logical, recovery.area, bytes, transfer.sg_offset, copy_to_list) == 0;
+}
+
+// A read of a lost member, for a write, met a bad block on another one. The write may be the very
+// thing that heals it, so it goes ahead, with its parity made block by block.
+void let_write_overwrite_bad_block(const preq_struct& failed) {
+  preq_struct* const write = failed.sequence;
+  if (failed.iop_error != SMGR_ERR_NOT_SENT || failed.code.originator_code != ORIG_HOST_IO) return;
+  if (!write || !is_drive_write(*write)) return;
+  write->operation_type = RECOVER_OPERATION;
+  debug_printf(0, "RRP: URE overwrite handling triggered\n");
+}
+
+// False: the chain writes no such block.
+bool xor_pending_data(const preq_struct* writes, uint32_t member, uint64_t block) {
+  uint64_t address;
+  if (!writes || !is_block_in_write_sequence(member, block, writes, address)) return false;
+  const bool bus_address = writes->transfer.host_sg_flags != 0;
+  HalDmaSoftXor(recovery.buffer,
+                bus_address ? OS_phys_to_virt(address) : reinterpret_cast<void*>(address),
+                block_size);
+  return true;
+}
+
+uint8_t xor_stored_data(const logical_cfg& unit, uint32_t member, uint64_t block) {
+  const uint16_t drive = raid_effective_drive(unit, member);
+  if (unit.drive_state[drive] != drive_good) return FATAL_ERROR;
+  return drive_read_block(drive, block, block_read::xor_into_buffer);
+}
+
+uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t block,
+                          const preq_struct* writes) {
+  uint8_t status = drive_read_block(raid_effective_drive(unit, unit.drive_map[position]), block);
+  for (const uint32_t other : other_group_positions(unit, position)) {
+    const uint16_t member = unit.drive_map[other];
+    if (succeeded(status) && xor_pending_data(writes, member, block)) {
+      status = xor_stored_data(unit, member, block);
+    }
+  }
+  return status;
+}
+
+// The new parity by read-modify-write, for a row whose bad block is not among the written ones.
+uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const logical_cfg& unit,
+                                           const preq_struct* writes) {
+  const uint32_t position = raid_member_position(unit, drive);
+  const uint64_t row = (block - unit.offset_to_data) / unit.strip_size;
+  if (position == no_position ||
+      position % unit.drives_per_parity_group != get_parity_drive_index(unit, row)) {
+    debug_printf(0, "RPSUBOW: Didn't find drive in volume!!\n");
+    lock_up(LOCKUP_UNEXPECTED_PROGRAM_ERROR,
+            {"regenerate_parity_sector_using_bow", "src/raid/common/parity", __LINE__});
+  }
+  uint8_t status = FATAL_ERROR;
+  for (uint32_t i = 0; i < regeneration_attempts && !succeeded(status); i++) {
+    status = modify_old_parity(unit, position, block, writes);
+  }
+  return status;
+}
+
+// Parity that is not known must not be read later.
+void store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block, bool known) {
+  if (unit.drive_state[drive] == drive_failed) return;
+  if (known && succeeded(drive_write_block(drive, block))) return;
+  if (!drive_params[drive].drive_present) return;
+  if (succeeded(mark_bad_permanently(drive, block, 0, 0, *error_task_lreq))) return;
+  if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_error_task_gave_up);
+}
+
+// Such a block lives on in the parity alone.
+bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, uint64_t block) {
+  return std::ranges::any_of(unit.members(), [&](uint16_t member) {
+    uint64_t address;
+    return !raid_member_usable(unit, member) &&
+           is_block_in_write_sequence(member, block, writes, address);
+  });
+}
+
+// Returns the status of the regeneration.
+uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block) {
+  const uint32_t member = parity_write.drive;
+  preq_struct* const writes = parity_write.sequence;
+  uint8_t status =
+      regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
+  if (!succeeded(status)) status = regenerate_parity_sector_using_bow(member, block, unit, writes);
+
+  // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
+  uint8_t parity[block_size];
+  memcpy(parity, recovery.buffer, block_size);
+  store_parity_block(unit, ris_drive_for(member), block, succeeded(status));
+  if (ris_drive_for(member) != member) {
+    memcpy(recovery.buffer, parity, block_size);
+    store_parity_block(unit, member, block, succeeded(status));
+  }
+
+  // The data writes go on all the same: the parity of the other blocks counts on them.
+  if (!succeeded(status) && writes_to_lost_member(unit, writes, block)) {
+    stack_lock_guard lock;
+    parity_write.logical->status |= logical_fatal;
+  }
+  return status;
+}
+
+}  // namespace
+
+void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& unit,
+                        bool& redundant_write) {
+  if (is_drive_write(failed)) return recover_redundant_write(failed, unit, redundant_write);
+  failed.driver_status = FATAL_ERROR;
+  const uint32_t position = raid_member_position(unit, failed.drive);
+  if (!is_drive_read(failed) || position == no_position) return;
+  const uint32_t needed = cdb_blocks(failed) * unit.primary_drive_count;
+  if (needed > recovery_area_sectors) {
+    debug_printf(0, "RRP: Insufficient recovery buffer size for RAID 5 regen! (%u > %u)\n",
+                 needed * block_size, recovery_area_sectors * block_size);
+    return;
+  }
+  const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
+  if (succeeded(outcome.status)) {
+    if (deliver_regenerated_data(failed)) failed.driver_status = NON_FATAL_ERROR;
+    return;
+  }
+  failed.driver_status = outcome.status;
+  recovery.member_medium_error |= outcome.met_medium_error;
+  if (outcome.met_medium_error) let_write_overwrite_bad_block(failed);
+}
+
+uint8_t regen_sector_parity(uint32_t drive, uint64_t block, uint8_t, logical_cfg& unit,
+                            preq_struct* pending_writes) {
+  const uint32_t position = raid_member_position(unit, drive);
+  if (position == no_position || !in_member_extent(unit, block)) return FATAL_ERROR;
+  if (!pending_writes && read_block_from_twin(unit, position, drive, block)) return 0;
+  zero_blocks(recovery.buffer, 1);
+  uint8_t status = 0;
+  for (const uint32_t other : other_group_positions(unit, position)) {
+    const uint16_t member = unit.drive_map[other];
+    if (xor_pending_data(pending_writes, member, block)) continue;
+    status = xor_stored_data(unit, member, block);
+    if (!succeeded(status)) break;
+  }
+  return status;
+}
+
+void raid5_regenerate_parity_range(preq_struct& parity_write) {
+  if (!is_drive_write(parity_write) || parity_write.drive != parity_write.parity_drive) return;
+  logical_cfg& unit = *parity_write.logical->volume_data;
+  const uint64_t first = cdb_lba(parity_write);
+  const uint32_t count = cdb_blocks(parity_write);
+  debug_printf(0, "RPS: Regenerating parity, D%03u 0x%llX/%04X\n", parity_write.actual_drive, first,
+               count);
+  uint8_t status = 0;
+  for (uint64_t block = first; block < first + count && unit.volume_state != volume_FAILED;
+       block++) {
+    uint64_t address;
+    if (is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address)) {
+      status |= rewrite_parity_block(parity_write, unit, block);
+    }
+  }
+  parity_write.driver_status = unit.volume_state == volume_FAILED ? FATAL_ERROR : NON_FATAL_ERROR;
+  debug_printf(0, "RPS: status=0x%02X driver_status=0x%02X\n", status, parity_write.driver_status);
+}

@@ -1,0 +1,87 @@
+// What every level needs to turn a piece of a logical request into physical requests.
+#pragma once
+
+#include <cstdint>
+
+#include "src/raid/common/geometry.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+
+// A cleared request of the owner: its embedded one if that is free, else one from the pool, for
+// which the task may wait.
+preq_struct& take_physical(lreq_struct& owner, preq_originator originator = ORIG_HOST_IO);
+void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator originator);
+// Everything but whom the record belongs to. A long list is shared, without a count.
+void copy_physical(preq_struct& copy, const preq_struct& original);
+
+// `command` is BMIC_READ or BMIC_WRITE.
+void address_physical(preq_struct& request, uint8_t command, uint32_t drive, uint64_t block,
+                      uint32_t count);
+inline void set_stripe_range(preq_struct& request, unit_range range) {
+  request.stripe = range.start;
+  request.stripe_length = range.length;
+}
+
+// The data of an addressed request: in the logical request's list from `offset` blocks on, in one
+// run or in the strip pattern of build_sg; or in a buffer, whose `node` (or null) it releases once.
+struct strip_pattern {
+  uint32_t first_bytes = 0;
+  uint32_t strip_bytes = 0;
+  uint32_t gap_bytes = 0;
+};
+void use_logical_list(preq_struct& request, uint32_t offset, strip_pattern pattern = {});
+void use_buffer(preq_struct& request, void* data, xrram_node* node);
+// When the read succeeds its data is XORed into `target`.
+void xor_on_completion(preq_struct& read, void* target);
+
+void zero_blocks(void* data, uint32_t count);
+
+// Links requests by `next_request`.
+struct request_chain {
+  preq_struct* first = nullptr;
+  preq_struct* last = nullptr;
+  uint32_t length = 0;
+
+  // With whatever hangs on it.
+  void append(preq_struct& request) {
+    (last ? last->next_request : first) = &request;
+    for (last = &request, length++; last->next_request; last = last->next_request) length++;
+  }
+};
+
+enum class stripe_order : uint8_t {
+  ignore_locks,    // the issuer holds the range, or nobody can be in the way
+  wait_for_locks,  // but take none
+  hold_lock,
+};
+// `order`, unless the request's issuer locks for itself.
+stripe_order order_for(const lreq_struct& request, stripe_order order);
+// Reads hold a lock only while their unit's blocks are being moved.
+stripe_order read_order(const lreq_struct& request);
+
+// Starts `first` and what is chained to it, in its turn for its stripe range. Every request of
+// `releasers`, which is that chain or the one that follows it as its sequence, pays one unlock.
+// All of them may be gone afterwards, and their logical request too.
+void start_chain(preq_struct& first, const request_chain& releasers, stripe_order order);
+inline void start_chain(const request_chain& chain, stripe_order order) {
+  start_chain(*chain.first, chain, order);
+}
+// Ends the requests as failed without sending them.
+void fail_chain(const request_chain& chain);
+
+// Keeps `physical_count` of a request whose early pieces may complete while later ones are built:
+// it cannot fall to 0 before the last piece has been announced.
+class piece_counter {
+ public:
+  explicit piece_counter(lreq_struct& request) : request_(request) {}
+  // Before the piece's requests are started.
+  void announce(uint32_t requests, bool last);
+
+ private:
+  lreq_struct& request_;
+  uint32_t announced_ = 0;
+};
+
+inline bool has_failed(const preq_struct& request) {
+  return request.driver_status > last_good_status;
+}
