@@ -455,7 +455,9 @@ void ahci_port::abandon_commands() {
     const running_command& running = commands_[slot];
     if (running.command.writes_blocks() && watches_buffers_)
       drive_->land_in_part(running.command, issued_data_[slot]);
-    abandoned_.push_back({taken_ & bit(slot), running.due});
+    constexpr nanoseconds time_of_a_queue = 150ms;
+    abandoned_.push_back(
+        {taken_ & bit(slot), running.due == until_chosen ? now() + time_of_a_queue : running.due});
   }
   forget_commands();
 }
@@ -495,7 +497,7 @@ void ahci_port::await_transfer(lock& hold) {
 // The port's thread
 
 void ahci_port::look_at(nanoseconds time) {
-  if (working_ || time >= std::min(next_look_, until_released)) return;
+  if (working_ || time >= std::min(next_look_, until_chosen)) return;
   engine_.cancel(look_);
   next_look_ = time;
   look_ = engine_.add(time, [this] { work(); });
@@ -522,7 +524,9 @@ bool ahci_port::proceed(lock& hold) {
   end_abandoned_commands();
   const bool hangs = drive_->hangs();
   send_commands(hangs);
-  return !hangs && run_due(now(), hold);
+  if (hangs) return false;
+  let_drive_choose();
+  return run_due(now(), hold);
 }
 
 bool ahci_port::can_talk() const { return link_ == link::up && signature_due_ == never; }
@@ -619,6 +623,8 @@ void ahci_port::accept(unsigned slot) {
       !command.queued && (taken_ || (abandoned_tags() && !command.asks_for_queue_error()));
   running.due = drive_->receive(command);
   running_ |= bit(slot);
+  chosen_ &= ~bit(slot);
+  if (running.due == until_chosen) running.received = now();
   if (!command.queued) {
     if (command.among_queued) complain("a command that isn't queued came among queued ones");
     busy_ = true;
@@ -632,6 +638,23 @@ void ahci_port::accept(unsigned slot) {
   taken_ |= bit(slot);
   answer({}, false);
   issued_ &= ~bit(slot);
+}
+
+void ahci_port::let_drive_choose() {
+  if (running_ & chosen_) return;
+  std::array<waiting_command, 32> waiting;
+  std::array<unsigned, 32> slots;
+  size_t count = 0;
+  for (uint32_t left = running_; left; left &= left - 1) {
+    const unsigned slot = std::countr_zero(left);
+    if (commands_[slot].due != until_chosen) continue;
+    waiting[count] = {&commands_[slot].command, commands_[slot].received};
+    slots[count++] = slot;
+  }
+  if (count == 0) return;
+  const chosen_command chosen = drive_->choose(std::span(waiting).first(count));
+  commands_[slots[chosen.index]].due = chosen.end;
+  chosen_ = bit(slots[chosen.index]);
 }
 
 // Queued commands end in any order, and now and then several at once.

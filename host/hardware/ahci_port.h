@@ -54,6 +54,7 @@ class ahci_port {
     ata_command command;
     ahci::command_header* header;
     std::span<const ahci::descriptor> descriptors;
+    nanoseconds received;
     nanoseconds due;
   };
 
@@ -101,6 +102,7 @@ class ahci_port {
   void check_buffer(unsigned slot);
   bool fetch(unsigned slot);
   void accept(unsigned slot);
+  void let_drive_choose();
   bool run_due(nanoseconds time, lock& hold);
   uint32_t due_commands(nanoseconds time) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data, lock& hold);
@@ -154,6 +156,7 @@ class ahci_port {
   std::vector<abandoned_command> abandoned_;
   uint32_t running_ = 0;  // slots of `commands_`
   uint32_t taken_ = 0;    // those of them that are queued
+  uint32_t chosen_ = 0;   // the one that a drive with a head is at
   bool busy_ = false;     // with a command that isn't queued
   bool halted_ = false;   // by an error, until the engine is stopped
   bool moving_ = false;   // data, without the guard

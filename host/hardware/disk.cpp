@@ -66,6 +66,7 @@ void disk::begin(const disk_options& options) {
   options_ = options;
   medium_.reset();
   medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
+  rotating_timing_ = rotating_timing(medium_->blocks() * options.block_size);
   health_ = {};
   logs_.clear();
 }
@@ -196,6 +197,29 @@ void disk::lose_power() {
   write_cache_ = true;
   activate_microcode();
   if (medium_->unreadable() != labelled_unreadable_) save_label();
+}
+
+nanoseconds disk::end_of(const ata_command& command) {
+  if (!options_.takes_real_time) return sata_drive::end_of(command);
+  return options_.solid_state ? solid_state_timing_.end_of(work_of(command, now())) : until_chosen;
+}
+
+chosen_command disk::choose(std::span<const waiting_command> waiting) {
+  const std::lock_guard hold(guard_);
+  std::vector<timed_command> work;
+  for (const auto& [command, since] : waiting) work.push_back(work_of(*command, since));
+  const chosen_command chosen = rotating_timing_.choose(work);
+  return {chosen.index, delayed(chosen.end)};
+}
+
+timed_command disk::work_of(const ata_command& command, nanoseconds since) const {
+  if (command.opcode == ata_flush_cache) return {.kind = timed_command::flush, .since = since};
+  if (!command.names_blocks() || !takes_blocks_of(command))
+    return {.kind = timed_command::other, .since = since};
+  const auto kind = !command.writes_blocks() ? timed_command::read
+                    : caches(command)        ? timed_command::cached_write
+                                             : timed_command::write;
+  return {kind, command.lba * block_size(), uint64_t{command.blocks()} * block_size(), since};
 }
 
 ata_outcome disk::run(const ata_command& command, dma_buffer& data) {

@@ -26,6 +26,9 @@ struct disk_options {
   std::string revision = "SIM1";   // of its firmware, 8 characters at the most
   std::string serial_number = {};  // none: every disk gets one of its own
   bool solid_state = false;
+  // As long as real disks of its kind take. Else 50 to 150 microseconds for every command, or no
+  // time at all on the wall clock.
+  bool takes_real_time = false;
   bool queued_commands = true;
   bool world_wide_name = true;
   bool locked = false;                         // by a password that nobody knows
@@ -92,6 +95,7 @@ class disk final : public sata_drive {
   uint8_t link_speed() const override { return options_.link_speed; }
   uint32_t block_size() const override { return options_.block_size; }
   bool takes_queued_commands() const override { return options_.queued_commands; }
+  chosen_command choose(std::span<const waiting_command> waiting) override;
   ata_outcome run(const ata_command& command, dma_buffer& data) override;
   void run_until_power_fails(const ata_command& command, dma_buffer& data) override;
   void land_in_part(const ata_command& command, std::span<const uint8_t> data) override;
@@ -105,6 +109,8 @@ class disk final : public sata_drive {
     ata_outcome outcome;
   };
 
+  nanoseconds end_of(const ata_command& command) override;
+  timed_command work_of(const ata_command& command, nanoseconds since) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data);
   ata_outcome access_blocks(const ata_command& command, dma_buffer& data);
   bool takes_blocks_of(const ata_command& command) const;
@@ -128,6 +134,8 @@ class disk final : public sata_drive {
   disk_options options_;
   uint32_t serial_;
   std::unique_ptr<disk_medium> medium_;
+  solid_state_timing solid_state_timing_;
+  rotating_timing rotating_timing_{0};
   block_ranges labelled_unreadable_;
   bool write_cache_ = true;
   unflushed fate_ = unflushed::some_survive;

@@ -156,8 +156,17 @@ nanoseconds sata_drive::receive(const ata_command& command) {
                     .lba = command.lba,
                     .count = command.length()});
   if (apply_rule(rule_action::hold, command)) return until_released;
-  const nanoseconds time = latency_ / 2 + latency_ * (random_() % 1024) / 1024 + delay_;
-  return time == nanoseconds{} ? time : now() + time;
+  const nanoseconds end = end_of(command);
+  return end == until_chosen ? end : delayed(end);
+}
+
+nanoseconds sata_drive::end_of(const ata_command&) {
+  if (latency_ == nanoseconds{}) return {};  // at once, without a look at the clock
+  return now() + latency_ / 2 + latency_ * (random_() % 1024) / 1024;
+}
+
+nanoseconds sata_drive::delayed(nanoseconds end) const {
+  return delay_ == nanoseconds{} ? end : std::max(end, now()) + delay_;
 }
 
 std::vector<received_command> sata_drive::trace() {

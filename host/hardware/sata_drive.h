@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/hardware/ata_command.h"
+#include "host/hardware/disk_timing.h"
 #include "host/kernel/clock.h"
 
 namespace host {
@@ -53,6 +54,13 @@ struct drive_rule {
 
 // When a command ends that a rule holds.
 constexpr nanoseconds until_released = nanoseconds::max() - nanoseconds{1};
+// And one that waits for the drive to choose it.
+constexpr nanoseconds until_chosen = until_released - nanoseconds{1};
+
+struct waiting_command {
+  const ata_command* command;
+  nanoseconds since;
+};
 
 class sata_drive {
  public:
@@ -103,6 +111,8 @@ class sata_drive {
   bool hangs() const { return hangs_; }
   // When the command will end.
   nanoseconds receive(const ata_command& command);
+  // Of a drive that works on one command at a time, when it has none.
+  virtual chosen_command choose(std::span<const waiting_command>) { return {}; }
   // What the next transfer fails with, or 0.
   uint32_t take_transfer_fault() { return transfer_fault_ ? transfer_fault_.exchange(0) : 0; }
   virtual ata_outcome run(const ata_command& command, dma_buffer& data) = 0;
@@ -119,6 +129,11 @@ class sata_drive {
   ~sata_drive() = default;
   sata_drive(const sata_drive&) = delete;
   sata_drive& operator=(const sata_drive&) = delete;
+
+  // When the command would end by itself, and with the delay that a test has asked for. With the
+  // guard held.
+  virtual nanoseconds end_of(const ata_command& command);
+  nanoseconds delayed(nanoseconds end) const;
 
   // What the rules ask for, before a command and after its data has gone to the memory. With the
   // guard held.

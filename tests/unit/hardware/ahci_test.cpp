@@ -3,6 +3,8 @@
 
 #include <bit>
 #include <numeric>
+#include <random>
+#include <set>
 
 #include "host/driver/command.h"
 #include "host/hardware/disk.h"
@@ -589,6 +591,257 @@ TEST_F(HostileDriverTest, CommandsNeedADrive) {
   expect_complaint("a command for a drive that isn't there");
   register_read8(controller.registers());
   expect_complaint("a register isn't read as a whole");
+}
+
+// Mistakes that kinder hardware would let pass.
+TEST_F(HostileDriverTest, EveryMistakeIsNamed) {
+  const buffer data(512);
+  const auto stop_with_a_held_read = [&] {
+    disk.add_rule({.action = rule_action::hold});
+    read_queued(2);
+    ASSERT_TRUE(becomes(PxCI, 0));
+    restart();
+  };
+  const std::pair<const char*, std::function<void()>> mistakes[] = {
+      {"a descriptor lies outside the memory",  // the translation was forgotten
+       [&] {
+         driver.prepare(0, ata_fis(ata_read_dma, 0, 1), data.data(), 512);
+         driver.slot_table(0).descriptors[0].address = reinterpret_cast<uintptr_t>(data.data());
+         driver.issue(1);
+       }},
+      {"the data of the write to block 7 changed after its issue",
+       [&] {
+         issue(ata_fis(ata_write_dma, 7, 1), data.data(), 512);
+         data.data()[511]++;
+       }},
+      {"a queued command with a tag that the drive still has",
+       [&] {
+         stop_with_a_held_read();
+         read_queued(2);
+       }},
+      {"a command that isn't queued came among queued ones",
+       [&] {
+         stop_with_a_held_read();
+         issue(ata_fis(ata_flush_cache), nullptr, 0);
+       }},
+      {"the command engine starts while the drive is busy",
+       [&] {
+         disk.add_rule({.action = rule_action::hold});
+         issue(ata_fis(ata_flush_cache), nullptr, 0);
+         ASSERT_TRUE(becomes(PxTFD, status_busy, status_busy));
+         restart();
+       }},
+      {"the command engine starts before it has stopped",
+       [&] {
+         controller.port(0).stop_late(3);
+         driver.stop();
+         driver.write(PxCMD, PxCMD_FRE | PxCMD_ST);
+       }},
+      {"the link is reset while the command engine runs", [&] { driver.write(PxSCTL, 1); }},
+      {"the reset of the link is too short",
+       [&] {
+         driver.stop();
+         driver.write(PxSCTL, 1);
+         driver.write(PxSCTL, 0);
+       }},
+      {"the command list moves while the command engine runs",
+       [&] { driver.write(PxCLB, driver.read(PxCLB)); }},
+      {"the area for received FISes moves while it is in use",
+       [&] { driver.write(PxFB, driver.read(PxFB)); }},
+      {"a command is issued while the command engine is stopped",
+       [&] {
+         driver.stop();
+         driver.issue(1);
+       }},
+      {"a command for blocks without the LBA bit",
+       [&] {
+         ahci_driver::fis verify = ata_fis(ata_read_verify, 0, 1);
+         verify.device = 0;
+         issue(verify, nullptr, 0);
+       }},
+      {"the header and the FIS differ on the direction of the data",
+       [&] {
+         driver.prepare(0, ata_fis(ata_identify_device));
+         driver.header(0).flags |= header_write;
+         driver.issue(1);
+       }},
+  };
+  for (const auto& [complaint, make] : mistakes) {
+    make();
+    expect_complaint(complaint);
+  }
+}
+
+TEST_F(FaultTest, ADriveForgetsItsTagsOnlyAtTheirEndByAResetOrWithItsLog) {
+  const std::function<void()> ways[] = {
+      [&] { disk.release(), sleep_for(1ms); }, [&] { recover(); },
+      [&] { EXPECT_TRUE(run(ata_fis(ata_read_log, queue_error_log, 1))); }};
+  for (const auto& forget : ways) {
+    disk.add_rule({.action = rule_action::hold});
+    read_queued(2);
+    ASSERT_TRUE(becomes(PxCI, 0));
+    restart();
+    EXPECT_EQ(disk.held(), 1u);
+    forget();
+    EXPECT_EQ(disk.held(), 0u);
+    read_queued(2);
+    EXPECT_TRUE(becomes(PxSACT, 0));
+  }
+}
+
+TEST_F(FaultTest, AStartedPortBeginsWithSlot0AndWaitsWhileADriveWasExchanged) {
+  reset_link();
+  ASSERT_TRUE(becomes(PxTFD, 0x150));
+  driver.write(PxCMD, PxCMD_FRE | PxCMD_ST);
+  driver.prepare(0, ata_fis(ata_flush_cache));
+  driver.prepare(1, ata_fis(ata_check_power_mode));
+  driver.issue(3);
+  sleep_for(1s);
+  EXPECT_THAT(disk.trace(), testing::IsEmpty());
+  driver.write(PxSERR, PxSERR_X);
+  ASSERT_TRUE(becomes(PxCI, 0));
+  EXPECT_EQ(disk.trace().at(0).opcode, ata_flush_cache);
+}
+
+TEST_F(FaultTest, AReadsBufferHoldsNothingOfUseUnlessTheReadEndsWell) {
+  const std::vector<uint8_t> zeros(4096);
+  const buffer data(4096);
+  const auto zeros_left = [&] { return std::count(data.data(), data.data() + 4096, 0); };
+  driver.prepare(0, ata_fis(ata_read_dma, 0, 8), data.data(), 4096);
+  driver.issue(1);
+  EXPECT_EQ(zeros_left(), 0);
+  ASSERT_TRUE(becomes(PxCI, 0));
+  EXPECT_EQ(zeros_left(), 4096);
+
+  disk.make_unreadable(block{7});
+  EXPECT_FALSE(run(ata_fis(ata_read_dma, 0, 8), data.data(), 4096));
+  EXPECT_EQ(zeros_left(), 0);
+}
+
+TEST_F(FaultTest, AWriteThatFailsOrIsResetLandsInAnyPart) {
+  constexpr uint16_t blocks = 8;
+  const buffer data(std::vector<uint8_t>(blocks * 512, 7));
+  for (const rule_action action : {rule_action::fail, rule_action::hold}) {
+    std::set<std::vector<uint8_t>> outcomes;
+    for (int i = 0; i < 40; i++) {
+      disk.overwrite(block{0}, std::vector<uint8_t>(blocks * 512));
+      disk.add_rule({.action = action});
+      driver.prepare(0, ata_fis(ata_write_dma, 0, blocks), data.data(), blocks * 512);
+      driver.issue(1);
+      sleep_for(1ms);
+      recover();
+      outcomes.insert(disk.dump(block{0}, blocks));
+    }
+    EXPECT_TRUE(outcomes.contains(std::vector<uint8_t>(blocks * 512))) << "never nothing";
+    EXPECT_TRUE(outcomes.contains(data.bytes(blocks * 512))) << "never all";
+    EXPECT_GT(outcomes.size(), 4u);
+  }
+}
+
+TEST_F(FaultTest, RulesChooseTheirCommandsByOpcodeAndBlock) {
+  const buffer data(4096);
+  const auto read = [&](uint64_t first) {
+    const bool good = run(ata_fis(ata_read_dma, first, 8), data.data(), 4096);
+    if (!good) restart();
+    return good;
+  };
+  disk.add_rule({.opcodes = ata_reads, .first = 100, .count = 2, .times = always});
+  EXPECT_TRUE(run(ata_fis(ata_read_verify, 100, 8)));
+  EXPECT_TRUE(read(92) && read(102));
+  EXPECT_FALSE(read(93) || read(101) || read(96));
+  EXPECT_EQ(driver.received().answer.lba_low[0], 100);
+  EXPECT_EQ(disk.rules_applied(), 3u);
+  disk.clear_rules();
+
+  disk.add_rule({.first = 100, .count = 1, .action = rule_action::wrong_byte});
+  EXPECT_TRUE(read(96));
+  EXPECT_EQ(std::count(data.data(), data.data() + 4096, 0), 4095);
+  EXPECT_EQ(std::count(data.data() + 4 * 512, data.data() + 5 * 512, 0), 511);
+  EXPECT_TRUE(read(96));
+  EXPECT_EQ(std::count(data.data(), data.data() + 4096, 0), 4096) << "once";
+
+  disk.add_rule({.times = always});
+  read_queued(2);
+  ASSERT_TRUE(becomes(PxIS, PxIS_TFES, PxIS_TFES));
+  restart();
+  EXPECT_TRUE(run(ata_fis(ata_read_log, queue_error_log, 1))) << "a rule must name it to fail it";
+}
+
+TEST_F(FaultTest, ADiskMovesToAnotherPort) {
+  disk.move_to(controller.port(1), 1s);
+  host::disk successor(controller.port(0), 1);
+  const ahci_driver other(controller, 1);
+  EXPECT_EQ(other.read(PxSSTS), 0u);
+  sleep_for(2s);
+  EXPECT_EQ(other.read(PxSSTS), 0x133u);
+  disk.unplug();
+  EXPECT_EQ(other.read(PxSSTS), 0u);
+  EXPECT_TRUE(successor.plugged());
+}
+
+machine_options with_quick_calls() {
+  machine_options options = simulated();
+  options.time_of_a_call = 10ns;
+  return options;
+}
+
+class TimingTest : public AhciTest {
+ protected:
+  TimingTest() : AhciTest(with_quick_calls()) {}
+
+  struct load {
+    bool solid_state;
+    uint8_t opcode;
+    unsigned depth;
+    bool sequential = false;
+    uint16_t blocks = 8;
+  };
+
+  double commands_per_second(const load& load) {
+    constexpr unsigned commands = 2000;
+    host::disk timed(controller.port(1), 1,
+                     {.size = MiB * MiB, .solid_state = load.solid_state, .takes_real_time = true});
+    sleep_for(1ms);
+    ahci_driver port(controller, 1);
+    port.start();
+    const buffer data(load.blocks * 512);
+    std::mt19937_64 random(1);
+    std::array<nanoseconds, 32> issued_at;
+    issued_at.fill(now());
+    const nanoseconds start = now();
+    longest_wait = {};
+    for (uint64_t issued = 0; issued < commands + load.depth;
+         sleep_for(load.solid_state ? 5us : 50us)) {
+      const uint32_t free = ~port.read(PxSACT) & ~0u >> (32 - load.depth);
+      for (uint32_t left = free; left; left &= left - 1, issued++) {
+        const unsigned slot = std::countr_zero(left);
+        const uint64_t place = load.sequential ? issued : random() % (timed.blocks() / load.blocks);
+        port.prepare(slot, queued_fis(load.opcode, slot, place * load.blocks, load.blocks),
+                     data.data(), load.blocks * 512);
+        longest_wait = std::max(longest_wait, now() - std::exchange(issued_at[slot], now()));
+      }
+      if (free) port.issue_queued(free);
+    }
+    return commands / std::chrono::duration<double>(now() - start).count();
+  }
+
+  nanoseconds longest_wait;
+};
+
+TEST_F(TimingTest, DisksTakeAsLongAsRealOnes) {
+  const std::pair<load, double> cases[] = {
+      {{.solid_state = true, .opcode = ata_read_queued, .depth = 32}, 94'000},
+      {{.solid_state = true, .opcode = ata_write_queued, .depth = 32}, 65'000},
+      {{.opcode = ata_read_queued, .depth = 1}, 80},
+      {{.opcode = ata_read_queued, .depth = 32}, 205},
+      // 200 MB/s, thanks to the look-ahead and the write cache
+      {{.opcode = ata_read_queued, .depth = 1, .sequential = true, .blocks = 128}, 200e6 / 65536},
+      {{.opcode = ata_write_queued, .depth = 1, .sequential = true, .blocks = 128}, 200e6 / 65536},
+  };
+  for (const auto& [load, expected] : cases) {
+    EXPECT_NEAR(commands_per_second(load), expected, expected * 0.05);
+    EXPECT_LT(longest_wait, 1s) << expected;
+  }
 }
 
 }  // namespace

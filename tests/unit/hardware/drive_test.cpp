@@ -110,6 +110,27 @@ TEST_F(DriveTest, TestsChooseWhatAPowerCutTakes) {
   EXPECT_EQ(disk.dump(block{0})[0], 8) << "the write cache was off";
 }
 
+TEST_F(DriveTest, APowerCutMayScatterAWriteAndTearABlock) {
+  constexpr unsigned blocks = 64;
+  disk disk(controller.port(0), 0);
+  disk.at_power_loss(unflushed::scattered_and_torn);
+  write(disk, 0, version(1, blocks));
+  disk.lose_power();
+  unsigned gaps = 0, unreadable = 0;
+  for (uint64_t i = 0; i < blocks; i++) {
+    gaps += disk.dump(block{i})[0] < disk.dump(block{i + 1})[0];
+    unreadable += !disk.readable(block{i});
+  }
+  EXPECT_GT(gaps, 1u);
+  EXPECT_EQ(unreadable, 1u);
+}
+
+TEST_F(DriveTest, ABadBlockSpoilsItsPhysicalBlock) {
+  disk disk(controller.port(0), 0, {.physical_block_size = 4096, .alignment = 1});
+  disk.make_unreadable(block{10});
+  for (uint64_t i = 0; i < 24; i++) EXPECT_EQ(disk.readable(block{i}), i < 7 || i >= 15) << i;
+}
+
 TEST_F(DriveTest, UnreadableBlocksStaySoUntilTheyAreWritten) {
   disk disk(controller.port(0), 0);
   const ata_command verify{.opcode = ata_read_verify, .count = 16, .lba = 8};
@@ -194,6 +215,8 @@ TEST_F(DriveTest, EveryKindOfDiskSaysWhatItIs) {
   EXPECT_EQ(words_of({.queued_commands = false})[76] & 0x100, 0);
   EXPECT_EQ(words_of({.world_wide_name = false})[84] & 0x100, 0);
   EXPECT_EQ(words_of({.locked = true})[128] & 7, 7);
+  EXPECT_EQ(words_of({.security_word = 0x23})[128], 0x23);
+  EXPECT_EQ(words_of({.serial_number = "AB"})[10], 'A' << 8 | 'B');
   EXPECT_EQ(words_of({.physical_block_size = 4096})[106] & 0x600F, 0x6003);
   EXPECT_EQ(words_of({.physical_block_size = 4096, .alignment = 1})[209], 0x4001);
   EXPECT_EQ(words_of({.zones = zone_model::host_aware})[69], 1);
@@ -246,6 +269,8 @@ TEST_F(DriveTest, NewFirmwareTellsItsName) {
   EXPECT_FALSE(run(disk, {.opcode = ata_download_microcode, .features = 0x0F}).failed());
   EXPECT_EQ(revision(), "4.00    ");
   EXPECT_TRUE(send(0x07, bytes(512), 0, 512)) << "no firmware at all";
+  disk.replace({.takes_any_firmware = true});
+  EXPECT_FALSE(send(0x07, bytes(512), 0, 512));
 }
 
 TEST_F(DriveTest, LogsTellItsHealth) {

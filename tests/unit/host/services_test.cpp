@@ -269,6 +269,38 @@ TEST_F(ServicesTest, InterlockedWordsReturnWhatTheStackExpects) {
   EXPECT_EQ(word, 8u);
 }
 
+TEST_F(ServicesTest, WrongTranslationsAndWaitsUnderASpinLockAreComplaints) {
+  void* const block = host::hand_out_memory(16);
+  spin_lock lock;
+  OS_spin_lock_init(&lock);
+  event_group events;
+  OS_event_flags_create(&events, "events");
+  uint32_t seen = 0;
+  const std::pair<const char*, std::function<void()>> mistakes[] = {
+      {"never handed out", [&] { OS_virt_to_phys(&lock); }},
+      {"never handed out",
+       [&] { OS_virt_to_phys(reinterpret_cast<void*>(OS_virt_to_phys(block))); }},
+      {"takes a virtual address for a bus address",
+       [&] { OS_phys_to_virt(reinterpret_cast<uintptr_t>(block)); }},
+      {"sleeps while it holds a spin lock", [&] { OS_thread_sleep(1); }},
+      {"waits for an event while", [&] { OS_event_flags_get(&events, 0, event_wait, &seen, 1); }},
+      {"waits for the stack lock while",
+       [&] {
+         OS_stack_lock_control(0, OS_stack_lock_handle());
+         OS_stack_lock_control(1, OS_stack_lock_handle());
+       }},
+  };
+  for (const auto& [complaint, make] : mistakes) {
+    OS_spin_lock_acquire(&lock);
+    make();
+    OS_spin_lock_release(&lock);
+    EXPECT_NE(machine.complaints().find(complaint), std::string::npos) << complaint;
+    machine.forget_complaints();
+  }
+  OS_thread_sleep(1);
+  host::take_back_memory(block);
+}
+
 TEST_F(ServicesTest, DevicesSeeOnlyMemoryThatWasHandedOut) {
   auto* block = static_cast<char*>(host::hand_out_memory(5000));
   const auto address = host::bus_address(block);

@@ -1,6 +1,7 @@
 // The heaps in host memory segment 0.
 #include <set>
 
+#include "project_ostrel/poison.h"
 #include "src/resource/memory.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
@@ -30,6 +31,17 @@ TEST_F(HeapTest, SharedBlocksComeFromTheEndAndMergeAgain) {
   EXPECT_EQ(SHRAM_Alloc_No_Wait(0), nullptr);
   SHRAM_Free(everything);
 }
+
+#if defined(__SANITIZE_ADDRESS__)
+TEST_F(HeapTest, TheSanitizerKnowsWhichBlocksAreFree) {
+  xrram_node* node;
+  void* const blocks[] = {SHRAM_Alloc(64), XRRAM_Alloc_No_Wait(1, &node)};
+  for (void* block : blocks) EXPECT_FALSE(__asan_address_is_poisoned(block));
+  SHRAM_Free(blocks[0]);
+  XRRAM_Free(node);
+  for (void* block : blocks) EXPECT_TRUE(__asan_address_is_poisoned(block));
+}
+#endif
 
 TEST_F(HeapTest, HandsOutWholeBlocksWhenDescriptorsRunOut) {
   std::vector<void*> blocks;

@@ -140,8 +140,7 @@ void set_failed(preq_struct& request, request_status error, scsi_status status) 
 }
 
 bool refuse(preq_struct& request) {
-  constexpr sense_code invalid_field_in_cdb = {sense_illegal_request, 0x24, 0};
-  set_check_condition(request, make_fixed_sense(invalid_field_in_cdb));
+  set_check_condition(request, make_fixed_sense(sense_invalid_field));
   return false;
 }
 

@@ -1,0 +1,144 @@
+#include "host/hardware/disk_timing.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace host {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr nanoseconds turn = 8330us;
+constexpr nanoseconds byte_on_medium = 5ns;  // 200 MB/s
+constexpr nanoseconds longest_wait = 900ms;  // then it is served within the second
+constexpr uint64_t look_ahead_size = 2 << 20;
+constexpr uint64_t write_cache_size = 2 << 20;
+
+nanoseconds at_rate(uint64_t bytes, uint64_t megabytes_per_second) {
+  return nanoseconds(bytes * 1000 / megabytes_per_second);
+}
+
+nanoseconds on_medium(uint64_t bytes) { return static_cast<int64_t>(bytes) * byte_on_medium; }
+
+// Of a rotating disk's electronics and its link.
+nanoseconds without_medium(const timed_command& command) {
+  return 20us + at_rate(command.bytes, 560);
+}
+
+}  // namespace
+
+nanoseconds solid_state_timing::end_of(const timed_command& command) {
+  const bool writes =
+      command.kind == timed_command::write || command.kind == timed_command::cached_write;
+  link_free_ =
+      std::max(link_free_, command.since) +
+      (writes ? 7700ns + at_rate(command.bytes, 530) : 3300ns + at_rate(command.bytes, 560));
+  return link_free_ + (writes ? 30us : 100us);
+}
+
+chosen_command rotating_timing::choose(std::span<const timed_command> waiting) {
+  nanoseconds time = now();
+  use_idle_time(time);
+  while (true) {
+    const auto quick =
+        std::ranges::find_if(waiting, [this](const auto& each) { return needs_no_head(each); });
+    if (quick != waiting.end()) {
+      serve_from_memory(*quick);
+      if (quick->kind == timed_command::flush) time = std::max(time, head_free_);
+      return {static_cast<size_t>(quick - waiting.begin()), time + without_medium(*quick)};
+    }
+    const auto nearest =
+        std::ranges::min_element(waiting, {}, [this](const auto& each) { return rank(each); });
+    if (const auto dirty = next_dirty(); dirty != dirty_.end() && rank(*dirty) < rank(*nearest)) {
+      destage(dirty);
+      time = head_free_;
+      continue;
+    }
+    access(*nearest);
+    return {static_cast<size_t>(nearest - waiting.begin()), head_free_};
+  }
+}
+
+// What the disk has done by itself since it was last asked.
+void rotating_timing::use_idle_time(nanoseconds until) {
+  while (!dirty_.empty() && head_free_ < until) destage(next_dirty());
+  if (head_free_ >= until) return;
+  if (looks_ahead_) {
+    const uint64_t room = std::min(buffered_ + look_ahead_size, size_) - head_;
+    const uint64_t passed = (until - head_free_) / byte_on_medium;
+    head_ += std::min(passed, room);
+    // Not rounded up to `until`: a head that reads on doesn't have to wait for a turn.
+    if (passed <= room) return void(head_free_ += on_medium(passed));
+  }
+  head_free_ = until;
+}
+
+bool rotating_timing::needs_no_head(const timed_command& command) const {
+  switch (command.kind) {
+    case timed_command::read:
+      return first_from_medium(command) >= command.offset + command.bytes;
+    case timed_command::cached_write:
+      return dirty_bytes_ + command.bytes <= write_cache_size;
+    case timed_command::write:
+      return false;
+    case timed_command::flush:
+      return dirty_.empty();
+    case timed_command::other:
+      break;
+  }
+  return true;
+}
+
+void rotating_timing::serve_from_memory(const timed_command& command) {
+  if (command.kind == timed_command::read) buffered_ = command.offset + command.bytes;
+  if (command.kind != timed_command::cached_write) return;
+  dirty_.push_back({timed_command::write, command.offset, command.bytes, command.since});
+  dirty_bytes_ += command.bytes;
+}
+
+uint64_t rotating_timing::first_from_medium(const timed_command& command) const {
+  const bool begins_in_buffer = command.kind == timed_command::read && looks_ahead_ &&
+                                command.offset >= buffered_ && command.offset <= head_;
+  return begins_in_buffer ? head_ : command.offset;
+}
+
+// The angle of the disk follows the clock: a block comes by once in a turn.
+nanoseconds rotating_timing::arrival_at(const timed_command& command) const {
+  const uint64_t target = first_from_medium(command);
+  const uint64_t distance = std::max(target, head_) - std::min(target, head_);
+  const bool same_track = on_medium(distance) < turn;
+  const auto seek = 500us + 14500us * std::sqrt(static_cast<double>(distance) / size_);
+  const nanoseconds on_track =
+      head_free_ + (same_track ? 0ns : std::chrono::duration_cast<nanoseconds>(seek));
+  return on_track + ((on_medium(target) - on_track) % turn + turn) % turn;
+}
+
+// The lowest goes first: whoever has waited too long, else whom the head reaches first. A command
+// that waits for the write cache goes behind all that is in it.
+nanoseconds rotating_timing::rank(const timed_command& command) const {
+  const bool waits_for_cache =
+      command.kind == timed_command::flush ||
+      (command.kind == timed_command::cached_write && command.bytes <= write_cache_size);
+  if (waits_for_cache) return nanoseconds::max();
+  return head_free_ - command.since > longest_wait ? command.since : arrival_at(command);
+}
+
+std::vector<timed_command>::iterator rotating_timing::next_dirty() {
+  return std::ranges::min_element(dirty_, {}, [this](const auto& each) { return rank(each); });
+}
+
+void rotating_timing::destage(std::vector<timed_command>::iterator write) {
+  access(*write);
+  dirty_bytes_ -= write->bytes;
+  dirty_.erase(write);
+}
+
+void rotating_timing::access(const timed_command& command) {
+  const uint64_t end = command.offset + command.bytes;
+  head_free_ = arrival_at(command) + on_medium(end - first_from_medium(command));
+  head_ = buffered_ = end;
+  looks_ahead_ = command.kind == timed_command::read;
+}
+
+}  // namespace host
