@@ -9,6 +9,8 @@
 #include "src/parse/dispatch.h"
 #include "src/raid/common/layout_map.h"
 #include "src/resource/lreq.h"
+#include "src/ris/commands/set_config.h"
+#include "src/ris/commands/unit_status.h"
 #include "src/scsi_targets/controller/pass_through.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
@@ -37,6 +39,14 @@ constexpr handled_command handlers[] = {
     {BMIC_RESET_DEVICE, bmic_reset_device},
     {BMIC_GET_RAID_LAYOUT_MAP, get_raid_layout_map},
     {BMIC_START_REBUILD, bmic_start_rebuild},
+    {BMIC_ID_UNIT, bmic_id_unit},
+    {BMIC_ID_UNIT_EXT, bmic_id_unit},
+    {BMIC_SENSE_UNIT_STATUS, bmic_sense_unit_status},
+    {BMIC_SENSE_ORIG_UNIT_STATUS, bmic_sense_unit_status},
+    {BMIC_SENSE_CONFIG, bmic_sense_config},
+    {BMIC_SENSE_ORIG_CONFIG, bmic_sense_config},
+    {BMIC_SENSE_MIRROR_PAIRS, bmic_sense_mirror_pairs},
+    {BMIC_SET_CONFIG, bmic_set_configuration},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

@@ -140,6 +140,10 @@ constexpr void map_remove(Word (&map)[words], uint32_t index) {
   constexpr uint32_t bits = 8 * sizeof(Word);
   map[index / bits] &= static_cast<Word>(~(Word{1} << index % bits));
 }
+template <class Word, size_t words>
+constexpr void map_assign(Word (&map)[words], uint32_t index, bool set) {
+  set ? map_add(map, index) : map_remove(map, index);
+}
 
 struct surface_record {
   uint64_t block;

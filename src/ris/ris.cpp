@@ -7,7 +7,6 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cli/print/severity.h"
-#include "src/core/device_port.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
@@ -26,10 +25,7 @@ namespace {
 
 // What the image says about a drive that now belongs to the host doesn't count.
 bool excluded_by_connector(uint32_t drive) {
-  if (IoPathVars.connectors_all_raid && !IoPathVars.connectors_all_hba) return false;
-  if (!drive_params[drive].drive_present) return false;
-  if (IoPathVars.connectors_all_hba) return true;
-  return connector_mode_of(get_device_port(drive, device_path_count)) == connector_mode_hba;
+  return drive_is_on_hba_connector(drive) && drive_params[drive].drive_present;
 }
 
 bool has_member(const logical_cfg& layout, uint32_t drive) {

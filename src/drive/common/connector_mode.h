@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/core/device_port.h"
 #include "src/tasks/io_path.h"
 
 enum connector_mode : uint8_t {
@@ -29,6 +30,11 @@ enum connector_mode_flag : uint8_t {
 // Internal and external ones.
 uint32_t connector_count();
 connector_mode connector_mode_of(uint32_t connector);
+inline bool drive_is_on_hba_connector(uint32_t drive) {
+  if (IoPathVars.connectors_all_hba) return true;
+  return !IoPathVars.connectors_all_raid &&
+         connector_mode_of(get_device_port(drive, device_path_count)) == connector_mode_hba;
+}
 const char* connector_mode_name(uint32_t mode);
 // HBA or RAID when all connectors are, else mixed.
 connector_mode controller_mode();

@@ -180,6 +180,10 @@ struct board_descriptor {
   uint8_t configuration_hash[32];
 };
 extern board_descriptor hw_board;
+// A drive can be reached on two paths only through two connectors of a kind.
+inline bool board_can_have_two_paths() {
+  return hw_board.internal_connector_count >= 2 || hw_board.external_connector_count >= 2;
+}
 extern uint8_t board_api_is_initialized;  // the descriptor is complete
 
 void board_init();

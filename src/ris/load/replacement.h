@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/drive/common/reserved_area.h"
+
 struct logical_cfg;
 
 // The kinds of drives that a unit may consist of; other values allow any drive.
@@ -24,6 +26,11 @@ constexpr bool mix_is_solid_state(uint8_t mix) {
 
 // An absent drive never passes.
 bool valid_drive_type_for_mix(uint32_t drive, uint8_t mix);
+
+// The end of every member holds the configuration and the stack's other records.
+constexpr uint64_t member_reserve_blocks = reserved_area_bytes / 512;
+// The size that a member of the unit must have.
+uint64_t blocks_needed_for(const logical_cfg& unit);
 
 // For every unit that has the drive as a member or spare: block size, alignment and kind; size.
 bool valid_replacement_type(uint32_t drive);

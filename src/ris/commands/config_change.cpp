@@ -1,0 +1,85 @@
+#include "src/ris/commands/config_change.h"
+
+#include "src/bkgnd/rebuild.h"
+#include "src/cache/config_changes.h"
+#include "src/cli/print/host_time.h"
+#include "src/event/event_log.h"
+#include "src/pal/device_table.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/volume_state.h"
+#include "src/tasks/io_path.h"
+
+set_bits existing_units() {
+  uint64_t units = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_unit(unit).volume_state != volume_UNUSED) units |= uint64_t{1} << unit;
+  }
+  return set_bits(units);
+}
+
+uint32_t member_bitmap(const logical_cfg& unit) {
+  uint32_t members = 0;
+  for (const uint32_t drive : unit.members()) members |= 1u << drive;
+  return members;
+}
+
+uint32_t spare_bitmap(const logical_cfg& unit) {
+  return uint32_t{unit.spare_assignment_map[1]} << 16 | unit.spare_assignment_map[0];
+}
+
+void set_spare_bitmap(logical_cfg& unit, uint32_t spares) {
+  for (uint16_t& word : unit.spare_assignment_map) word = 0;
+  for (const uint32_t drive : set_bits(spares)) map_add(unit.spare_assignment_map, drive);
+}
+
+void release_substitute(uint32_t drive) {
+  for (uint16_t member = 0; member < image_drive_slots; member++) {
+    if (global_spare_map[member] == drive) global_spare_map[member] = member;
+  }
+}
+
+bool set_volume_state_and_recount(uint32_t unit, uint8_t state) {
+  const uint8_t before = ris_unit(unit).volume_state;
+  ris_state_event_suppressed = 1;
+  ris_set_volume_state(unit, state);
+  ris_state_event_suppressed = 0;
+
+  uint8_t units = 0;
+  for ([[maybe_unused]] const uint32_t existing : existing_units()) units++;
+  global_ris->array.logical_drive_count = units;
+  ris_update_last_unit_in_use();
+
+  if (state == before) return false;
+  _log_event(event_unit_state_changed, {unit, before, state, ris_unit(unit).spare_status});
+  return true;
+}
+
+void recount_configured_drives() {
+  uint16_t drives = 0;
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    if (ris_drive_is_configured(drive)) drives++;
+  }
+  global_ris->array.physical_drive_count = drives;
+}
+
+void evaluate_unit_without_checks(uint32_t unit) {
+  ris_state_checks_enabled = 0;
+  ris_evaluate_unit(unit, host_paths::reevaluate);
+  ris_state_checks_enabled = 1;
+  if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
+}
+
+void configure_cache_from_image() {
+  const ris_ctlr_cache& settings = global_ris->ctlr.cache;
+  if (!(settings.cache_status & cache_status_configured)) return;
+  configure_cache(settings.read_cache_memory, settings.posted_write_memory,
+                  settings.logical_drive_disable_map);
+}
+
+void stamp_config_change() {
+  const firmware_clock now = host_time_read();
+  global_ris->array.last_cfg_change_ymd = now.date;
+  global_ris->array.last_cfg_change_hms = now.seconds;
+}

@@ -1,0 +1,31 @@
+// Steps that the changes of the configuration share. All need an image and the stack lock.
+//
+// Another task may save the image whenever the lock is left, and logging an event can leave it. So
+// the image must be one that the load accepts at every such point.
+#pragma once
+
+#include <cstdint>
+
+#include "src/core/set_bits.h"
+
+struct logical_cfg;
+
+// The units that are not UNUSED.
+set_bits existing_units();
+// A bit for each drive of the unit's map; substitutes are not among them.
+uint32_t member_bitmap(const logical_cfg& unit);
+uint32_t spare_bitmap(const logical_cfg& unit);
+void set_spare_bitmap(logical_cfg& unit, uint32_t spares);
+// The drive stands in for nobody any more.
+void release_substitute(uint32_t drive);
+
+// ris_set_volume_state for a unit that may come into being or go: the image's count of units
+// changes at the same moment as the state. True when the state changed.
+bool set_volume_state_and_recount(uint32_t unit, uint8_t state);
+void recount_configured_drives();
+// Evaluates the unit and takes its data for good, whatever its drives have been through.
+void evaluate_unit_without_checks(uint32_t unit);
+
+// If the image has a cache configuration.
+void configure_cache_from_image();
+void stamp_config_change();

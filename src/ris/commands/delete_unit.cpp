@@ -1,0 +1,122 @@
+#include "src/ris/commands/delete_unit.h"
+
+#include <cstring>
+
+#include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/transformation.h"
+#include "src/cache/config_changes.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/direct_path.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/write_cache.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/image/device_records.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/scsi_targets/controller/unit_attention.h"
+
+namespace {
+
+void release_spares(logical_cfg& cfg) {
+  for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {
+    map_remove(cfg.spare_assignment_map, spare);
+    if (!ris_drive_is_spare(spare, any_unit)) release_substitute(spare);
+  }
+}
+
+void forget_identity(ris_logical& entry) {
+  constexpr size_t id_length = sizeof entry.cfg.page_83_data;
+  for (uint8_t* boot_id :
+       {local_nvram_image.primary_boot_unit_id, local_nvram_image.secondary_boot_unit_id}) {
+    if (memcmp(boot_id, entry.cfg.page_83_data, id_length) == 0) memset(boot_id, 0, id_length);
+  }
+  entry.volume_identifier = deleted_volume_identifier;
+  memset(entry.volume_label, 0, sizeof entry.volume_label);
+}
+
+// Nothing is wrong with such a drive itself.
+bool failed_as_unfit_for_unit(uint32_t drive) {
+  const uint8_t reason = drive_params[drive].init_failure_reason;
+  return reason == failure_replacement_too_small || reason == failure_added_drive_too_small ||
+         reason == failure_added_drive_wrong_type || reason == failure_replacement_wrong_type;
+}
+
+void reset_write_caches_of_freed(uint32_t drives) {
+  stack_lock_pause outside;
+  for (const uint32_t drive : set_bits(drives)) {
+    if (!ris_drive_is_configured(drive)) drive_set_write_cache(drive);
+  }
+}
+
+}  // namespace
+
+void ris_clear_unit_entry(uint32_t unit) {
+  stack_lock_guard lock;
+  ris_logical& entry = global_ris->array.logical[unit];
+  set_volume_state_and_recount(unit, volume_UNUSED);
+  unit_pending_flags[unit].media_exchanged = 0;
+  release_spares(entry.cfg);
+  map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
+  map_remove(global_ris->array.expand_failure_map, unit);
+  forget_identity(entry);
+  clear_unit_attention(unit);
+  invalidate_unit_cache(unit);
+  for (const uint32_t drive : set_bits(member_bitmap(entry.cfg))) {
+    if (failed_as_unfit_for_unit(drive) && !ris_drive_is_configured(drive)) unfail_device(drive);
+  }
+}
+
+bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then) {
+  stack_lock_guard lock;
+  if (!global_ris || unit >= unit_count || ris_unit(unit).volume_state == volume_UNUSED) {
+    return false;
+  }
+  debug_printf(0, "Delete U%02u (%s config)\n", unit,
+               then == after_deletion::save ? "set" : "clear");
+  const uint32_t drives = ris_unit_drive_bitmap(unit);
+  aio_allow_units(unit, false);
+  ris_unit(unit).more_unit_flags &= ~unit_direct_path_allowed;
+  expand_end(unit, expand_ended_by_config_change);
+  clear_ris_load_status();
+  ris_clear_unit_entry(unit);
+
+  ris_array& array = global_ris->array;
+  recount_configured_drives();
+  if (signature) array.configuration_signature = signature;
+  ris_unit(unit).configuration_signature = array.configuration_signature;
+  cache_store_config_signature();
+  stamp_config_change();
+  clear_abnormal_volume_state();
+  ris_group_arrays();
+  ris_update_device_record(all_ris_devices);
+
+  reset_write_caches_of_freed(drives);
+  if (array.logical_drive_count == 0) cache_last_unit_deleted();
+  if (then == after_deletion::save) save_ris();
+  return true;
+}
+
+bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts) {
+  stack_lock_guard lock;
+  if (!global_ris || unit >= unit_count || drive >= image_drive_slots) return false;
+  if (layouts & current_layout) ris_unit(unit).drive_state[drive] = state;
+  if (layouts & layout_before_expansion && expand_unit_is_queued(unit)) {
+    ris_previous_unit(unit).drive_state[drive] = state;
+  }
+  return true;
+}
+
+bool ris_mark_drive_failed_everywhere(uint32_t drive) {
+  stack_lock_guard lock;
+  constexpr uint8_t both = current_layout | layout_before_expansion;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!ris_set_unit_drive_state(unit, drive, drive_failed, both)) return false;
+  }
+  return true;
+}

@@ -1,0 +1,189 @@
+// Units on drives whose copy lost the vote: they come from another controller, or were away while
+// the configuration went on.
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "src/cli/print/debug_print.h"
+#include "src/drive/common/drive_params.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/load/reconcile.h"
+#include "src/ris/load/replacement.h"
+#include "src/ris/load/spare_movement.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
+
+namespace {
+
+constexpr uint32_t no_unit = unit_count;
+
+// One of the losing copies, and where the drives that carry it are now.
+struct branch {
+  const ris_metadata& copy;
+  std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
+};
+
+bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
+  const bool same_groups = a.num_parity_groups == b.num_parity_groups &&
+                           a.drives_per_parity_group == b.drives_per_parity_group;
+  return a.configuration_signature == b.configuration_signature &&
+         a.data_distribution_mode == b.data_distribution_mode &&
+         a.physical_drive_count == b.physical_drive_count &&
+         a.primary_drive_count == b.primary_drive_count &&
+         a.fault_tolerance_mode == b.fault_tolerance_mode &&
+         a.backed_out_write_drives == b.backed_out_write_drives &&
+         a.parity_distribution_mode == b.parity_distribution_mode && a.strip_size == b.strip_size &&
+         a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
+         a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
+         a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
+         (same_groups || a.data_distribution_mode != distribution_parity_groups) &&
+         // A tool may give equal units on different drives one signature.
+         memcmp(a.page_83_data, b.page_83_data, sizeof a.page_83_data) == 0;
+}
+
+uint32_t find_same_unit(const logical_cfg& wanted) {
+  for (const uint32_t unit : existing_units()) {
+    if (is_same_unit(ris_unit(unit), wanted)) return unit;
+  }
+  return no_unit;
+}
+
+// The branch's record of the unit replaces the image's, unless the image knows better.
+bool remerges(const branch& from, uint32_t unit) {
+  const ris_array& ours = global_ris->array;
+  const ris_array& theirs = from.copy.array;
+  if (ours.configuration_signature != theirs.configuration_signature) {
+    debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
+    remerged_unit_map |= uint64_t{1} << unit;
+    return true;
+  }
+  return ris_unit(unit).volume_state == volume_FAILED ||
+         theirs.updates_since_set_config >= ours.updates_since_set_config + 2;
+}
+
+uint32_t claim_free_unit(const branch& from, uint32_t origin) {
+  uint32_t unit = 0;
+  while (unit < max_configured_units && ris_unit(unit).volume_state != volume_UNUSED) unit++;
+  if (unit == max_configured_units) {
+    ris_load_status |= load_status_no_room_for_unit;
+    return no_unit;
+  }
+  global_ris->array.logical_drive_count++;
+  global_ris->array.logical[unit].logical_old_cfg_index = no_old_cfg;
+  const ris_ctlr_cache& theirs = from.copy.ctlr.cache;
+  map_assign(global_ris->ctlr.cache.logical_drive_disable_map, unit,
+             !(theirs.cache_status & cache_status_configured) ||
+                 map_has(theirs.logical_drive_disable_map, origin));
+  return unit;
+}
+
+// By position, and from the branch's own record: the old and the new indexes may overlap.
+void translate_members(const branch& from, const logical_cfg& theirs, logical_cfg& ours) {
+  for (const uint32_t old : theirs.members()) ours.drive_state[old] = drive_failed;
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    const uint16_t old = theirs.drive_map[position];
+    const uint16_t drive = from.now[old];
+    ours.drive_map[position] = drive;
+    ours.drive_state[drive] = theirs.drive_state[old];
+    global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
+    drive_params[drive].array_drive_added = 1;
+  }
+  // The old indexes may belong to other drives here, whose substitutes have to stay.
+  for (const uint16_t old : theirs.members()) {
+    if (!ris_drive_is_member(old, any_unit)) global_spare_map[old] = old;
+  }
+}
+
+enum class array_relation : uint8_t { same, other };
+bool is_spare_of_array(uint32_t drive, uint32_t unit, array_relation relation) {
+  for (const uint32_t other : existing_units()) {
+    const bool same = ris_units_same_array(unit, other);
+    if (same == (relation == array_relation::same) && ris_drive_is_spare(drive, other)) return true;
+  }
+  return false;
+}
+
+bool could_be_its_spare(uint32_t drive, uint32_t unit) {
+  if (drive >= MAX_BMIC_DRIVES || !drive_params[drive].drive_present) return false;
+  const logical_cfg& cfg = ris_unit(unit);
+  return (!ris_drive_is_configured(drive) ||
+          is_spare_of_array(drive, unit, array_relation::same)) &&
+         !ris_drive_is_member(drive, any_unit) &&
+         drive_params[drive].blocks >= blocks_needed_for(cfg) &&
+         spare_fits_mix(drive, cfg.drive_type_mix_allowance);
+}
+
+// Where the unit names a spare that is another array's here, its own has probably moved as far as
+// its members have.
+void find_moved_spares(uint32_t unit, uint32_t shift) {
+  logical_cfg& cfg = ris_unit(unit);
+  if (!(cfg.spare_status & spare_assigned)) return;
+  uint32_t found = 0;
+  uint32_t last_tried = 0;
+  for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {
+    if (spare_serves_a_member(spare) || !drive_params[spare].drive_present ||
+        !is_spare_of_array(spare, unit, array_relation::other)) {
+      continue;
+    }
+    remove_spare(cfg, spare);
+    last_tried = spare + shift;
+    if (!could_be_its_spare(last_tried, unit)) continue;
+    found |= 1u << last_tried;
+    cfg.drive_state[last_tried] = drive_rebuilding;
+  }
+  if (last_tried) set_spare_bitmap(cfg, found);
+}
+
+// True when the image has changed.
+bool merge_unit(const branch& from, uint32_t origin) {
+  const ris_logical& theirs = from.copy.array.logical[origin];
+  const bool complete = std::ranges::none_of(
+      theirs.cfg.members(), [&from](uint32_t old) { return from.now[old] == no_such_drive; });
+  if (!complete) return false;
+  uint32_t unit = find_same_unit(theirs.cfg);
+  if (unit != no_unit && !remerges(from, unit)) return false;
+  if (unit == no_unit) unit = claim_free_unit(from, origin);
+  if (unit == no_unit) return false;
+
+  ris_logical& ours = global_ris->array.logical[unit];
+  memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
+  ours.volume_identifier = theirs.volume_identifier;
+  ours.cfg = theirs.cfg;
+  translate_members(from, theirs.cfg, ours.cfg);
+  find_moved_spares(unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
+  ris_load_status |= load_status_units_merged;
+  return true;
+}
+
+bool alloc_and_init_new_array(const branch& from) {
+  if (from.copy.array.expand_unit_count) return false;
+  bool merged = false;
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    if (from.copy.array.logical[unit].cfg.volume_state != volume_UNUSED) {
+      merged |= merge_unit(from, unit);
+    }
+  }
+  return merged;
+}
+
+}  // namespace
+
+// A copy that an interrupted save left behind is no branch: its units may be ones that the host has
+// just deleted or laid out anew.
+void merge_branched_units(config_load& load) {
+  uint32_t handled = load.cut_off_drives;
+  for (uint32_t first = 0; first < load.drives.size(); first++) {
+    const drive_ris_data& record = load.drives[first];
+    if (!record.ris || record.ris_valid || has_bit(handled, first)) continue;
+    branch from = {*record.ris, {}};
+    from.now.fill(no_such_drive);
+    for (uint32_t drive = first; drive < load.drives.size(); drive++) {
+      if (load.drives[drive].ris != record.ris || has_bit(handled, drive)) continue;
+      from.now[load.drives[drive].bmic_index] = static_cast<uint16_t>(drive);
+      handled |= 1u << drive;
+    }
+    if (alloc_and_init_new_array(from)) load.ris_update_needed = true;
+  }
+}

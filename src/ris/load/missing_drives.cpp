@@ -1,0 +1,184 @@
+// Members that are gone, the drives that have taken their places, and images that cannot be right.
+#include <algorithm>
+
+#include "src/bkgnd/transformation.h"
+#include "src/cli/print/debug_print.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/drive_params.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/load/reconcile.h"
+#include "src/ris/load/replacement.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/volume_state.h"
+
+namespace {
+
+bool has_distinct_members(uint32_t unit) {
+  const std::span<const uint16_t> members = ris_unit(unit).members();
+  for (uint32_t later = 0; later < members.size(); later++) {
+    const auto earlier =
+        static_cast<uint32_t>(std::ranges::find(members, members[later]) - members.begin());
+    if (earlier == later) continue;
+    debug_printf(0, "U%02u has duplicate drive map entries. map[%u]=map[%u]=%u\n", unit, later,
+                 earlier, members[later]);
+    return false;
+  }
+  return true;
+}
+
+bool share_blocks(const logical_cfg& a, const logical_cfg& b) {
+  return member_bitmap(a) & member_bitmap(b) &&
+         a.offset_to_data < b.offset_to_data + b.blocks_per_drive &&
+         b.offset_to_data < a.offset_to_data + a.blocks_per_drive;
+}
+
+uint8_t& global_state_of(uint32_t drive) { return global_ris->array.global_drive_state[drive]; }
+
+bool some_member_is_known_failed() {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (global_state_of(drive) == drive_failed && ris_drive_is_member(drive, any_unit)) return true;
+  }
+  return false;
+}
+
+// It is there, but nothing says that it holds the data of its index.
+bool is_newcomer(const config_load& load, uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  return entry.drive_present && !load.drives[drive].ris_valid && !entry.array_drive_added &&
+         !has_bit(load.cut_off_drives, drive) && !drive_is_on_hba_connector(drive);
+}
+
+void take_as_replacement(config_load& load, uint32_t drive) {
+  global_ris->array.remap.remapped_blocks[drive] = 0;
+  global_state_of(drive) = drive_rebuilding;
+  for (const uint32_t unit : existing_units()) {
+    const bool member = ris_drive_is_member(drive, unit);
+    if (!member && !ris_drive_is_spare(drive, unit)) continue;
+    ris_unit(unit).drive_state[drive] = drive_rebuilding;
+    load.units_to_evaluate |= uint64_t{1} << unit;
+    load.ris_update_needed |= member;
+  }
+}
+
+// The user has probably pulled a good drive instead of the failed one. Nothing is saved, so putting
+// it back undoes everything.
+void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
+  load.ris_load_aborted = true;
+  for (const uint32_t unit : existing_units()) {
+    if (!ris_drive_is_member(drive, unit)) continue;
+    ris_set_volume_state(unit, volume_WRONG_REPLACE);
+    ris_unit(unit).drive_state[drive] = drive_wrong_replacement;
+  }
+  enter_abnormal_volume_state(wrong_replacement);
+  global_state_of(drive) = drive_wrong_replacement;
+}
+
+void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
+  const bool member = ris_drive_is_member(drive, any_unit);
+  if (member || ris_drive_is_spare(drive, any_unit)) {
+    rebuild_record& checkpoint = global_ris->array.rebuild[0];
+    if (checkpoint.big_blocks_left_to_rebuild && checkpoint.drive_rebuilding == drive) {
+      checkpoint = {};
+    }
+    if (member && another_has_failed && global_state_of(drive) == drive_good) {
+      refuse_as_wrong_replacement(load, drive);
+    } else {
+      take_as_replacement(load, drive);
+    }
+  }
+  for (const uint32_t unit : existing_units()) {
+    if (ris_drive_is_old_member(drive, unit)) {
+      ris_previous_unit(unit).drive_state[drive] = drive_rebuilding;
+    }
+  }
+}
+
+bool was_in_service(uint32_t drive) {
+  for (const uint32_t unit : existing_units()) {
+    if ((ris_drive_is_member(drive, unit) && ris_unit(unit).drive_state[drive] != drive_failed) ||
+        (ris_drive_is_old_member(drive, unit) &&
+         ris_previous_unit(unit).drive_state[drive] != drive_failed)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// This must be on the drives before the first write goes past the member: else it would come back
+// at a later start with a valid copy and stale data.
+void note_sudden_absence(config_load& load, uint32_t drive) {
+  global_state_of(drive) = drive_failed;
+  load.ris_update_needed = true;
+  for (const uint32_t unit : existing_units()) {
+    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
+    debug_printf(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
+    ris_unit(unit).drive_state[drive] = drive_failed;
+    ris_previous_unit(unit).drive_state[drive] = drive_failed;
+    load.units_to_evaluate |= uint64_t{1} << unit;
+  }
+}
+
+failure_reason objection_to(uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  if (!entry.drive_present) {
+    return entry.non_disk_device_present && ris_drive_is_configured(drive)
+               ? failure_replacement_wrong_type
+               : failure_none;
+  }
+  if (global_state_of(drive) != drive_rebuilding || drive_is_on_hba_connector(drive)) {
+    return failure_none;
+  }
+  if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;
+  return valid_replacement_size(drive) ? failure_none : failure_replacement_too_small;
+}
+
+}  // namespace
+
+bool configuration_is_consistent() {
+  for (const uint32_t unit : existing_units()) {
+    if (!has_distinct_members(unit)) return false;
+    for (const uint32_t other : existing_units()) {
+      if (member_bitmap(ris_unit(unit)) & spare_bitmap(ris_unit(other))) return false;
+      if (other != unit && share_blocks(ris_unit(unit), ris_unit(other))) return false;
+    }
+  }
+  return true;
+}
+
+void handle_missing_drives(config_load& load) {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    const drive_params_entry& entry = drive_params[drive];
+    if (!entry.drive_present && entry.init_failure_reason) {
+      global_ris->array.last_failure_reason[drive] = entry.init_failure_reason;
+    }
+  }
+  const bool another_has_failed = some_member_is_known_failed();
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    if (is_newcomer(load, drive)) examine_newcomer(load, drive, another_has_failed);
+  }
+  if (load.ris_load_aborted) return;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (!drive_params[drive].drive_present && was_in_service(drive))
+      note_sudden_absence(load, drive);
+  }
+}
+
+void fail_unfit_replacements(config_load& load) {
+  // Failing one drive evaluates units, which rewrites the global states of the others.
+  failure_reason objections[MAX_BMIC_DRIVES];
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    objections[drive] = objection_to(drive);
+    if (drive_params[drive].drive_present) continue;
+    for (const uint32_t unit : existing_units()) {
+      map_remove(ris_unit(unit).replaced_marked_ok_map, drive);
+    }
+  }
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (objections[drive] == failure_none) continue;
+    fail_device(drive, nullptr, objections[drive]);
+    load.ris_update_needed = true;
+  }
+}

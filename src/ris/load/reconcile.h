@@ -1,0 +1,38 @@
+// The steps of the load that bring the adopted image in line with the drives that are really there.
+// They run in this order, under the stack lock.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "src/pal/device_info.h"
+#include "src/ris/load/drive_ris_data.h"
+
+// What the steps of one load share.
+struct config_load {
+  std::span<drive_ris_data> drives;
+  bool ris_update_needed = false;
+  bool ris_load_aborted = false;  // nothing may be saved, and no spare put in
+  uint32_t replaced_boxes = 0;    // a bit for each
+  // The index under which the adopted image knows each drive, or no_such_drive.
+  uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
+  // Drives that hold their data although their copy lost the vote: the power went during a save.
+  uint32_t cut_off_drives = 0;
+  uint64_t units_to_evaluate = 0;
+};
+
+// Keeps the numbers and drive indexes of configured boxes that are missing free for them.
+void make_room_for_missing_boxes(config_load& load);
+// Fills index_in_image and cut_off_drives; changes nothing in the image.
+void locate_drives_in_image(config_load& load);
+// Renumbers the image's drives to where they are now.
+void follow_moved_drives(config_load& load);
+// Takes over the units of copies that lost the vote, if all their members are there.
+void merge_branched_units(config_load& load);
+void handle_spare_movement(config_load& load);
+bool configuration_is_consistent();
+// Finds members that are gone, and new drives in their places.
+void handle_missing_drives(config_load& load);
+void fail_unfit_replacements(config_load& load);
+// True when the image's table of boxes has changed.
+bool update_box_table(const config_load& load);

@@ -1,0 +1,22 @@
+// Which of the copies on the drives is the configuration.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "src/ris/load/drive_ris_data.h"
+
+enum class copies_read : uint8_t {
+  none = 0,
+  out_of_memory = 1,  // nothing may be adopted
+  of_other_signatures = 2,
+  of_our_signature = 6,  // at least one
+};
+// Fills the zeroed records. Drives with equal copies share a buffer until release_copies.
+copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives);
+void release_copies(std::span<drive_ris_data> drives);
+
+// The signature decides, then the count of saves, then the majority. Only the drives that carry the
+// winner keep ris_valid, but all keep their copies: a loser may hold units of its own. Null when
+// there is no winner.
+const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read);
