@@ -246,7 +246,7 @@ void AhciFreePalState(AhciPalState& state) {
   PAL_ROOT& adapter = *state.adapter;
   for (void* block : {state.command_tables.block, state.command_lists.block})
     if (block) adapter.FreeMemory(pal_dma_pool, block);
-  if (state.dpc) OS_byte_release(state.dpc);
+  if (state.dpc) release_host_object(state.dpc);
   adapter.FreeMemory(pal_general_pool, &state);
 }
 

@@ -1,0 +1,289 @@
+// The driver's ports: set-up, the order of commands, errors, resets and hot plug. The fixture checks
+// that every request ends once, and that the controller has no complaint.
+#include <random>
+
+#include "hal_ostrel/hw/adapter_table.h"
+#include "src/resource/shram.h"
+#include "tests/unit/ahci/driver_fixture.h"
+
+namespace {
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+// Set-up
+
+TEST_F(DriverTest, PortsBecomeTheDrivesOfTheirBoard) {
+  board_architecture = architecture_8_6_split;
+  controller({.board_id = board_8_6_split_b, .implemented = 0xB4});
+  add_disk(2);
+  add_disk(4, {.speaks_sata = false});
+  add_disk(5);
+  add_disk(7);  // the board has no number for it
+  start();
+  EXPECT_THAT(news(), ElementsAre("handle 10", "added 10", "handle 13", "added 13"));
+  EXPECT_THAT(text(), AllOf(HasSubstr("Ahci Init B: Board=0x8624b52 Ports= 8(b4)\n"),
+                            HasSubstr("Port B4 Unrecognized Device.  Is it SAS?\n"),
+                            HasSubstr("Added Port B5, TS PHY=13. Local Hdl=d, cpu=0x0\n")));
+  EXPECT_TRUE(works(13));
+  EXPECT_EQ(adapter.vCallIn.reset_target(&adapter, 13), 0u) << "behind the count of ports";
+  EXPECT_EQ(adapter.RemoveHandle(&adapter, 0), 1u) << "the handle of a port that has none";
+  EXPECT_EQ(adapter.RemoveHandle(&adapter, 13), 0u);
+  EXPECT_EQ(run(14, {0x00}).result(), "error 0A");
+}
+
+TEST_F(DriverTest, AControllerThatFirmwareLeftAloneIsBroughtUp) {
+  hal_host_adapter_table.host_start_option_flags = start_option_vendor;
+  controller({.board_id = board_amd, .ports = 10, .implemented = 0, .staggered_spin_up = true});
+  add_disk(7).delay_signature(45ms);
+  start();
+  hal_host_adapter_table.host_start_option_flags = 0;
+  EXPECT_THAT(text(), AllOf(HasSubstr("Limiting Ahci HBA to 8 ports from 10 ports\n"),
+                            HasSubstr("Board=0xa014b52. PI=0xff. Max=8\n"),
+                            HasSubstr("...Spinning up drive time=5/100\n")));
+  EXPECT_TRUE(works(7));
+}
+
+TEST_F(DriverTest, AFailedSetUpLeavesAnAdapterWithoutDevices) {
+  const uint32_t free_before = SHRAM_Avail();
+  add_disk(0);
+  machine.fail_creations("timer", 1);
+  set_up();
+  EXPECT_THAT(text(), HasSubstr("AhciInitPal FAILED!!\n"));
+  EXPECT_EQ(SHRAM_Avail(), free_before);
+  adapter.vCallIn.disable(&adapter);
+  adapter.vCallIn.enable(&adapter);
+  EXPECT_EQ(adapter.vCallIn.interrupt(&adapter, 0), 0u);
+  EXPECT_EQ(adapter.vCallIn.reset_target(&adapter, 0), 1u);
+  EXPECT_EQ(adapter.ScanDevices(&adapter), 4u);
+  EXPECT_EQ(run(0, {0x00}).result(), "error 0A");
+}
+
+class PortTest : public DriverTest {
+ protected:
+  explicit PortTest(const machine_options& options = simulated()) : DriverTest(options) {
+    disk.overwrite(block{0}, numbered_blocks(0, 256));
+    start();
+    news();
+  }
+
+  // Read n is that of blocks 8n to 8n + 7.
+  std::vector<test_request*> submit_reads(unsigned count) {
+    std::vector<test_request*> reads;
+    for (unsigned i = 0; i < count; i++) reads.push_back(&submit(0, block_cdb(0x28, 8 * i, 8), 4096));
+    return reads;
+  }
+  std::vector<test_request*> hold_reads(unsigned count) {
+    disk.add_rule({.times = count, .action = rule_action::hold});
+    const std::vector<test_request*> reads = submit_reads(count);
+    sleep_for(1ms);
+    return reads;
+  }
+  std::vector<std::string> results(const std::vector<test_request*>& reads) {
+    std::vector<std::string> all;
+    for (test_request* read : reads) {
+      const bool right = await(*read).answer(4096) == numbered_blocks(8 * all.size(), 8);
+      all.push_back(read->result() == "good" && !right ? "wrong data" : read->result());
+    }
+    return all;
+  }
+
+  host::disk& disk = add_disk(0);
+};
+
+// Commands
+
+TEST_F(PortTest, AFlushWaitsForTheQueueAndTheQueueForIt) {
+  const auto before = hold_reads(16);
+  submit(0, {0x35});
+  const auto behind = submit_reads(15);
+  EXPECT_EQ(run(0, {0x00}).physical.iop_scsi_status, scsi_task_set_full);
+  sleep_for(1ms);
+  EXPECT_EQ(disk.trace().size(), 16u);
+  disk.release();
+  EXPECT_THAT(results(before), Each("good"));
+  EXPECT_THAT(results(behind), Each("good"));
+  EXPECT_EQ(disk.trace().at(0).opcode, ata_flush_cache);
+}
+
+// Whichever others end in the same interrupt, before it or behind it.
+TEST_F(PortTest, ABadBlockFailsOnlyItsOwnRead) {
+  for (unsigned round = 0; round < 64; round++) {
+    const unsigned bad = round % 32;
+    disk.heal();
+    disk.make_unreadable(block{8 * bad + 3});
+    std::vector<std::string> expected(32, "good");
+    expected[bad] = "3:11:00";
+    const auto reads = submit_reads(32);
+    ASSERT_EQ(results(reads), expected);
+    EXPECT_THAT(reads[bad]->sense(7), ElementsAre(0xF0, 0, 3, 0, 0, 0, 8 * bad + 3));
+    EXPECT_EQ(run(0, {0x35}).result(), "good");
+  }
+}
+
+TEST_F(PortTest, ABrokenTransferCostsNoQueuedCommand) {
+  for (const uint32_t fault : {ahci::PxIS_IFS, ahci::PxIS_HBDS, ahci::PxIS_INFS}) {
+    disk.break_next_transfer(fault);
+    EXPECT_THAT(results(submit_reads(8)), Each("good")) << fault;
+  }
+}
+
+TEST_F(PortTest, WithoutTheErrorLogAllFailAndThePortGoesOn) {
+  const auto reads = hold_reads(4);
+  disk.add_rule({.opcodes = {ata_read_queued, ata_read_log_dma}, .times = 2});
+  disk.release();
+  EXPECT_THAT(results(reads), Each("error 0A"));
+  const nanoseconds begin = now();
+  EXPECT_THAT(results(submit_reads(32)), Each("good")) << "no slot is lost";
+  EXPECT_LT(now() - begin, 10ms);
+}
+
+TEST_F(PortTest, AnOverflowResetsTheLinkOfADriveThatLooksReady) {
+  const auto reads = hold_reads(2);
+  disk.break_next_transfer(ahci::PxIS_OFS);
+  disk.release();
+  EXPECT_THAT(results(reads), Each("error 0E"));
+  EXPECT_THAT(text(), HasSubstr("Failing 2 cmds on Port A0. Total Cmds=2. Context=CommandListTimer"));
+  EXPECT_TRUE(works(0));
+}
+
+// Resets
+
+TEST_F(PortTest, AResetEndsTheCommandsInTheDriveToo) {
+  const auto reads = hold_reads(32);
+  controller().port(0).stop_late(20);
+  on_completion = [this](test_request&) { EXPECT_EQ(disk.held(), 0u); };
+  EXPECT_EQ(adapter.vCallIn.reset_target(&adapter, 0), 0u);
+  EXPECT_THAT(results(reads), Each("error 17"));
+  EXPECT_THAT(news(), ElementsAre("reset 0"));
+  EXPECT_THAT(results(submit_reads(32)), Each("good"));
+}
+
+TEST_F(PortTest, TheTimersGiveASlowDriveTwoChances) {
+  const std::pair<nanoseconds, const char*> cases[] = {
+      {300ms, "good"}, {600ms, "error 0E"}, {2s, "error 0A"}};
+  for (const auto& [delay, result] : cases) {
+    hold_reads(1);
+    disk.delay_signature(delay);
+    adapter.vCallIn.reset_target(&adapter, 0);
+    if (delay == 600ms) disk.delay_signature(400ms);  // after the second reset
+    EXPECT_THAT(results(submit_reads(2)), Each(result));
+    sleep_for(2s);
+    EXPECT_TRUE(works(0)) << result;
+  }
+}
+
+TEST_F(PortTest, EnablingEndsWhatWasOutAndFindsWhatChanged) {
+  host::disk& second = add_disk(1);
+  sleep_for(1s);
+  news();
+  const auto reads = hold_reads(3);
+  adapter.vCallIn.disable(&adapter);
+  second.unplug();
+  add_disk(2).delay_signature(100ms);
+  sleep_for(1s);
+  EXPECT_THAT(news(), IsEmpty());
+  adapter.vCallIn.enable(&adapter);
+  EXPECT_THAT(results(reads), Each("error 0E"));
+  EXPECT_THAT(results(submit_reads(32)), Each("good"));
+  EXPECT_THAT(news(), ElementsAre("removed 1", "handle 2", "arrived 2"));
+  EXPECT_EQ(identify(2), "good");
+}
+
+// Hot plug
+
+TEST_F(PortTest, ADriveThatComesBackIsANewOne) {
+  const auto reads = hold_reads(3);
+  test_request& late = make(0, block_cdb(0x2A, 0, 1), bytes(512));
+  std::vector<std::string> told_first;
+  on_completion = [&](test_request&) {
+    if (told_first.empty()) told_first = news();
+  };
+  disk.unplug();
+  EXPECT_THAT(results(reads), Each("error 02"));
+  EXPECT_THAT(told_first, ElementsAre("removed 0"));
+  on_completion = nullptr;
+
+  disk.plug();
+  sleep_for(1ms);
+  EXPECT_THAT(news(), ElementsAre("handle 0", "arrived 0"));
+  EXPECT_THAT(text(), AllOf(HasSubstr("Device hot removed in port A0\n"),
+                            HasSubstr("Hot adding device in port A0\n")));
+  EXPECT_EQ(adapter.RemoveHandle(&adapter, 0), 1u) << "the old handle isn't the new drive's";
+  EXPECT_EQ(run(late).result(), "error 0A") << "it was meant for the old one";
+  EXPECT_THAT(results(submit_reads(2)), Each("good"));
+}
+
+TEST_F(PortTest, ALinkThatFlickersKeepsItsDrive) {
+  const auto reads = hold_reads(3);
+  disk.flicker(10ms);
+  sleep_for(100ms);
+  disk.release();
+  EXPECT_THAT(results(reads), Each("good"));
+  EXPECT_THAT(text(), HasSubstr("Port A0 Device is good\n"));
+
+  // Away and back while the driver waits for the link to settle: the drive has lost its commands.
+  const auto lost = hold_reads(3);
+  disk.flicker(10ms);
+  sleep_for(1ms);
+  disk.lose_contact(1ms);
+  EXPECT_THAT(results(lost), Each("error 0E"));
+  EXPECT_THAT(results(submit_reads(2)), Each("good"));
+  EXPECT_THAT(news(), IsEmpty());
+}
+
+TEST_F(PortTest, ARescanReportsEveryDriveAgain) {
+  host::disk& second = add_disk(1);
+  sleep_for(1s);
+  news();
+  adapter.vCallIn.disable(&adapter);
+  second.unplug();
+  EXPECT_EQ(adapter.ScanDevices(&adapter), scan_done);
+  adapter.vCallIn.enable(&adapter);
+  EXPECT_TRUE(works(0));
+  EXPECT_THAT(news(), ElementsAre("added 0", "released 1"));
+}
+
+// Everything at once: a read that ends well has the right data, and so has the disk after a write.
+class StormTest : public PortTest, public testing::WithParamInterface<clock_kind> {
+ protected:
+  StormTest() : PortTest(GetParam() == clock_kind::wall ? on_wall_clock() : simulated()) {}
+};
+INSTANTIATE_TEST_SUITE_P(Simulated, StormTest, testing::Values(clock_kind::simulated));
+INSTANTIATE_TEST_SUITE_P(WallClock, StormTest, testing::Values(clock_kind::wall));
+
+TEST_P(StormTest, SuccessIsAlwaysTrue) {
+  std::minstd_rand random(machine.options().seed);
+  std::map<std::string, unsigned> seen;
+  for (uint64_t round = 1; round <= 150; round++) {
+    std::vector<test_request*> requests;
+    for (uint64_t i = 0; i < 24; i++) {
+      const uint8_t opcode = std::array<uint8_t, 6>{0x28, 0x28, 0x2A, 0x2E, 0x2F, 0x35}[random() % 6];
+      const uint64_t lba = opcode == 0x28 ? 8 * i : 256 * round + 8 * i;
+      requests.push_back(&submit(make(0, block_cdb(opcode, lba, 8), numbered_blocks(lba, 8))));
+      const unsigned trouble = random() % 100;
+      if (trouble < 3) disk.add_rule({.error = error_uncorrectable});
+      if (trouble == 3) adapter.vCallIn.reset_target(&adapter, 0);
+      if (trouble == 4) adapter.vCallIn.disable(&adapter), adapter.vCallIn.enable(&adapter);
+      if (trouble > 80) sleep_for(50us);
+    }
+    for (uint64_t i = 0; i < requests.size(); i++) {
+      const test_request& request = await(*requests[i]);
+      seen[request.result()]++;
+      if (request.result() != "good") continue;
+      const uint8_t opcode = request.physical.scsi_cdb[0];
+      const uint64_t lba = 256 * round + 8 * i;
+      ASSERT_TRUE(opcode != 0x28 || request.answer(4096) == numbered_blocks(8 * i, 8));
+      ASSERT_TRUE((opcode != 0x2A && opcode != 0x2E) || disk.dump(block{lba}, 8) == numbered_blocks(lba, 8));
+    }
+  }
+  using testing::Key;
+  EXPECT_THAT(seen, ElementsAre(Key("3:11:00"), Key("error 0E"), Key("error 17"), Key("good")));
+}
+
+}  // namespace
