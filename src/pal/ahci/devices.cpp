@@ -152,12 +152,6 @@ void AhciHotAddDevice(AhciPort& port) {
   debug_printf(0, "Hot adding device in port %s\n", port.name);
 }
 
-void remove_device(AhciPort& port) {
-  debug_printf(0, "Device hot removed in port %s\n", port.name);
-  if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");
-  forget_device(port, "AhciHotRemoveDevice");
-}
-
 // The device has begun anew, without ever being seen to be away: it knows none of its commands.
 void restart_after_contact_loss(AhciPort& port) {
   stop_engine(port);
@@ -212,6 +206,13 @@ uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle) {
   return pal_failed;
 }
 
+plug_news remove_device(AhciPort& port) {
+  debug_printf(0, "Device hot removed in port %s\n", port.name);
+  if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");
+  forget_device(port, "AhciHotRemoveDevice");
+  return {.link_changed = true, .removed = port.stack_handle};
+}
+
 plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   // Before the link is looked at: a later change interrupts again.
   port.write(PxSERR, (interrupts & PCS ? DIAG_X : 0) | (interrupts & PRCS ? DIAG_N : 0));
@@ -225,10 +226,7 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
     return {.arrived = true};
   }
   const bool link_changed = interrupts & (PRCS | CPDS);
-  if (link_changed && !link.detected()) {
-    remove_device(port);
-    return {.link_changed = true, .removed = port.stack_handle};
-  }
+  if (link_changed && !link.detected()) return remove_device(port);
   if (interrupts & PCS && port.engine == port_state::running) restart_after_contact_loss(port);
   return {.link_changed = link_changed};
 }

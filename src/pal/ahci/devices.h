@@ -19,5 +19,8 @@ struct plug_news {
 
 // For every change of the link, not only a removal. `interrupts` is PxIS.
 plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
-// Without the adapter lock.
+// Of a device that was reported: its requests fail.
+plug_news remove_device(AhciPort& port);
+// Without the adapter lock, and before the requests that have ended are completed: the stack must
+// know that a device has gone when it sees them fail.
 void report_plug_news(AhciPort& port, const plug_news& news);

@@ -128,7 +128,6 @@ void serve_ports(AhciPalState& state, uint32_t ports) {
     state.write(IS, ports);
     finished = state.finished.take_all();
   }
-  // The stack must know that a device has gone before it sees its requests fail.
   for (AhciPort& port : state.ports) report_plug_news(port, news[port.number]);
   complete_requests(finished);
 }

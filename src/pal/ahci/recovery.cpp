@@ -67,10 +67,13 @@ void finish_start(AhciPort& port) {
     start_later(port, port_state::comreset_pending);
 }
 
-void finish_comreset(AhciPort& port) {
-  if (restart_after_comreset(port, "ComResetTimerRoutine1")) return;
+plug_news finish_comreset(AhciPort& port) {
+  if (restart_after_comreset(port, "ComResetTimerRoutine1")) return {};
+  // A device that is pulled while its link is down for a reset causes no interrupt.
+  if (port.reported && !port.link().detected()) return remove_device(port);
   port.engine = port_state::stopped;
   AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "ComResetTimerRoutine2");
+  return {};
 }
 
 template <class Step>
@@ -78,9 +81,16 @@ void for_each_port(uintptr_t controller_index, Step step) {
   const state_in_use state(controller_index);
   if (!state) return;
   for (AhciPort& port : state->ports) {
-    with_adapter_lock(*state, [&] {
-      if (state->enabled && port.implemented) step(port);
-    });
+    if (!port.implemented) continue;
+    plug_news news;
+    finished_requests finished;
+    {
+      spin_guard guard(state->lock);
+      if (state->enabled) news = step(port);
+      finished = state->finished.take_all();
+    }
+    report_plug_news(port, news);
+    complete_requests(finished);
   }
 }
 
@@ -145,12 +155,13 @@ void CommandListTimerRoutine(uintptr_t controller_index) {
   for_each_port(controller_index, [](AhciPort& port) {
     if (port.engine == port_state::start_pending || port.engine == port_state::comreset_owed)
       finish_start(port);
+    return plug_news{};
   });
 }
 
 void ComResetTimerRoutine1(uintptr_t controller_index) {
   for_each_port(controller_index, [](AhciPort& port) {
-    if (port.engine == port_state::comreset_pending) finish_comreset(port);
+    return port.engine == port_state::comreset_pending ? finish_comreset(port) : plug_news{};
   });
 }
 

@@ -3,13 +3,13 @@
 #include <bit>
 #include <cstring>
 
+#include "hal_ostrel/hw/hal_api.h"
 #include "host/driver/ahci_adapter.h"
 #include "src/core/byte_order.h"
 #include "src/core/sense_data.h"
 #include "src/pal/ahci/adapter.h"
 #include "src/pal/devices/descriptor.h"
 #include "src/pal/event_task.h"
-#include "hal_ostrel/hw/hal_api.h"
 
 using namespace std::chrono_literals;
 
@@ -193,6 +193,7 @@ test_request& DriverTest::submit(test_request& request) {
 }
 
 test_request& DriverTest::await(test_request& request) {
-  host::wait_until(completed_, [&] { return request.completions > 0; }, 10s);
+  host::wait_until(
+      completed_, [&] { return request.completions > 0; }, 10s);
   return request;
 }

@@ -1,5 +1,5 @@
-// The driver's ports: set-up, the order of commands, errors, resets and hot plug. The fixture checks
-// that every request ends once, and that the controller has no complaint.
+// The driver's ports: set-up, the order of commands, errors, resets and hot plug. The fixture
+// checks that every request ends once, and that the controller has no complaint.
 #include <random>
 
 #include "hal_ostrel/hw/adapter_table.h"
@@ -75,7 +75,8 @@ class PortTest : public DriverTest {
   // Read n is that of blocks 8n to 8n + 7.
   std::vector<test_request*> submit_reads(unsigned count) {
     std::vector<test_request*> reads;
-    for (unsigned i = 0; i < count; i++) reads.push_back(&submit(0, block_cdb(0x28, 8 * i, 8), 4096));
+    for (unsigned i = 0; i < count; i++)
+      reads.push_back(&submit(0, block_cdb(0x28, 8 * i, 8), 4096));
     return reads;
   }
   std::vector<test_request*> hold_reads(unsigned count) {
@@ -148,7 +149,8 @@ TEST_F(PortTest, AnOverflowResetsTheLinkOfADriveThatLooksReady) {
   disk.break_next_transfer(ahci::PxIS_OFS);
   disk.release();
   EXPECT_THAT(results(reads), Each("error 0E"));
-  EXPECT_THAT(text(), HasSubstr("Failing 2 cmds on Port A0. Total Cmds=2. Context=CommandListTimer"));
+  EXPECT_THAT(text(),
+              HasSubstr("Failing 2 cmds on Port A0. Total Cmds=2. Context=CommandListTimer"));
   EXPECT_TRUE(works(0));
 }
 
@@ -219,6 +221,16 @@ TEST_F(PortTest, ADriveThatComesBackIsANewOne) {
   EXPECT_THAT(results(submit_reads(2)), Each("good"));
 }
 
+TEST_F(PortTest, ADriveThatIsPulledDuringAResetIsReportedGone) {
+  hold_reads(1);
+  after(500us, [this] { disk.unplug(); });
+  adapter.vCallIn.reset_target(&adapter, 0);
+  sleep_for(2s);
+  disk.plug();
+  sleep_for(1ms);
+  EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(PortTest, ALinkThatFlickersKeepsItsDrive) {
   const auto reads = hold_reads(3);
   disk.flicker(10ms);
@@ -263,7 +275,8 @@ TEST_P(StormTest, SuccessIsAlwaysTrue) {
   for (uint64_t round = 1; round <= 150; round++) {
     std::vector<test_request*> requests;
     for (uint64_t i = 0; i < 24; i++) {
-      const uint8_t opcode = std::array<uint8_t, 6>{0x28, 0x28, 0x2A, 0x2E, 0x2F, 0x35}[random() % 6];
+      const uint8_t opcode =
+          std::array<uint8_t, 6>{0x28, 0x28, 0x2A, 0x2E, 0x2F, 0x35}[random() % 6];
       const uint64_t lba = opcode == 0x28 ? 8 * i : 256 * round + 8 * i;
       requests.push_back(&submit(make(0, block_cdb(opcode, lba, 8), numbered_blocks(lba, 8))));
       const unsigned trouble = random() % 100;
@@ -279,7 +292,8 @@ TEST_P(StormTest, SuccessIsAlwaysTrue) {
       const uint8_t opcode = request.physical.scsi_cdb[0];
       const uint64_t lba = 256 * round + 8 * i;
       ASSERT_TRUE(opcode != 0x28 || request.answer(4096) == numbered_blocks(8 * i, 8));
-      ASSERT_TRUE((opcode != 0x2A && opcode != 0x2E) || disk.dump(block{lba}, 8) == numbered_blocks(lba, 8));
+      ASSERT_TRUE((opcode != 0x2A && opcode != 0x2E) ||
+                  disk.dump(block{lba}, 8) == numbered_blocks(lba, 8));
     }
   }
   using testing::Key;

@@ -61,8 +61,11 @@ TEST_F(TranslationTest, AnswersAreMadeFromWhatTheDiskSays) {
       {0, {0x12, 1, 0x00}, {0, 0, 0, 7, 0x00, 0x80, 0x83, 0x89, 0xB0, 0xB1, 0xB2, 0}},
       {1, {0x12, 1, 0x00}, {0, 0, 0, 6, 0x00, 0x80, 0x89, 0xB0, 0xB1, 0xB2, 0, 0}},
       {0, {0x12, 1, 0x80}, bytes{0, 0x80, 0, 20} + text_of("SERIAL              ")},
-      {0, {0x12, 1, 0x83}, bytes{0, 0x83, 0, 28, 1, 3, 0, 8, 0x50, 0x20, 0, 0, 0, 0, 0, 1} + bytes(16)},
-      {0, {0x12, 1, 0x89},
+      {0,
+       {0x12, 1, 0x83},
+       bytes{0, 0x83, 0, 28, 1, 3, 0, 8, 0x50, 0x20, 0, 0, 0, 0, 0, 1} + bytes(16)},
+      {0,
+       {0x12, 1, 0x89},
        bytes{0, 0x89, 2, 0x38, 0, 0, 0, 0} + text_of("KRV") + bytes(5) + text_of("AHCI TS") +
            bytes(9) + text_of("1.0") + bytes(21) + bytes{0xEC, 0, 0, 0, 0x40, 0}},
       {0, {0x12, 1, 0xB0}, bytes{0, 0xB0, 0, 60} + bytes(60)},
@@ -72,7 +75,8 @@ TEST_F(TranslationTest, AnswersAreMadeFromWhatTheDiskSays) {
       {1, {0x25}, {0xFF, 0xFF, 0xFF, 0xFF, 0, 0, 2, 0}},
       {0, {0x9E, 0x10}, bytes{0, 0, 0, 0, 0, 3, 0xFF, 0xFF, 0, 0, 2, 0, 0, 3, 0, 7} + bytes(16)},
       {1, {0x9E, 0x10}, bytes{0, 0, 0, 1, 0x7F, 0xFF, 0xFF, 0xFF, 0, 0, 2, 0} + bytes(20)},
-      {0, {0x5A, 0, 0x3F},
+      {0,
+       {0x5A, 0, 0x3F},
        bytes{0, 0x2E, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 2, 0, 0x08, 0x12, 4} + bytes(17) +
            bytes{0x0A, 0x0A} + bytes(10)},
       {0, {0x1A, 0, 0x19}, {11, 0, 0, 8, 0, 0, 0, 0, 0, 0, 2, 0}},
@@ -163,7 +167,8 @@ TEST_F(TranslationTest, ListsOfAnyLengthAreMergedOrSplit) {
     std::vector<scatter_gather_element> list;
     for (uint32_t i = 0; i < pieces; i++) {
       list.push_back({request.data->bus_address(i * (piece + gap)), piece, 0});
-      if (opcode != 0x28) std::copy_n(&data[i * piece], piece, request.data->data() + i * (piece + gap));
+      if (opcode != 0x28)
+        std::copy_n(&data[i * piece], piece, request.data->data() + i * (piece + gap));
     }
     set_list(request, list);
     request.physical.transfer.host_sg_flags = ~uint64_t{0};
@@ -221,10 +226,12 @@ TEST_F(TranslationTest, PassThroughReturnsDataAndRegisters) {
   const bytes smart_status = {0x85, 0x08, 0x2E, 0, 0xDA, 0, 1, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0};
   const test_request& fixed = run(0, smart_status, 512);
   EXPECT_EQ(fixed.physical.driver_status, NON_FATAL_ERROR);
-  EXPECT_THAT(fixed.sense(14), ElementsAre(0xF0, 0, 1, 0, 0x50, 0, 0, 6, 0, 0, 0xF4, 0x2C, 0, 0x1D));
+  EXPECT_THAT(fixed.sense(14),
+              ElementsAre(0xF0, 0, 1, 0, 0x50, 0, 0, 6, 0, 0, 0xF4, 0x2C, 0, 0x1D));
   ASSERT_EQ(select(0x0A, 0x04), "good");
-  EXPECT_EQ(run(0, smart_status, 512).sense(22),
-            (bytes{0x72, 1, 0, 0x1D, 0, 0, 0, 14, 9, 12, 0, 0, 0, 0, 0, 0, 0, 0xF4, 0, 0x2C, 0, 0x50}));
+  EXPECT_EQ(
+      run(0, smart_status, 512).sense(22),
+      (bytes{0x72, 1, 0, 0x1D, 0, 0, 0, 14, 9, 12, 0, 0, 0, 0, 0, 0, 0, 0xF4, 0, 0x2C, 0, 0x50}));
 }
 
 TEST_F(TranslationTest, FirmwareGoesDownInParts) {
@@ -235,7 +242,8 @@ TEST_F(TranslationTest, FirmwareGoesDownInParts) {
     const uint32_t length = to - from;
     const auto byte = [](uint32_t value, unsigned index) { return uint8_t(value >> 8 * index); };
     return run(make(0,
-                    {0x3B, 0x07, 0, byte(from, 2), byte(from, 1), 0, byte(length, 2), byte(length, 1), 0},
+                    {0x3B, 0x07, 0, byte(from, 2), byte(from, 1), 0, byte(length, 2),
+                     byte(length, 1), 0},
                     bytes(image.begin() + from, image.begin() + to)))
         .result();
   };
