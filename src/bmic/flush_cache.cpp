@@ -53,15 +53,6 @@ constexpr bool spins_down(const flush_parameters& parameters) {
          parameters.system_power_action == power_off;
 }
 
-void save_drive_logs() {
-  write_interlocked(mp_command_busy, uint8_t{1});
-  while (read_interlocked(mp_log_busy)) {
-    sleep_ticks(1);
-  }
-  mp_write_drive_log(MAX_BMIC_DRIVES);
-  write_interlocked(mp_command_busy, uint8_t{0});
-}
-
 // What is in the cache's memory isn't the cache's.
 bool cache_is_not_ours() {
   return diags_retention_test_active || (!global_ris && cache_board_latched);
@@ -75,7 +66,7 @@ bool flush_cache(const flush_parameters& parameters) {
     cache.flush_disable = parameters.disable_flag;
   }
   evaluate_cache_state();
-  if (saves_logs(parameters)) save_drive_logs();
+  if (saves_logs(parameters)) mp_save_drive_log(MAX_BMIC_DRIVES);
   if (!cease_cache_activity(0)) return false;
   check_power_up_flush_complete();
   return true;

@@ -5,6 +5,7 @@
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/print/severity.h"
+#include "src/drive/common/monitoring/commands.h"
 #include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/layout_map.h"
@@ -47,6 +48,12 @@ constexpr handled_command handlers[] = {
     {BMIC_SENSE_ORIG_CONFIG, bmic_sense_config},
     {BMIC_SENSE_MIRROR_PAIRS, bmic_sense_mirror_pairs},
     {BMIC_SET_CONFIG, bmic_set_configuration},
+    {BMIC_SET_MP_DELAY, bmic_set_mp_delay},
+    {BMIC_SENSE_MP_STATUS, bmic_sense_mp_status},
+    {BMIC_MON_PERF, bmic_mon_perf},
+    {BMIC_MP_PARAM_CTL, bmic_mp_param_ctl},
+    {BMIC_DRV_ERRLOG, bmic_drv_errlog},
+    {BMIC_SET_MP_VALUES, bmic_set_mp_values},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

@@ -15,6 +15,7 @@
 #include "src/core/stripe_lock.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/monitoring/commands.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/encl/common/enclosures.h"
 #include "src/hw/board/board.h"
@@ -93,6 +94,7 @@ void common_application_define() {
   ris_cli_init();
   pci_cli_register();
   phy_cli_init();
+  monitoring_cli_init();
   encl_cli_register();
   heartbeat_start();
   hal_show_processor_groups();

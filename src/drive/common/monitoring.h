@@ -130,7 +130,11 @@ void mp_read_raid_drive_logs();
 // Takes over the counters that a drive brings with it.
 void mp_drive_inserted(uint32_t drive, lreq_struct* request);
 
-enum mp_job_flag : uint8_t { mp_job_refresh_drive = 0x01, mp_job_save_logs = 0x08 };
+enum mp_job_flag : uint8_t {
+  mp_job_refresh_drive = 0x01,
+  mp_job_save_logs = 0x08,
+  mp_job_count_defects = 0x80
+};
 struct mp_job {
   uint8_t action;
   uint8_t flags;  // mp_job_flag
@@ -142,8 +146,19 @@ void mp_update_drive_stats(const mp_job& job);
 extern uint16_t mp_status;
 constexpr uint16_t mp_status_bae = 0x1;  // a device broadcast an asynchronous event
 
-extern uint8_t mp_log_busy;              // a log is being written or merged
-extern uint8_t mp_command_busy;          // a command is at the logs: no new write starts
+extern uint8_t mp_log_busy;      // a log is being written or merged
+extern uint8_t mp_command_busy;  // a command is at the logs: no new write starts
+// Waits until neither of the two is set, then sets one for its scope.
+class mp_busy_guard {
+ public:
+  explicit mp_busy_guard(uint8_t& flag);
+  ~mp_busy_guard();
+  mp_busy_guard(const mp_busy_guard&) = delete;
+
+ private:
+  uint8_t& flag_;
+};
+
 extern uint8_t mp_drive_error_recorded;  // since the logs were written last
 
 extern uint8_t drive_attention_flag;  // a drive will fail soon, or is worn out

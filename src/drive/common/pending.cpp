@@ -1,37 +1,8 @@
 // Answers for what isn't built yet.
 #include "src/drive/common/expanders.h"
-#include "src/drive/common/monitoring.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/drive/common/phy_settings.h"
-#include "src/drive/common/self_test.h"
 #include "src/pal/device_info.h"
-#include "src/pal/device_table.h"
-
-void mp_init_counter_layout() {}
-void mp_increment_counter(uint32_t, uint32_t) {}
-void mp_set_counter(uint32_t, uint32_t, mp_copy, uint32_t) {}
-uint32_t mp_get_counter(uint32_t, uint32_t, mp_copy) { return 0; }
-void mp_reset_drive(uint32_t, mp_reset) {}
-void mp_reset_control_words(uint32_t) {}
-void mp_copy_current_to_lifetime(uint32_t) {}
-void drive_update_access_time(uint32_t) {}
-void mp_write_drive_log(uint32_t) {}
-void mp_save_drive_log(uint32_t) {}
-void mp_read_raid_drive_logs() {}
-void mp_drive_inserted(uint32_t, lreq_struct*) {}
-void mp_update_drive_stats(const mp_job&) {}
-uint16_t mp_status;
-uint8_t mp_log_busy;
-uint8_t mp_command_busy;
-uint8_t mp_drive_error_recorded;
-uint8_t drive_attention_flag;
-void drive_self_test_control(uint32_t) {}
-void drive_set_failed_state(uint32_t, lreq_struct*) {}
-uint32_t save_failed_drive_acl(uint32_t, uint8_t) { return 0; }
-void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t) {
-  PAL_API_SetDeviceState(drive, DevState::FAILED);
-}
-uint8_t dst_running[MAX_BMIC_DRIVES];
 
 uint32_t phy_enable_sas_phys(uint32_t) { return 0; }
 bool phy_set_connector_rate_limit(uint32_t, uint8_t) { return false; }

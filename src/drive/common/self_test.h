@@ -18,3 +18,4 @@ uint32_t save_failed_drive_acl(uint32_t drive, uint8_t reason);
 void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason);
 
 extern uint8_t dst_running[MAX_BMIC_DRIVES];  // guarded by the stack lock
+extern uint8_t dst_debug_verbose;             // a debug setting

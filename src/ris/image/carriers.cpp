@@ -81,7 +81,7 @@ uint32_t send_and_wait(const carrier_job& job, uint32_t drives) {
       __internal_command(commands[drive]);
     }
   }
-  ris_wait_for_transfers(logical);
+  wait_for_internal_commands(logical);
   return drives;
 }
 

@@ -100,7 +100,7 @@ void reset_for_transfer(const internal_command_desc& command, preq_struct& reque
   request.next_request = request.sequence = nullptr;
   request.p_request_type = platform_SSP;
   request.xor_multiply_count = 0;
-  request.retry_count = 2;
+  request.retry_count = usual_retry_count;
   request.reset_count = 0;
   request.scsi_cdb[0] = is_write(command) ? SCSI_WRITE_10 : SCSI_READ_10;
   request.sequence_count = 1;
@@ -202,14 +202,8 @@ uint8_t ris_issue_io(const internal_command_desc& command) {
     require(ris_issue_chunk(request, command.lba), LOCKUP_REQ_INVALID_PHYSICAL_OP);
   }
   if (!command.wait) return 0;
-  ris_wait_for_transfers(logical);
+  wait_for_internal_commands(logical);
   return request.driver_status;
-}
-
-void ris_wait_for_transfers(lreq_struct& logical) {
-  do {
-    suspend_until_complete();
-  } while (read_interlocked(logical.physical_count) != 0);
 }
 
 void ris_complete_request(preq_struct& request) {

@@ -32,11 +32,10 @@ struct ris_write {
 // Fills the descriptor. False: the drive must not be written to, or not with this length.
 [[nodiscard]] bool ris_prepare_write(const ris_write& write, internal_command_desc& command,
                                      preq_struct& physical, lreq_struct& logical);
-// The caller sets the logical request's physical_count; the transfer that brings it to 0 wakes the
-// calling task. Gives the status if the descriptor asks to wait, else 0.
+// The caller sets the logical request's physical_count; the transfer that brings it to 0 ends the
+// wait_for_internal_commands of the calling task. Gives the status if the descriptor asks to wait,
+// else 0.
 uint8_t ris_issue_io(const internal_command_desc& command);
-// For the task that has issued transfers, or internal commands, without waiting.
-void ris_wait_for_transfers(lreq_struct& logical);
 // For the completion of physical requests: a chunk of such a transfer has ended.
 void ris_complete_request(preq_struct& request);
 
