@@ -10,6 +10,7 @@
 #include "src/parse/dispatch.h"
 #include "src/raid/common/layout_map.h"
 #include "src/resource/lreq.h"
+#include "src/ris/commands/change_unit.h"
 #include "src/ris/commands/set_config.h"
 #include "src/ris/commands/unit_status.h"
 #include "src/scsi_targets/controller/pass_through.h"
@@ -54,6 +55,12 @@ constexpr handled_command handlers[] = {
     {BMIC_MP_PARAM_CTL, bmic_mp_param_ctl},
     {BMIC_DRV_ERRLOG, bmic_drv_errlog},
     {BMIC_SET_MP_VALUES, bmic_set_mp_values},
+    {BMIC_BYPASS_UNIT_STATE, bmic_bypass_unit_state},
+    {BMIC_REORDER_UNITS, bmic_reorder_units},
+    {BMIC_LABEL_UNIT, bmic_label_unit},
+    {BMIC_SPLIT_RESYNC, bmic_split_resync},
+    {BMIC_ACCEPT_MEDIA, bmic_accept_media},
+    {BMIC_FAIL_DRIVE, bmic_fail_drive},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

@@ -36,7 +36,6 @@
 namespace {
 
 constexpr sense_code sense_flush_in_progress = {sense_not_ready, 0x30};
-constexpr sense_code sense_request_unreadable = {sense_medium_error, 0x11};
 
 template <class... Arguments>
 bool refused(const char* format, const Arguments&... arguments) {
@@ -247,7 +246,7 @@ handler_result bmic_set_configuration(lreq_struct& request) {
   }
   config_buffer buffer;
   uint32_t length;
-  if (!fetch_available(request, &buffer, sizeof buffer, length, sense_request_unreadable)) {
+  if (!fetch_available(request, &buffer, sizeof buffer, length, sense_medium_failed)) {
     return handler_result::done;
   }
   // What the host leaves out counts as zero, and zero drives would delete the unit.

@@ -1,0 +1,180 @@
+#include "src/ris/commands/change_unit.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/byte_order.h"
+#include "src/core/direct_path.h"
+#include "src/core/scatter_gather.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/drive/common/drive_params.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/lreq.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/image/listings.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/redundant_paths.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/ris/state/volume_state.h"
+
+namespace {
+
+struct label_parameters {
+  le32 volume_identifier;
+  char volume_label[64];
+};
+static_assert(sizeof(label_parameters) == 68);
+
+bool would_fail(logical_cfg& cfg) {
+  const auto volume_status = raid_methods_of(cfg).volume_status;
+  bool data_lost = false;
+  return volume_status && volume_status(cfg, data_lost, false) == volume_FAILED;
+}
+
+// A cable can be plugged in again; once its unit has been evaluated without it, that is too late.
+bool loose_cable_would_fail_a_unit() {
+  for (const uint32_t unit : existing_units()) {
+    if (ris_unit(unit).volume_state != volume_LOOSE_CABLE) continue;
+    if (would_fail(ris_unit(unit)) || would_fail(ris_previous_unit(unit))) return true;
+  }
+  return false;
+}
+
+void take_data_as_it_is(uint32_t unit) {
+  std::ranges::fill(ris_unit(unit).replaced_marked_ok_map, 0);
+  evaluate_unit_without_checks(unit);
+}
+
+void revive_failed_unit(uint32_t unit) {
+  map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
+  map_remove(global_ris->array.expand_failure_map, unit);
+  take_data_as_it_is(unit);
+  ris_update_redundant_paths(path_check::now, unit);
+}
+
+void acknowledge_lost_paths(uint32_t unit) {
+  logical_cfg& cfg = ris_unit(unit);
+  const uint8_t state = cfg.volume_state;
+  if (state == volume_FAILED || state == volume_WRONG_REPLACE || state == volume_LOOSE_CABLE ||
+      state == volume_NOT_AVAILABLE) {
+    return;
+  }
+  if (cfg.redundant_path_flags & paths_redundancy_lost) {
+    cfg.redundant_path_flags &= ~paths_redundancy_lost;
+    cfg.redundant_path_flags |= paths_redundancy_lost_before;
+  } else {
+    ris_update_redundant_paths(path_check::now, unit);
+  }
+}
+
+void evaluate_all_units_afresh() {
+  for (const uint32_t unit : existing_units()) {
+    if (unit_pending_flags[unit].media_exchanged) {
+      take_data_as_it_is(unit);
+    } else {
+      ris_evaluate_unit(unit, host_paths::leave);
+      if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
+    }
+    acknowledge_lost_paths(unit);
+  }
+  aio_reevaluate_paths();
+  request_spare_activation(any_unit);
+}
+
+bool is_in_state(uint32_t unit, uint8_t state) {
+  return unit < unit_count && ris_unit(unit).volume_state == state;
+}
+
+void show_and_save(uint32_t unit) {
+  if (is_in_state(unit, volume_OK)) surface_update_unit_scan_period(unit);
+  drive_led_request_update(every_drive);
+  save_ris();
+}
+
+bool label_unit(uint32_t unit, const label_parameters& label) {
+  stack_lock_guard lock;
+  if (!global_ris) return false;
+  ris_logical& entry = global_ris->array.logical[unit];
+  entry.volume_identifier = label.volume_identifier;
+  memcpy(entry.volume_label, label.volume_label, sizeof entry.volume_label);
+  save_ris();
+  return true;
+}
+
+void bypass_unit_state(uint32_t unit) {
+  stack_lock_guard lock;
+  if (global_ris && loose_cable_would_fail_a_unit()) return;
+  clear_abnormal_volume_state();
+  if (!global_ris) return;
+  if (is_in_state(unit, volume_FAILED)) {
+    revive_failed_unit(unit);
+  } else {
+    evaluate_all_units_afresh();
+  }
+  show_and_save(unit);
+}
+
+bool accept_media(uint32_t unit) {
+  stack_lock_guard lock;
+  if (!global_ris || unit >= unit_count || !unit_pending_flags[unit].media_exchanged) return false;
+  clear_abnormal_volume_state();
+  logical_cfg& cfg = ris_unit(unit);
+  for (const uint32_t member : cfg.members()) {
+    uint8_t& state = cfg.drive_state[ris_drive_for(member)];
+    if (state == drive_rebuilding) state = drive_good;
+  }
+  take_data_as_it_is(unit);
+  request_spare_activation(unit);
+
+  debug_printf(0, "Accept media exchange for U%02u\n", unit);
+  ris_print_units(unit);
+  ris_update_redundant_paths(path_check::now, unit);
+  show_and_save(unit);
+  return cfg.volume_state != volume_FAILED && cfg.volume_state != volume_UNUSED;
+}
+
+}  // namespace
+
+handler_result bmic_label_unit(lreq_struct& request) {
+  if (!global_ris || request.unit >= unit_count) return refuse(request, sense_invalid_field);
+  label_parameters label;
+  if (!fetch(request, label)) return handler_result::done;
+  return label_unit(request.unit, label) ? good(request) : refuse(request, sense_invalid_field);
+}
+
+// It is for drives that are of no use anyway: a disk that is in service is refused.
+handler_result bmic_fail_drive(lreq_struct& request) {
+  uint32_t drive = management_cdb_of(request).drive();
+  if (sg_data_length(request)) {
+    uint8_t number;
+    if (!fetch(request, number)) return handler_result::done;
+    drive = number;
+  }
+  if (drive >= MAX_BMIC_DRIVES || (drive_params[drive].drive_present && !drive_is_held(drive))) {
+    return refuse(request, sense_invalid_parameter, command_invalid);
+  }
+  {
+    stack_lock_guard lock;
+    clear_abnormal_volume_state();
+  }
+  fail_device(drive, nullptr, failure_fail_drive_command);
+  return good(request);
+}
+
+handler_result bmic_bypass_unit_state(lreq_struct& request) {
+  bypass_unit_state(request.unit);
+  return good(request);
+}
+
+handler_result bmic_accept_media(lreq_struct& request) {
+  return accept_media(request.unit) ? good(request) : refuse(request, sense_invalid_field);
+}

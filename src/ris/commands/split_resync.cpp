@@ -1,0 +1,303 @@
+// SPLIT_RESYNC: one copy of a mirror becomes a unit of its own, or a unit gives up its drives to
+// become a copy of another.
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/pause.h"
+#include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/surface_analysis.h"
+#include "src/bkgnd/transformation.h"
+#include "src/cache/config_changes.h"
+#include "src/core/direct_path.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/drive/common/drive_params.h"
+#include "src/raid/common/geometry.h"
+#include "src/resource/lreq.h"
+#include "src/ris/commands/change_unit.h"
+#include "src/ris/commands/config_buffer.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/commands/delete_unit.h"
+#include "src/ris/commands/validate_config.h"
+#include "src/ris/image/device_records.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
+#include "src/ris/state/spare_activation.h"
+#include "src/ris/state/unit_identity.h"
+#include "src/ris/state/volume_state.h"
+#include "src/scsi_targets/controller/unit_attention.h"
+#include "src/tasks/intake/parse_task.h"
+
+namespace {
+
+// The buffer describes what `unit` is to become.
+struct mirror_change {
+  uint32_t unit;
+  const config_buffer& buffer;
+  const set_cfg_params& params;
+  const uint32_t other = buffer.split_unit;
+  const uint32_t level = buffer.ft_mode;
+  logical_cfg& cfg = ris_unit(unit);
+  logical_cfg& other_cfg = ris_unit(other);
+};
+
+ris_logical& entry_of(uint32_t unit) { return global_ris->array.logical[unit]; }
+
+// The members of a mirror stand in its map one copy after the other.
+uint32_t copies_of(const logical_cfg& cfg) {
+  return cfg.fault_tolerance_mode == raid_n_way_mirror ? cfg.raid1 : 2;
+}
+
+bool leaves_that_level(const logical_cfg& mirror, uint32_t level) {
+  switch (mirror.fault_tolerance_mode) {
+    case raid_mirror:
+      return level == raid_0;
+    case raid_5_1:
+      return level == raid_5;
+    case raid_n_way_mirror:
+      return mirror.raid1 >= 3 && level == (mirror.raid1 == 3 ? raid_mirror : raid_n_way_mirror);
+    default:
+      return false;
+  }
+}
+
+// Every column must lose exactly one of its copies.
+bool may_split(const mirror_change& change) {
+  const logical_cfg& cfg = change.cfg;
+  if (change.other_cfg.volume_state != volume_UNUSED || !leaves_that_level(cfg, change.level) ||
+      change.params.members & ~member_bitmap(cfg)) {
+    return false;
+  }
+  const uint32_t columns = cfg.physical_drive_count / copies_of(cfg);
+  if (change.params.drive_count != cfg.physical_drive_count - columns) return false;
+  uint32_t columns_that_lose = 0;
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    if (!has_bit(change.params.members, cfg.drive_map[position])) {
+      columns_that_lose |= 1u << position % columns;
+    }
+  }
+  return static_cast<uint32_t>(std::popcount(columns_that_lose)) == columns;
+}
+
+bool add_up_to_level(uint32_t one, uint32_t other, uint32_t level) {
+  switch (level) {
+    case raid_mirror:
+      return one == raid_0 && other == raid_0;
+    case raid_5_1:
+      return one == raid_5 && other == raid_5;
+    case raid_n_way_mirror:
+      return (one == raid_0 && is_mirror_level(other)) || (other == raid_0 && is_mirror_level(one));
+    default:
+      return false;
+  }
+}
+
+bool may_join(const mirror_change& change) {
+  const logical_cfg& a = change.cfg;
+  const logical_cfg& b = change.other_cfg;
+  const bool alike =
+      a.offset_to_data == b.offset_to_data && a.blocks_on_volume == b.blocks_on_volume &&
+      a.primary_drive_count == b.primary_drive_count && a.blocks_per_row == b.blocks_per_row &&
+      a.blk_size_shift_factor == b.blk_size_shift_factor &&
+      a.blocks_per_drive == b.blocks_per_drive &&
+      a.drive_type_mix_allowance == b.drive_type_mix_allowance;
+  return b.volume_state != volume_UNUSED && alike && !expand_unit_is_queued(change.other) &&
+         add_up_to_level(a.fault_tolerance_mode, b.fault_tolerance_mode, change.level) &&
+         change.params.members == (member_bitmap(a) | member_bitmap(b)) &&
+         change.params.drive_count == uint32_t{a.physical_drive_count} + b.physical_drive_count;
+}
+
+bool is_acceptable(const mirror_change& change) {
+  const logical_cfg& cfg = change.cfg;
+  if (cfg.volume_state == volume_UNUSED || cfg.offset_to_data != change.params.first_block ||
+      cfg.blocks_on_volume != change.params.volume_blocks ||
+      cfg.primary_drive_count != change.params.primary_drives) {
+    return false;
+  }
+  switch (change.buffer.split_up_flags & (split_mirror | join_mirror)) {
+    case split_mirror:
+      return may_split(change);
+    case join_mirror:
+      return may_join(change);
+    default:
+      return false;
+  }
+}
+
+void set_level(logical_cfg& cfg, uint32_t level, uint32_t drives) {
+  cfg.fault_tolerance_mode = static_cast<uint8_t>(level);
+  cfg.physical_drive_count = static_cast<uint8_t>(drives);
+  cfg.drives_per_parity_group = cfg.physical_drive_count / cfg.num_parity_groups;
+  cfg.parity_drive_count = cfg.drives_per_parity_group - cfg.primary_drive_count;
+  if (is_mirror_level(level)) cfg.raid1 = cfg.physical_drive_count / cfg.primary_drive_count;
+}
+
+void drop_unwanted_spares(const mirror_change& change) {
+  logical_cfg& cfg = change.cfg;
+  for (const uint32_t spare : set_bits(spare_bitmap(cfg) & ~change.params.spares)) {
+    map_remove(cfg.spare_assignment_map, spare);
+    if (!ris_drive_is_spare(spare, any_unit)) release_substitute(spare);
+    cfg.spare_status = change.params.spares ? spare_assigned : 0;
+  }
+}
+
+void store_common_fields(const mirror_change& change) {
+  logical_cfg& cfg = change.cfg;
+  const config_buffer& buffer = change.buffer;
+  global_ris->array.configuration_signature = cfg.configuration_signature = buffer.cfg_sig;
+  cfg.split_config_sig = buffer.split_cfg_sig;
+  memcpy(cfg.scratch_pad, buffer.scratch_pad, sizeof cfg.scratch_pad);
+  std::ranges::fill(cfg.replaced_marked_ok_map, 0);
+  drop_unwanted_spares(change);
+  clear_ris_load_status();
+}
+
+// Both records still describe the whole mirror.
+void deal_out_members(const mirror_change& change) {
+  logical_cfg& kept = change.cfg;
+  logical_cfg& split_off = change.other_cfg;
+  const uint32_t copies = copies_of(kept);
+  const uint32_t columns = kept.physical_drive_count / copies;
+  for (uint32_t column = 0; column < columns; column++) {
+    uint32_t next = column;
+    for (uint32_t copy = 0; copy < copies; copy++) {
+      const uint16_t drive = kept.drive_map[column + copy * columns];
+      if (has_bit(change.params.members, drive)) {
+        kept.drive_map[next] = drive;
+        next += columns;
+      } else {
+        split_off.drive_map[column] = drive;
+      }
+    }
+  }
+  set_level(kept, change.level, change.params.drive_count);
+  set_level(split_off, change.level == raid_5 ? raid_5 : raid_0, columns);
+  for (logical_cfg* cfg : {&kept, &split_off}) {
+    std::fill(cfg->drive_map + cfg->physical_drive_count, std::end(cfg->drive_map), no_such_drive);
+  }
+}
+
+void split(const mirror_change& change) {
+  const uint32_t other = change.other;
+  logical_cfg& cfg = change.cfg;
+  logical_cfg& split_off = change.other_cfg;
+  cfg.unit_flags = 0;
+  split_off = cfg;
+  split_off.volume_state = volume_UNUSED;
+  deal_out_members(change);
+  std::swap(split_off.configuration_signature, split_off.split_config_sig);
+  split_off.surface.control = change.buffer.sa_ctl;
+  split_off.bios_disable = change.buffer.bios_flags;
+
+  uint32_t(&uncached)[8] = global_ris->ctlr.cache.logical_drive_disable_map;
+  map_assign(uncached, other, map_has(uncached, change.unit));
+  entry_of(other).volume_identifier = deleted_volume_identifier;
+  ris_default_volume_label(other);
+  ris_make_page_83_id(split_off.page_83_data, global_ris->array.configuration_signature);
+  set_volume_state_and_recount(other, cfg.volume_state);
+  invalidate_unit_cache(other);
+  ris_group_arrays();
+  ris_evaluate_unit(change.unit, host_paths::reevaluate);
+  ris_evaluate_unit(other, host_paths::reevaluate);
+  set_unit_attention(other, attention_unit_changed);
+}
+
+void append_members(const mirror_change& change) {
+  logical_cfg& cfg = change.cfg;
+  uint32_t position = cfg.physical_drive_count;
+  for (const uint16_t drive : change.other_cfg.members()) {
+    cfg.drive_map[position++] = drive;
+    cfg.drive_state[drive] = drive_params[drive].drive_present ? drive_rebuilding : drive_failed;
+  }
+  set_level(cfg, change.level, change.params.drive_count);
+}
+
+// An identifier that stays with a unit that is removed is no longer booted from.
+void take_identity(ris_logical& from, ris_logical& to) {
+  memcpy(to.cfg.page_83_data, from.cfg.page_83_data, sizeof to.cfg.page_83_data);
+  memcpy(to.volume_label, from.volume_label, sizeof to.volume_label);
+  to.volume_identifier = from.volume_identifier;
+  std::ranges::fill(from.cfg.page_83_data, 0);
+}
+
+void move_to_number(uint32_t from, uint32_t to) {
+  entry_of(to) = entry_of(from);
+  std::ranges::fill(ris_unit(from).page_83_data, 0);
+  unit_pending_flags[to].media_exchanged = unit_pending_flags[from].media_exchanged;
+  ris_ctlr_cache& cache_settings = global_ris->ctlr.cache;
+  for (auto* map : {&cache_settings.cache_failure_map, &cache_settings.logical_drive_disable_map,
+                    &global_ris->array.expand_failure_map}) {
+    map_assign(*map, to, map_has(*map, from));
+  }
+  surface_init();
+}
+
+// From the first step until one of the two is removed, the units overlap: the stack lock must not
+// be left in between.
+void join(const mirror_change& change) {
+  const uint8_t flags = change.buffer.split_up_flags;
+  append_members(change);
+  change.cfg.bios_disable = change.buffer.bios_flags;
+  if (flags & join_takes_identity) take_identity(entry_of(change.other), entry_of(change.unit));
+  if (flags & join_takes_number) move_to_number(change.unit, change.other);
+  ris_clear_unit_entry(flags & join_takes_number ? change.unit : change.other);
+
+  invalidate_unit_cache(change.other);
+  ris_group_arrays();
+  ris_evaluate_unit(flags & join_takes_number ? change.other : change.unit, host_paths::reevaluate);
+  rebuild_needed = 1;
+}
+
+// False: the request no longer fits, because a spare came in while the units were coming to rest.
+bool apply(const mirror_change& change) {
+  stack_lock_guard lock;
+  if (!is_acceptable(change)) return false;
+  store_common_fields(change);
+  change.buffer.split_up_flags& split_mirror ? split(change) : join(change);
+  configure_cache_from_image();
+  cache_store_config_signature();
+  stamp_config_change();
+  clear_abnormal_volume_state();
+  ris_update_device_record(all_ris_devices);
+  save_ris();
+  return true;
+}
+
+bool split_or_join(lreq_struct& request, config_buffer& buffer) {
+  IoPathVars.stop_background_bs = 1;
+  set_cfg_params params;
+  // The load would not count a unit of a higher number.
+  if (buffer.split_unit >= max_configured_units || buffer.split_unit == request.unit ||
+      !set_cfg_validate(request.command, buffer, params)) {
+    return false;
+  }
+  const mirror_change change = {request.unit, buffer, params};
+  if (stack_lock_guard lock; !is_acceptable(change)) return false;
+
+  quiesce_logical_io(&request, true);
+  aio_allow_units(change.unit, false);
+  aio_allow_units(change.other, false);
+  bkgnd_pause_for_config();
+  const bool applied = apply(change);
+  aio_reevaluate_paths();
+  drive_led_request_update(every_drive);
+  bkgnd_resume_after_config();
+  return applied;
+}
+
+}  // namespace
+
+handler_result bmic_split_resync(lreq_struct& request) {
+  if (request.unit >= unit_count || !global_ris || expand_unit_is_queued(request.unit)) {
+    return refuse(request, sense_invalid_field, command_invalid);
+  }
+  config_buffer buffer;
+  uint32_t length;
+  if (!fetch_available(request, &buffer, sizeof buffer, length)) return handler_result::done;
+  if (split_or_join(request, buffer)) return good(request);
+  return refuse(request, sense_invalid_parameter, command_invalid);
+}
