@@ -4,10 +4,10 @@
 #include "project_ostrel/services.h"
 #include "src/bmic/controller_features.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/bypass/bypass.h"
 #include "src/pal/pal_root.h"
 #include "src/resource/memory.h"
 #include "src/tasks/intake/host_transport.h"
-#include "src/tasks/intake/submit.h"
 #include "src/tasks/runtime/lockup.h"
 
 hal_information hal_info;

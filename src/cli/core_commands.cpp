@@ -4,13 +4,15 @@
 #include <string_view>
 
 #include "hal_ostrel/hw/pci_info.h"
+#include "project_ostrel/locks.h"
 #include "src/cli/command_line.h"
 #include "src/cli/globals.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/core/bypass/bypass.h"
+#include "src/core/bypass/bypass_counts.h"
 #include "src/resource/memory.h"
-#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -184,7 +186,7 @@ void cli_swraid(uint32_t argc, char** argv) {
     const bool on = action == "enable";
     debug_printf(0, "Turning SW Bypass from %s to %s\n", sw_bypass_enabled ? "on" : "off",
                  on ? "on" : "off");
-    sw_bypass_enabled = on;
+    write_interlocked<uint8_t>(sw_bypass_enabled, on);
   } else if (action == "print") {
     print_bypass_counts(argc > 3 && strcmp(argv[3], "clear") == 0);
   } else {

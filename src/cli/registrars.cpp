@@ -3,6 +3,7 @@
 #include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
 #include "src/cli/test_commands.h"
+#include "src/core/debug/request_commands.h"
 #include "src/pal/device_table.h"
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
@@ -11,5 +12,6 @@ void cli_register_all() {
   cli_show_register();
   cli_hal_register();
   cli_test_register();
+  request_core_cli_register();
   pal_cli_init();
 }

@@ -1,5 +1,5 @@
 // The host's direct path to drives, past the controller: which units and drives may be reached so.
-// What withdraws a drive waits up to 5 s for its commands to end, outside the stack lock.
+// What withdraws a unit or a drive waits up to 5 s for its commands to end, outside the stack lock.
 #pragma once
 
 #include <cstdint>
@@ -38,6 +38,7 @@ void aio_mark_handles_changed(uint32_t drive);
 enum class aio_change : uint32_t { other = 0, unit_enable = 1 };
 void aio_notify_host(aio_change change);
 
+constexpr uint32_t default_aio_monitor_seconds = 30;
 extern uint8_t monitor_aio_qdepth;
 extern uint32_t aio_qdepth_monitor_interval;  // in seconds
 // Shares the drive's queue anew between the direct path and the stack. True: its share changed.

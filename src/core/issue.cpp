@@ -5,6 +5,7 @@
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/bypass/bypass.h"
 #include "src/core/drive_queue.h"
 #include "src/core/port_reset.h"
 #include "src/core/read_write_cdb.h"
@@ -63,13 +64,14 @@ bool ends_with_device(const preq_struct& request, uint32_t state) {
          (is_firmware_request(request) || !drive_or_non_disk_present(request.actual_drive));
 }
 
-void finish_without_device(preq_struct& request) {
+preq_reject finish_unsent(preq_struct& request) {
   mark_not_sent(request);
   if (is_firmware_request(request)) {
     physical_post_process(request);
   } else {
     physical_request_complete(request);
   }
+  return reject_none;
 }
 
 preq_reject held_by_bus_reset(const preq_struct& request) {
@@ -201,8 +203,7 @@ void send(preq_struct& request, uint32_t type, PAL_ROOT& root) {
   if (timed) request.start_time = OS_timestamp();
 
   request.queue_pop_time = latency_not_watched;
-  if (params.rpm != rpm_solid_state && device_type != device_CNTRL &&
-      latency_matters(request, type)) {
+  if (!drive_is_ssd(drive) && device_type != device_CNTRL && latency_matters(request, type)) {
     drive_latency_watch(request);
   }
   arm_timeout(request, type, queue);
@@ -231,6 +232,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   // Now, because the request may be gone as soon as it is finished or sent.
   request.code.reject_code = reject_none;
 
+  if (is_bypass(request) && !bypass_request_is_current(request)) return finish_unsent(request);
   const uint32_t limit = read_interlocked(params.qdepth_limit);
   if (limit != 0 && read_interlocked(drive_queues[drive].outstanding) >= limit) {
     return refuse(request, reject_queue_full);
@@ -239,8 +241,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
   if (const uint32_t state = read_interlocked(device.DevState); state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
-    finish_without_device(request);
-    return reject_none;
+    return finish_unsent(request);
   }
   if (read_interlocked(IoPathVars.bus_reset_occurred)) {
     if (const preq_reject reason = held_by_bus_reset(request)) return refuse(request, reason);
@@ -267,7 +268,7 @@ preq_reject submit_drive_request(preq_struct& request) {
 }
 
 bool rebuild_window_holds(uint32_t drive) {
-  return drive_params[drive].rpm != rpm_solid_state && rebuild_window_is_open();
+  return !drive_is_ssd(drive) && rebuild_window_is_open();
 }
 
 preq_struct* find_outstanding_drive_request(uint32_t drive) {

@@ -46,7 +46,7 @@ queue_depths depths_without_override(uint32_t drive) {
   if (usable > least_firmware_depth) usable -= reserved_commands;
 
   queue_depths depths = {.firmware = usable, .host = usable};
-  if (params.drive_present && params.rpm != rpm_solid_state) {
+  if (params.drive_present && !drive_is_ssd(drive)) {
     const bool nvme = pal_device(drive).DeviceType == device_NVMe;
     depths.firmware = std::min(usable, nvme ? rotating_nvme_depth_limit : rotating_depth_limit);
   }

@@ -206,11 +206,13 @@ struct alignas(64) preq_struct {
   uint8_t dma_awaited;  // a task is in hal_dma_wait_physical
   logical_cfg* pVolumeData;
   physical_transfer transfer;
-  CommandList_struct* pHostCissObj;  // of a bypass request, as the following four
+  CommandList_struct* pHostCissObj;  // of a bypass request, as the following six
   uint32_t bypass_unit;
+  uint32_t bypass_withdrawals;     // of the unit from the bypass, when the request was made
   int32_t bypass_slot;             // -1: from the pool
   volatile uint32_t pair_pending;  // copies of a mirror write still out
   volatile uint32_t pair_errors;
+  preq_struct* pair_first;  // the copy that keeps these two counts
   uint8_t SrbStatus;
   uint8_t iop_error;  // request_status
   uint32_t iop_residual;

@@ -22,6 +22,7 @@ enum diags_option : uint32_t {
   diags_never_fail_drives = 1u << 8,  // so a write fails even if the other members have taken it
   diags_cache_without_backup_power = 1u << 10 | 1u << 14,  // either will do
   diags_inject_events = 1u << 16,                          // random ones, in the background
+  diags_no_direct_path = 1u << 18,
   diags_refresh_write_caches = 1u << 21,
   diags_read_first_copy = 1u << 23,  // of a mirror
   diags_read_second_copy = 1u << 24,

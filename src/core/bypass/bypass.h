@@ -1,11 +1,33 @@
 // The software bypass: a read or write that lies on one drive and needs no parity goes there at
-// once, on the host's thread, without a logical request.
+// once, on the host's thread, without a logical request. It never waits and never retries: what it
+// can't do, or fails to do, goes the ordinary way.
 #pragma once
+
+#include <cstdint>
 
 struct CommandList_struct;  // src/tasks/intake/command_list.h
 struct preq_struct;         // src/resource/preq.h
+
+// 1: it serves the units whose direct path is enabled. Off in crash mode.
+extern uint8_t sw_bypass_enabled;
 
 // True: the bypass has the command, and may have completed it already.
 [[nodiscard]] bool bypass_submit(CommandList_struct& command);
 // Answers the host; a command that failed goes the ordinary way instead.
 void complete_bypass_request(preq_struct& request);
+
+// Call it after clearing the unit's `aio_unit_enabled`. The unit's layout may change from now on,
+// so requests that haven't reached their drives yet are no longer current, and must not get there.
+void bypass_withdraw_unit(uint32_t unit);
+bool bypass_request_is_current(const preq_struct& request);
+// It has no command of the unit.
+bool bypass_is_idle(uint32_t unit);
+
+// While one exists, the bypass takes no new commands.
+class bypass_pause {
+ public:
+  bypass_pause();
+  ~bypass_pause();
+  bypass_pause(const bypass_pause&) = delete;
+  bypass_pause& operator=(const bypass_pause&) = delete;
+};

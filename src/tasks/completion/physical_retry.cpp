@@ -92,7 +92,7 @@ verdict prepare_retry(preq_struct& request, const PAL_DEVICE_INFO& device) {
   }
   if (drive_was_full(request)) {
     request.driver_status = 0;
-    if (drive_is_hba_exposed(request.actual_drive)) wear_poll_time = 0;
+    if (drive_is_host_side(request.actual_drive)) wear_poll_time = 0;
     return verdict::retry;
   }
   if (request.retry_count == 0) return verdict::give_up;

@@ -35,7 +35,6 @@ constexpr uint16_t refused_bmic_unit = 0x1901;
 // The first half of a LUN address.
 struct lun_word {
   uint32_t value;
-  bool is_unit() const { return (value & 0xC0FFFF00) == 0x40000000; }
   bool is_device() const { return value & 0x3FFF0000; }
   bool is_controller() const { return value < 0x40000000; }
 };
@@ -160,7 +159,7 @@ bool completes_unseen(const ciss_cmd& command) {
 bool decode(ciss_cmd& command, lreq_struct& request) {
   const CommandList_struct& list = *command.command_list;
   if (!ciss_build_sg_list(command, request)) return false;
-  if (lun_word_of(list).is_unit() && (list.type & 7) == type_command) {
+  if (is_unit_command(list)) {
     decode_unit_command(list, request);
     if (must_report_attention(request) && report_unit_attention(request)) return false;
   } else if (!ciss_validate_command(command, request)) {

@@ -8,6 +8,7 @@
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/bypass/bypass.h"
 #include "src/core/byte_order.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/memory.h"
@@ -22,11 +23,6 @@ namespace {
 // Both guarded by cmd_list_spin_lock.
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
-
-void hand_back(uint64_t tag) {
-  void* adapter = reinterpret_cast<void*>(host_adapter.context);
-  HOST_complete_command(adapter, static_cast<uint32_t>(tag));
-}
 
 void write_error_information(CommandList_struct& list, const error_information& error) {
   if (void* buffer = OS_map_command_buffer(list.tag, command_error_buffer, 0)) {
@@ -134,10 +130,15 @@ const host_transport_row ciss_transport = {
     .max_commands = ciss_max_commands,
 };
 
+void ciss_hand_back(uint64_t tag) {
+  void* adapter = reinterpret_cast<void*>(host_adapter.context);
+  HOST_complete_command(adapter, static_cast<uint32_t>(tag));
+}
+
 void SubmitCissRequest(CommandList_struct* command, uint64_t, uint64_t, uint64_t) {
   if (IoPathVars.diags_options & diags_complete_everything) {
-    hand_back(command->tag);
-  } else {
+    ciss_hand_back(command->tag);
+  } else if (!bypass_submit(*command)) {
     SubmitCissRequestNoByPass(command);
   }
 }
@@ -162,7 +163,7 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
   error_information error = {};
   error.command_status = command_no_record;
   write_error_information(*command, error);
-  hand_back(command->tag);
+  ciss_hand_back(command->tag);
 }
 
 host_object host_object_of(ciss_cmd& command) {
@@ -192,5 +193,5 @@ void ciss_complete_command(ciss_cmd& command) {
     ciss_cmd_free_stack[ciss_cmd_free_count++] = &command;
   }
   // Another command may have the record by now.
-  hand_back(tag);
+  ciss_hand_back(tag);
 }

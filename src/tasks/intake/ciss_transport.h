@@ -21,3 +21,5 @@ host_object host_object_of(ciss_cmd& command);
 void BadReq(ciss_cmd& command);
 // Writes error information, if any, and returns the command to the host.
 void ciss_complete_command(ciss_cmd& command);
+// Only the return: the command list is the host's again.
+void ciss_hand_back(uint64_t tag);

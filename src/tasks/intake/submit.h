@@ -9,8 +9,3 @@ void SubmitCissRequest(CommandList_struct* command, uint64_t ignored, uint64_t c
                        uint64_t completion2);
 // Queues the command for the PARSE task.
 void SubmitCissRequestNoByPass(CommandList_struct* command);
-
-// 1: reads and writes of suitable units go straight to their drive. Off in crash mode.
-extern uint8_t sw_bypass_enabled;
-
-void print_bypass_counts(bool clear);
