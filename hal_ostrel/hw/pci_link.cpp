@@ -59,6 +59,16 @@ void pci_show_link(uint32_t revision, uint32_t lanes, uint32_t speed, uint32_t d
   debug_printf(0, "PCI bandwidth (MB/s) = %d\n", pci_bandwidth);
 }
 
+void pci_show_link_if_changed() {
+  static uint32_t shown;  // only device discovery calls
+  pci_config_info info;
+  hal_get_pci_info(&info);
+  const uint32_t link = (info.express.link_status & 0x3FFu) << 1 | (info.link_status2 & 1u);
+  if (link == shown) return;
+  shown = link;
+  cli_pci_show(0, nullptr);
+}
+
 void pci_cli_register() {
   cli_register_command("pci", nullptr, "show", cli_pci_show, "Show the PCI settings");
   cli_register_command("pci", nullptr, "show_speed_table", cli_pci_show_speed_table,

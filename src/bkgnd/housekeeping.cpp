@@ -19,6 +19,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/drive/common/self_test.h"
+#include "src/drive/common/temperature.h"
 #include "src/drive/common/write_cache.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
@@ -62,16 +63,6 @@ bool is_being_rebuilt(uint32_t drive) {
          !rebuild_state.spare_building && drive_params[drive].authentic_kr_yarrow_carrier != 1;
 }
 
-void log_worn_out(uint32_t drive) {
-  constexpr uint32_t reason = 55;
-  const drive_params_entry& params = drive_params[drive];
-  const bool spare = ris_drive_is_spare(drive, any_unit);
-  const bool used =
-      spare || ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
-  _log_event(event_drive_wearing_out,
-             {drive, reason, used, spare, params.box_index * 256u + params.phys_bay_in_box});
-}
-
 void look_after_failing_drives() {
   if (!take_flag(drive_attention_flag)) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
@@ -85,7 +76,7 @@ void look_after_failing_drives() {
       params.predictive_failure_detected = 0;
       predictive_fail_device(drive);
     } else if (take_flag(params.ssd_wearout_service_needed)) {
-      log_worn_out(drive);
+      drive_log_worn_out(drive);
     }
   }
 }
@@ -205,8 +196,7 @@ void end_blinking() {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const uint8_t flags = std::exchange(blink_request.drive[drive], 0);
     if (!(flags & blink_led)) continue;
-    constexpr uint8_t identify = 0x02;
-    drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~identify);
+    drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~led_override_identify);
     drive_params[drive].led.update_needed = 1;
   }
 }
@@ -219,6 +209,12 @@ void time_blinking() {
     if (blink_request.elapsed >= blink_request.duration) end_blinking();
   }
   if (!seek_test_active) drive_led_request_update(every_drive);
+}
+
+void find_boxes_after_rescan() {
+  if (!take_flag(encl_init_needed)) return;
+  encl_init();
+  drive_led_request_update(every_drive);
 }
 
 void check_redundant_cabling() {
@@ -249,6 +245,7 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   watch_self_tests();
   time_blinking();
   if (corrupt_background_media) inject_background_media_corruption();
+  find_boxes_after_rescan();
   check_redundant_cabling();
   ris_update_redundant_paths(path_check::when_asked_for, any_unit);
   if (!IoPathVars.connectors_all_hba && outstanding_logical_io() == 0) media_error_repair();

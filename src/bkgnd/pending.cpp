@@ -1,6 +1,7 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/drivefw.h"
+#include "src/bkgnd/ssd_wear.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
@@ -10,6 +11,10 @@
 void bkgnd_periodic_job() {}
 uint32_t bkgnd_periodic_job_seconds;
 uint8_t drive_temperatures_polled;
+void ssd_wear_read_workload_page(uint32_t, lreq_struct&, std::span<uint8_t>) {}
+void ssd_wear_read_percent_used(uint32_t, lreq_struct&, std::span<uint8_t>) {}
+void ssd_wear_read_power_on_hours(uint32_t, lreq_struct&, std::span<uint8_t>) {}
+uint32_t surface_drive_scan_period_hours(uint32_t, workload_page) { return 14 * 24; }
 
 constinit expand_record xp = {};
 uint8_t expand_disable_code;

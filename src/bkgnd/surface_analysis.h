@@ -91,3 +91,7 @@ void surface_set_scan_period(uint32_t seconds);
 void surface_info_show();
 // One sub-operation of the unit's asynchronous check is over. May run in completion context.
 void surface_request_complete(uint32_t unit);
+
+// How often the drive's workload rating allows it to be scanned.
+enum class workload_page : uint8_t { quiet, print };
+uint32_t surface_drive_scan_period_hours(uint32_t drive, workload_page page);

@@ -10,3 +10,11 @@ enum ctlr_feature : uint32_t {
 };
 
 extern uint32_t ctlr_feature_flags;
+
+// Options that feature commands set; 0 until then.
+struct controller_options {
+  uint8_t set_ready_led;  // on SAS drives
+  uint8_t ready_led_inverted;
+  uint8_t fault_led_of_missing_member;
+};
+extern controller_options ctlr_feature_record;

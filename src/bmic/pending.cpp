@@ -28,3 +28,4 @@ void perform_device_rescan(uint32_t) {}
 void pms_drive_read(uint32_t, uint32_t) {}
 void pms_drive_write(uint32_t, uint32_t) {}
 void pms_drive_load(uint32_t, uint32_t) {}
+controller_options ctlr_feature_record;

@@ -14,6 +14,7 @@ enum cache_flag : uint32_t {
 struct cache_control {
   uint8_t enabled;
   uint8_t flush_disable;
+  uint8_t disable_flush_task;  // the FLUSH task must not start flushes
   uint8_t non_blocking_flush;  // the host has asked for one, and it is not over
   uint32_t cache_flags;        // cache_flag; changed under cache_lock
   uint32_t total_cache_lines;

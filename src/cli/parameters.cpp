@@ -173,6 +173,16 @@ char lower_case(char character) {
 }
 
 uint64_t cli_parse_number(const char* text) { return parse_number(text); }
+
+std::optional<uint64_t> cli_try_parse_number(const char* text) {
+  if (const uint64_t number = parse_number(text)) return number;
+  string_view digits = text;
+  if (digits.starts_with("0x")) digits.remove_prefix(2);
+  if (digits.ends_with('h')) digits.remove_suffix(1);
+  if (digits.empty() || digits.find_first_not_of('0') != digits.npos) return {};
+  return 0;
+}
+
 uint64_t cli_parse_hex(const char* text) { return parse_hex(text); }
 
 int32_t cli_parse_param(const char* text, cli_param* result) {

@@ -11,6 +11,8 @@ struct lreq_struct;  // src/resource/lreq.h
 // Decimal, or hexadecimal with the prefix 0x or a trailing h. Anything else prints a message and
 // counts as 0.
 uint64_t cli_parse_number(const char* text);
+// For commands that destroy something: what is no number must not count as 0.
+std::optional<uint64_t> cli_try_parse_number(const char* text);
 uint64_t cli_parse_hex(const char* text);
 
 // The number behind a prefix such as "drive=", in the last argument that has it.

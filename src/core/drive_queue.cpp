@@ -175,7 +175,10 @@ void queue_drive_request(preq_struct& request, queue_as how) {
   const uint32_t drive = request.actual_drive;
   const bool its_turn = read_interlocked(drive_queues[drive].queued) == 0 ||
                         read_interlocked(drive_params[drive].qdepth_limit) == 0;
-  if (its_turn && has_room(drive) && submit_drive_request(request) == reject_none) return;
+  // During a discovery nobody knows which drive an index stands for.
+  const bool must_wait = read_interlocked(discovery_in_progress) && !is_urgent(request);
+  if (its_turn && !must_wait && has_room(drive) && submit_drive_request(request) == reject_none)
+    return;
   enqueue_drive_request(request, how);
   // The completion that made room may have looked before the request was there.
   issue_queued_drive_requests(drive);

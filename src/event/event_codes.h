@@ -30,6 +30,8 @@ constexpr event_code event_drive_removed = {1, 0, 0};
 constexpr event_code event_drive_inserted = {1, 0, 1};
 constexpr event_code event_non_disk_removed = {1, 5, 0};
 constexpr event_code event_non_disk_inserted = {1, 5, 1};
+constexpr event_code event_box_removed = {1, 6, 0};  // its place in the box, IO module, path
+constexpr event_code event_io_module_removed = {1, 6, 2};
 constexpr event_code event_redundant_path_removed = {1, 7, 0};
 
 // The controller's status.
@@ -43,6 +45,8 @@ constexpr event_code event_phy_changed(uint16_t status) { return {2, 6, status};
 constexpr event_code event_of_root(uint16_t subclass, uint16_t detail) {
   return {15, subclass, detail};
 }
+constexpr event_code event_connector_modes_conflict = {2, 12, 0};  // two connectors
+constexpr event_code event_connector_mode_changed = {2, 12, 1};
 
 // Drives; data1 is the drive.
 constexpr event_code event_drive_failed = {4, 0, 0};
@@ -51,7 +55,10 @@ constexpr event_code event_drive_offline = {4, 0, 2};
 constexpr event_code event_drive_reenabled = {4, 0, 3};
 constexpr event_code event_drive_wearing_out = {4, 0, 4};
 constexpr event_code event_drive_error_log_updated = {4, 1, 0};
+constexpr event_code event_drive_firmware_old = {4, 1,
+                                                 1};  // model, least firmware, drive, location
 constexpr event_code event_drive_wear_threshold = {4, 1, 3};
+constexpr event_code event_carrier_not_authentic = {4, 2, 0};
 constexpr event_code event_drive_temperature_unreadable = {4, 3, 0};
 
 // Units; data1 is the unit.

@@ -58,6 +58,10 @@ enum device_type : uint8_t {
 
 constexpr bool is_management_type(uint8_t type) { return type == device_EXP || type == device_SES; }
 
+constexpr bool is_drive_type(uint8_t type) {
+  return type == device_SATA || type == device_SAS || type == device_NVMe;
+}
+
 // Names of a device_type and of a phy's routing attribute; also formatters of field tables.
 const char* pal_device_type_name(const void* type, uint32_t size, uint32_t depth = 0);
 const char* pal_route_attr_name(const void* attribute, uint32_t size, uint32_t depth = 0);

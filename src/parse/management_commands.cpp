@@ -5,6 +5,7 @@
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/print/severity.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring/commands.h"
 #include "src/event/event_notifier.h"
 #include "src/parse/dispatch.h"
@@ -28,6 +29,8 @@ struct handled_command {
 // All others are refused.
 constexpr handled_command handlers[] = {
     {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
+    {BMIC_BLINK_DRIVE_LEDS, bmic_blink_drive_leds},
+    {BMIC_SENSE_BLINKING, bmic_sense_blinking},
     {BMIC_BKGND_DISABLE, host_background_suspend},
     {BMIC_BKGND_ENABLE, host_background_resume},
     {BMIC_SCSI_OP, bmic_scsi_op},

@@ -14,6 +14,7 @@
 #include "src/core/port_reset.h"
 #include "src/core/stripe_lock.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring/commands.h"
 #include "src/drive/common/phy_settings.h"
@@ -64,11 +65,7 @@ void start_host_transport() {
 }
 
 void start_device_layer() {
-  PAL_MGR_Init({.root_count = host_adapter_count,
-                .drive_count = MAX_BMIC_DRIVES,
-                .direct_attached_count = hw_board.max_direct_attached,
-                .management_ratio_numerator = 7,
-                .management_ratio_denominator = 16});
+  device_table_init();
   drive_init();
 }
 

@@ -12,6 +12,7 @@ namespace {
 
 constexpr uint32_t line_size = 256;
 constexpr uint32_t prefix_size = 23;
+std::atomic<uint32_t> tables_being_printed;
 
 spin_lock print_lock;  // guards all that follows, and keeps lines whole within the rings
 bool line_start;       // the next output begins a line
@@ -63,7 +64,7 @@ uint32_t debug_print_arguments(uint32_t level, const char* format, const format_
       line[length++] = *format++;
       line_start = true;
     }
-    if (*format != 0 && line_start && !cli_command_running) {
+    if (*format != 0 && line_start && !cli_command_running && !tables_being_printed) {
       const uint32_t room = line_size - length;
       length += debug_print_timestamp(line + length, room < prefix_size ? room : prefix_size);
     }
@@ -99,6 +100,9 @@ uint32_t debug_print_timestamp(char* destination, uint32_t room) {
   }
   return static_cast<uint32_t>(strlen(destination));
 }
+
+without_time_prefix::without_time_prefix() { tables_being_printed++; }
+without_time_prefix::~without_time_prefix() { tables_being_printed--; }
 
 void debug_print_mute(bool mute) {
   spin_guard guard(print_lock);

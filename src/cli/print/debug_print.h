@@ -32,6 +32,14 @@ void debug_print_text(const char* text);
 // has not set the time. Returns its length.
 uint32_t debug_print_timestamp(char* destination, uint32_t room);
 
+// While one exists no line gets a prefix, so that tables stay aligned.
+struct without_time_prefix {
+  without_time_prefix();
+  ~without_time_prefix();
+  without_time_prefix(const without_time_prefix&) = delete;
+  without_time_prefix& operator=(const without_time_prefix&) = delete;
+};
+
 // Muted, level 0 doesn't reach the host either; forced, everything does.
 void debug_print_mute(bool muted);
 void debug_print_force(bool forced);

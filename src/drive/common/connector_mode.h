@@ -51,8 +51,16 @@ bool connector_mode_validate(const local_nvram_ctrlr_mode& modes);
 uint32_t connector_mode_check_path_change(uint32_t device, uint32_t proposed, uint32_t current);
 bool box_is_hba_exposed(uint32_t box);
 
-// After every change of the modes in the local NVRAM image.
+// Puts every connector back into RAID mode, and allows no other. Saves nothing.
 void connector_mode_update_globals();
+
+struct connector_display {
+  uint8_t detail;
+  uint8_t supported;
+};
+FIELD_TABLE(connector_display, FIELD(detail), FIELD(supported));
+void connector_mode_print(connector_display what);
+void show_ctrlr_mode(uint32_t argc, char** argv);
 void connector_mode_print_restrictions();
 
 // The controller is the initiator inside a SAS switch.

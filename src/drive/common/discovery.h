@@ -3,6 +3,9 @@
 
 #include <cstdint>
 
+// Makes the empty device table, long before the sweep.
+void device_table_init();
+
 // The sweep at start; it loads the configuration, too.
 void startup_device_discovery();
 

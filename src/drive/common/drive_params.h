@@ -18,6 +18,8 @@ enum drive_led_bit : uint8_t {
   drive_led_initialize = 0x80,
 };
 
+constexpr uint8_t led_override_identify = 0x02;  // in `overrides.byte1`
+
 struct drive_led {
   uint8_t update_needed;
   uint8_t DriveControlLed;  // drive_led_bit
@@ -165,6 +167,13 @@ enum carrier_authentication : uint8_t {
 };
 
 constexpr uint32_t rpm_solid_state = 1;
+constexpr uint32_t rpm_per_thousand = 995;  // so that a drive a little slow keeps its class
+constexpr uint8_t block_shift_512 = 9;
+constexpr uint8_t block_shift_4k = 12;
+constexpr uint8_t form_factor_m2 = 7;
+constexpr uint8_t pci_not_reported = 0xFE;  // this or more, in `pci_info`; as the next
+constexpr uint32_t pci_slot_not_reported = 0xFFFFFFFE;
+constexpr uint8_t default_temperature_limit = 60;
 constexpr uint32_t box_count = 16;  // test `box_index` against it before every use as an index
 constexpr uint8_t box_not_yet_known = 0xFE;
 constexpr uint8_t no_box = 0xFF;
@@ -291,6 +300,7 @@ struct drive_params_entry {
     uint32_t slot;
   } pci_info;
   uint32_t bay_first_seen_time;
+  uint16_t sep_log_size;  // of an enclosure processor with device_sep_gives_logs
 };
 
 // Formatters.
@@ -366,14 +376,21 @@ bool drive_is_held(uint32_t drive);          // any of the three
 // Present, or held: what management commands count as a drive.
 bool drive_counts_as_present(uint32_t drive);
 
-// Member, old member or spare of any unit.
-bool drive_is_configured(uint32_t drive);
+// Its lifetime counter of predicted failures is available, and above 0.
+bool drive_has_predicted_failure(uint32_t drive);
+
 // The connector test: behind a connector in HBA mode, or behind a mixed one and no business of the
 // arrays. Any other drive is an array drive.
 bool drive_is_host_side(uint32_t drive);
 // The drive is presented to the host itself instead of being used in arrays.
 bool drive_is_hba_exposed(uint32_t drive);
 bool drive_is_hba_exposed_non_sata(uint32_t drive);
+
+// It failed its authentication, or could not be asked.
+inline bool drive_carrier_is_suspect(uint32_t drive) {
+  const uint8_t carrier = drive_params[drive].authentic_kr_yarrow_carrier;
+  return carrier == carrier_unreachable || carrier == carrier_not_genuine;
+}
 
 // Where a device is.
 

@@ -34,3 +34,4 @@ void drive_read_ie_log_page(uint32_t drive, std::span<uint8_t> buffer, lreq_stru
 // Enters the state, and tells when it is a new one. `reading` may be null.
 void drive_temp_update(uint32_t drive, uint32_t state, const temperature_reading* reading);
 void drive_temp_message_prefix(uint32_t drive);
+void drive_log_worn_out(uint32_t drive);

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <source_location>
+#include <span>
 
 #include "src/cli/print/field_desc.h"
 #include "src/cli/print/format.h"
@@ -111,6 +112,8 @@ struct SAS_ENCLOSURE_DATA {
   uint8_t sep_mode;
   uint8_t is_krv_branded;
   uint8_t ses_index_format;
+
+  std::span<const uint16_t> expanders() const { return {exp_dev_index, num_expanders}; }
 };
 
 // Formatter.

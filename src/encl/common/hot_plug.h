@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "src/drive/common/setup/identify.h"
+#include "src/event/event_codes.h"
 
 struct PALMGR_EVT;  // src/pal/event_task.h
 
@@ -14,7 +15,12 @@ void encl_device_removed(uint32_t device, uint32_t path);
 // Says in an event where the device of its handle is.
 void encl_fill_event_box_bay(PALMGR_EVT& event);
 
-// The drive that is being added, or MAX_BMIC_DRIVES. Only the PAL_EVENT task writes it.
+void encl_expander_added(uint32_t expander);
+void encl_expander_removed(uint32_t expander, uint32_t path);
+// Of a drive that is inserted or removed.
+event_data hot_plug_event_data(uint32_t drive);
+
+// The drive that is being added, or MAX_BMIC_DRIVES. Both are guarded by the stack lock.
 extern uint32_t hot_plug_drive;
 extern uint32_t last_expander_arrival_time;  // in ticks
 

@@ -88,10 +88,6 @@ uint64_t handle_on_expander_phy(const PAL_DEVICE_INFO& expander, uint32_t phy) {
   return no_handle;
 }
 
-bool is_drive_type(uint8_t type) {
-  return type == device_SATA || type == device_SAS || type == device_NVMe;
-}
-
 // The change takes the link down, which the drives see as a reset.
 void hold_drives_on(uint32_t phys) {
   constexpr uint32_t longest_wait = 300;  // ticks

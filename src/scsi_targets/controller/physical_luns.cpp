@@ -18,6 +18,7 @@
 #include "src/encl/common/boxes.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
+#include "src/ris/ris.h"
 #include "src/scsi_targets/controller/lun_list.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/tasks/intake/cfg_table.h"
@@ -111,7 +112,7 @@ physical_lun_address build_physical_lun_address(uint32_t device, uint32_t path, 
 
 uint8_t rpl_device_bits(uint32_t device, lun_address_mode mode) {
   uint8_t bits = is_non_disk(device) ? device_bits_other : device_bits_disk;
-  if (!drive_is_configured(device)) bits |= device_bit_unconfigured;
+  if (!ris_drive_is_configured(device)) bits |= device_bit_unconfigured;
   if (drive_is_host_side(device) && mode == lun_mode_peripheral &&
       drive_params[device].accel_io_path_enabled) {
     bits |= device_bit_direct_path;

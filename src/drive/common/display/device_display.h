@@ -23,8 +23,12 @@ enum device_column : uint32_t {
 
 void show_devices();
 void show_device_row(uint32_t device, uint32_t columns);
-// Its head, without a line end.
+// The beginning of a row; only column_location makes a difference.
 void show_device_prefix(uint32_t device, uint32_t columns);
+// It is there, or has failed for another reason than being pulled.
+bool device_is_listed(uint32_t device);
+const char* device_type_name(uint32_t device);
+
 void show_phy_link_rates();
 void show_dev_paths();
 void show_dev_path_detail(uint32_t argc, char** argv);

@@ -1,0 +1,278 @@
+#include "src/drive/common/discovery.h"
+
+#include <algorithm>
+#include <array>
+
+#include "hal_ostrel/hw/hal_api.h"
+#include "hal_ostrel/hw/pci_info.h"
+#include "hal_ostrel/hw/pci_link.h"
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/bkgnd/pause.h"
+#include "src/cache/cache.h"
+#include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
+#include "src/core/crc32.h"
+#include "src/core/device_port.h"
+#include "src/core/drive_queue.h"
+#include "src/drive/common/connector_mode.h"
+#include "src/drive/common/display/subcomponents.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/expanders.h"
+#include "src/drive/common/phy_errors.h"
+#include "src/drive/common/setup/identify.h"
+#include "src/drive/common/setup/sweep.h"
+#include "src/drive/common/write_cache.h"
+#include "src/encl/common/boxes.h"
+#include "src/encl/common/enclosures.h"
+#include "src/hw/board/board.h"
+#include "src/pal/device_table.h"
+#include "src/pal/devices/expanders.h"
+#include "src/parse/recovery/drive_errors.h"
+#include "src/resource/xrram.h"
+#include "src/ris/load/load_config.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+
+uint8_t startup_discovery_done;
+uint8_t discovery_in_progress;
+uint8_t dual_domain_detected;
+uint8_t swapped_cables;
+
+namespace {
+
+pal_manager_configuration device_table_configuration;  // as at the start
+bool discovery_completed;                              // guarded by the stack lock
+
+void reset_device_tables(entry_part part) {
+  constexpr uint32_t acl_buffer_sectors = 8;
+  {
+    stack_lock_guard lock;
+    for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
+      if (device != controller_sep) drive_params[device].drive_present = 0;
+    }
+    PAL_MGR_Init(device_table_configuration);
+  }
+  encl_reset_boxes();
+  for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
+    if (device == controller_sep) continue;
+    drive_params_clear_entry(device, part);
+    // A counter without its control word would never count again.
+    if (part == entry_part::all) mp_reset_drive(device, mp_reset::full);
+    free_sub_component_info(device);
+    void*& acl_buffer = drive_params[device].acl_buffer;
+    xrram_node* kept_for_good;
+    if (!acl_buffer) acl_buffer = XRRAM_Alloc(acl_buffer_sectors, &kept_for_good, 1);
+  }
+}
+
+void set_discovery_in_progress(bool on) {
+  stack_lock_guard lock;
+  write_interlocked(discovery_in_progress, uint8_t{on});
+}
+
+// Their handles are about to become meaningless.
+void await_drive_commands() {
+  for (const drive_queue_struct& queue : drive_queues) {
+    while (read_interlocked(queue.outstanding)) sleep_ticks(1);
+  }
+}
+
+// By index: a fingerprint of the drive that units rely on there, or 0.
+using drive_fingerprints = std::array<uint32_t, MAX_BMIC_DRIVES>;
+
+drive_fingerprints fingerprint_configured_drives() {
+  stack_lock_guard lock;
+  drive_fingerprints fingerprints = {};
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    const drive_params_entry& entry = drive_params[drive];
+    if (!entry.drive_present || !ris_drive_is_configured(drive)) continue;
+    fingerprints[drive] = crc32_ieee(entry.drive_key_name, sizeof entry.drive_key_name) | 1;
+  }
+  return fingerprints;
+}
+
+// No event has told of a drive that was pulled or exchanged while events were held back. The
+// stranger in its bay must not be taken for the member.
+void fail_drives_that_left(const drive_fingerprints& before) {
+  const drive_fingerprints now = fingerprint_configured_drives();
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (!before[drive] || now[drive] == before[drive]) continue;
+    if (drive_params[drive].init_failure_reason) continue;
+    fail_device(drive, nullptr,
+                drive_or_non_disk_present(drive) ? failure_wrong_replacement : failure_removed);
+  }
+}
+
+bool has_expander_or_enclosure() {
+  stack_lock_guard lock;
+  for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
+    const drive_params_entry& entry = drive_params[device];
+    if (entry.non_disk_device_present && (pal_device(device).DeviceType == device_SES ||
+                                          entry.inquiry.peripheral == peripheral_enclosure)) {
+      PALMGR.AddnlFlags |= addnl_flag_expander_seen;
+    }
+  }
+  return PALMGR.AddnlFlags & addnl_flag_expander_seen;
+}
+
+bool belongs_to_io_module(uint32_t expander) {
+  for (uint32_t box = 0; box < box_count; box++) {
+    if (encl_get_io_module_of_expander(box, expander) != no_io_module) return true;
+  }
+  return false;
+}
+
+bool serves_bays(uint32_t expander) {
+  const PAL_EXP_INFO& info = expander_info(expander);
+  const uint32_t phys = std::min<uint32_t>(pal_device(expander).NumPhys, device_phy_limit);
+  for (uint32_t phy = 0; phy < phys; phy++) {
+    if (info.Conn_ID[phy].DeviceSlotNum && info.PhyRouteAttr[phy] != route_vacant) return true;
+  }
+  return false;
+}
+
+// Drives that can be reached in two ways, on a board that has too few connectors for that.
+bool has_dual_domain() {
+  if (hw_board.internal_connector_count > 1 || hw_board.external_connector_count > 1) return false;
+  stack_lock_guard lock;
+  for (uint32_t index = PALMGR.MgmtDevEndIndex; index <= last_management_device; index++) {
+    const PAL_DEVICE_INFO& device = pal_device(index);
+    if (device.DevPresStatus != 1 || device.DeviceType != device_EXP) continue;
+    if (device.PathsPresent > 1) return true;
+    if (find_expander_in_same_box(index) < device_not_found &&
+        !(device.Flags & device_fan_out_expander) && belongs_to_io_module(index) &&
+        serves_bays(index)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// Otherwise all devices are disabled.
+bool accept_topology() {
+  const auto refuse = [](const char* reason) {
+    log_alert("Disabled all devices because %s\n\n", reason);
+    disable_all_devices();
+    return false;
+  };
+  if (has_expander_or_enclosure()) return refuse("an expander was detected");
+  if (!encl_validate_sas_cabling()) {
+    swapped_cables |= 1;
+    return refuse("SAS cabling is invalid");
+  }
+  debug_printf(0, "SAS cabling: OK\n\n");
+  if (has_dual_domain()) {
+    dual_domain_detected = 1;
+    return refuse("dual domain was detected");
+  }
+  return true;
+}
+
+void show_bandwidths() {
+  pci_show_link_if_changed();
+  debug_printf(0, "SAS phy bandwidth (MB/s) = %u\n", phy_useful_bandwidth());
+  debug_printf(0, "\n");
+}
+
+bool is_on_raid_connector(uint32_t drive) {
+  if (IoPathVars.connectors_all_hba) return false;
+  return IoPathVars.connectors_all_raid ||
+         connector_mode_of(get_device_port(drive, the_active_path)) == connector_mode_raid;
+}
+
+// Such a drive may hold a configuration, so the host can't have it either.
+void fail_unreadable_host_drives() {
+  stack_lock_guard lock;
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    const drive_params_entry& entry = drive_params[drive];
+    if (entry.drive_present && !entry.disk_RIS_read_success && !is_on_raid_connector(drive) &&
+        !ris_drive_is_configured(drive)) {
+      fail_device(drive, nullptr, failure_start_up_sweep);
+    }
+  }
+}
+
+}  // namespace
+
+void device_table_init() {
+  device_table_configuration = {.root_count = host_adapter_count,
+                                .drive_count = MAX_BMIC_DRIVES,
+                                .direct_attached_count = hw_board.max_direct_attached,
+                                .management_ratio_numerator = 7,
+                                .management_ratio_denominator = 16};
+  PAL_MGR_Init(device_table_configuration);
+}
+
+void startup_device_discovery() {
+  if (hw_board.requires_host_to_configure_SAS_phys && pal_roots[0].PhyEnable == 0) return;
+  if (!discover_devices()) {
+    debug_printf(0, "Device discovery failed; aborting...\n");
+    return;
+  }
+  if (!accept_topology()) return;
+  write_interlocked(startup_discovery_done, uint8_t{1});
+  check_phy_errors();
+  show_bandwidths();
+  mp_read_raid_drive_logs();
+
+  while (!read_interlocked(startup_complete)) sleep_ticks(1);
+  load_config();
+  drive_set_write_cache_all();
+  fail_unreadable_host_drives();
+  if (!in_switch_mode()) check_phy_errors();
+  discovery_complete();
+}
+
+bool discover_devices() {
+  const bool is_rescan = read_interlocked(startup_discovery_done);
+  set_discovery_in_progress(true);
+  await_drive_commands();
+  const drive_fingerprints relied_on = fingerprint_configured_drives();
+  reset_device_tables(entry_part::all);
+  if (PAL_API_DiscoverDevices() != 0) {
+    set_discovery_in_progress(false);
+    disable_all_devices();
+    return false;
+  }
+  identify_present_devices();
+  discovery_spin_up_drives();
+  fail_drives_that_left(relied_on);
+  set_discovery_in_progress(false);
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
+
+  check_phy_errors();
+  for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
+    encl_read_subcomponent_info(device);
+  }
+  if (is_rescan) {
+    drive_set_write_cache_all();  // setting the drives up has turned them off
+    write_interlocked(encl_init_needed, uint8_t{1});
+  }
+  return true;
+}
+
+void disable_all_devices() {
+  const PAL_ROOT* const root = PALMGR.PALRootPtr[0];
+  if (root && root->ShutdownAdapter) root->ShutdownAdapter(root->RootIndex);
+  {
+    stack_lock_guard lock;
+    disable_hotplug_events = hotplug_held_back;
+    if (global_ris) ris_free_metadata();
+  }
+  reset_device_tables(entry_part::presence);
+  write_interlocked(startup_discovery_done, uint8_t{0});
+  phy_persistent_warning_given = 0;
+}
+
+void discovery_complete() {
+  {
+    stack_lock_guard lock;
+    if (discovery_completed || IoPathVars.connectors_all_hba) return;
+    discovery_completed = true;
+  }
+  restart_cache(1);
+  stack_lock_guard lock;
+  cache.disable_flush_task = 0;
+  open_drive_error_logs();
+}
