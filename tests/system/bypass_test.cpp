@@ -122,7 +122,8 @@ TEST_F(BypassTest, MovesTheRightDataThroughLongAndChainedLists) {
   const auto scattered = [](host::command command, uint32_t own, const host::buffer& chain) {
     const auto total = static_cast<uint32_t>(command.data->size() / 512);
     std::vector<scatter_gather_element> list;
-    for (uint32_t i = 0; i < total; i++) list.push_back({command.data->bus_address(i * 512), 512, 0});
+    for (uint32_t i = 0; i < total; i++)
+      list.push_back({command.data->bus_address(i * 512), 512, 0});
     if (own < total) {
       const uint32_t bytes = (total - own) * sizeof list[0];
       memcpy(chain.data(), &list[own], bytes);
@@ -166,7 +167,8 @@ TEST_F(BypassTest, LosingAMemberUnderLoadCostsNoCommandAndResetsNoOtherDrive) {
   for (uint64_t i = 0; i < 300; i++) {
     // Each of 60 places is written five times, and always with the same data.
     const uint64_t block = i % 60 * 8;
-    writes.push_back(controller->begin(unit().write_command(block, host::buffer(host::pattern(block, 8, 7)))));
+    writes.push_back(
+        controller->begin(unit().write_command(block, host::buffer(host::pattern(block, 8, 7)))));
     if (i == 100) server.drive(1).unplug();
   }
   for (const auto& write : writes) EXPECT_TRUE(controller->await(write).good());
@@ -214,7 +216,8 @@ TEST_F(BypassTest, TheDirectPathFollowsItsControlRequestsAndTheUnitsItSharesDriv
   controller->cli("test aio raid enable=0");
   controller->cli("test aio raid enable=1");
   EXPECT_EQ(enabled(), "00") << "only a new evaluation gives the permission back";
-  EXPECT_THAT(controller->cli("test aio raid unit=5 enable=1"), HasSubstr("U05 is not a valid unit"));
+  EXPECT_THAT(controller->cli("test aio raid unit=5 enable=1"),
+              HasSubstr("U05 is not a valid unit"));
   EXPECT_THAT(controller->cli("test aio hba type=2 drive=0 enable=1"),
               HasSubstr("D000 is not a valid drive for enabling HBA AIO"));
 }
@@ -236,10 +239,12 @@ TEST_F(UnitTest, ADriveThatWasSpunDownServesReadsAgain) {
   start();
   create({.members = {0}});
   write(0, 8);
-  EXPECT_THAT(controller->cli("test spin up 29"), HasSubstr("D029 is an invalid drive to spin down"));
+  EXPECT_THAT(controller->cli("test spin up 29"),
+              HasSubstr("D029 is an invalid drive to spin down"));
   EXPECT_THAT(controller->cli("test spin down 0"), HasSubstr("Spinning down D000\nDone, status=0"));
   EXPECT_TRUE(holds(0, 8));
-  EXPECT_THAT(controller->cli("test spin down_internal"), HasSubstr("All internal drives spun down"));
+  EXPECT_THAT(controller->cli("test spin down_internal"),
+              HasSubstr("All internal drives spun down"));
   EXPECT_THAT(controller->cli("test spin up 1"), HasSubstr("Done, status=0"));
 }
 

@@ -11,6 +11,7 @@
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/ris/ris.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 
 uint8_t hba_aio_allowed = 1;
@@ -102,7 +103,7 @@ void aio_disable_hba_drives() {
 void aio_revoke_ineligible_drives() {
   if (IoPathVars.connectors_all_hba) return;
   change_present_drives([](uint32_t drive) {
-    return !drive_is_host_side(drive) && !drive_is_configured(drive) &&
+    return !drive_is_host_side(drive) && !ris_drive_is_configured(drive) &&
            aio_set_drive_access(drive, false);
   });
 }

@@ -28,8 +28,11 @@ TEST(BuildCdbTest, TakesTheLongFormOnlyWhenTheShortOneCannotHoldTheRange) {
     uint64_t lba;
     uint32_t blocks;
     uint8_t opcode;
-  } cases[] = {{0xFFFFFFF0, 15, 0x2A}, {0xFFFFFFF0, 16, 0x8A}, {0, 65535, 0x2A},
-               {0, 65536, 0x8A},       {1ull << 40, 1, 0x8A}};
+  } cases[] = {{0xFFFFFFF0, 15, 0x2A},
+               {0xFFFFFFF0, 16, 0x8A},
+               {0, 65535, 0x2A},
+               {0, 65536, 0x8A},
+               {1ull << 40, 1, 0x8A}};
   const auto request = std::make_unique<preq_struct>();
   for (const auto& row : cases) {
     build_cdb(SCSI_WRITE_10, *request, row.lba, row.blocks);
@@ -43,8 +46,9 @@ class BuildSgTest : public RequestCoreTest {
  protected:
   using piece = std::pair<uint64_t, uint32_t>;
 
-  std::vector<piece> build(const std::vector<scatter_gather_element>& list, uint32_t offset, uint32_t length,
-                           uint32_t first = 0, uint32_t strip = 0, uint32_t skip = 0) {
+  std::vector<piece> build(const std::vector<scatter_gather_element>& list, uint32_t offset,
+                           uint32_t length, uint32_t first = 0, uint32_t strip = 0,
+                           uint32_t skip = 0) {
     preq_struct& physical = request(0, 0);
     physical.logical->transfer.sg = physical.logical->transfer.simple_array;
     std::ranges::copy(list, physical.logical->transfer.sg);
@@ -55,7 +59,8 @@ class BuildSgTest : public RequestCoreTest {
     build_sg(physical, first, strip, skip);
     std::vector<piece> pieces;
     for (uint32_t i = 0; i < transfer.sg_count; i++) {
-      const scatter_gather_element element = i < 64 ? transfer.sg[i] : transfer.sg_ptr->elements[i - 64];
+      const scatter_gather_element element =
+          i < 64 ? transfer.sg[i] : transfer.sg_ptr->elements[i - 64];
       pieces.emplace_back(uint64_t{element.address}, uint32_t{element.length});
     }
     EXPECT_EQ(transfer.sg_ptr != nullptr, transfer.sg_count > 64);
@@ -65,7 +70,8 @@ class BuildSgTest : public RequestCoreTest {
 };
 
 TEST_F(BuildSgTest, KeepsOneStripOfEveryRowAcrossTheElements) {
-  const std::vector<scatter_gather_element> list = {{1000, 30}, {2000, 100}, {3000, 5}, {4000, 200}};
+  const std::vector<scatter_gather_element> list = {
+      {1000, 30}, {2000, 100}, {3000, 5}, {4000, 200}};
   EXPECT_THAT(build(list, 20, 112), ElementsAre(piece{1020, 10}, piece{2000, 100}, piece{3000, 2}));
   // The first piece ends with its element; the third strip begins in one and ends two further on.
   EXPECT_THAT(build(list, 20, 55, 10, 20, 35),
@@ -104,13 +110,34 @@ TEST_F(InternalCommandTest, BuildsTheCdbAndTheListOfEachCommand) {
       {{.opcode = SCSI_REQ_SENSE, .length = 252}, {0x03, 0, 0, 0, 18, 0}, 2, 1, 18},
       {{.opcode = SCSI_START_UNIT, .options = 3}, {0x1B, 1, 0, 0, 1, 0}, 0, 0, 0},
       {{.opcode = SCSI_WRITE_10, .options = 3, .lba = 0x01020304, .length = 1024},
-       {0x2A, 0, 1, 2, 3, 4, 0, 0, 6, 0}, 1, 3, 3072},
-      {{.opcode = SCSI_WRITE_16, .options = 0x0B, .second_length = 512, .lba = 1ull << 32, .length = 1024},
-       {0x8A, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0}, 1, 6, 4608},
-      {{.opcode = SCSI_VERIFY_10, .lba = 7, .length = 1 << 20}, {0x2F, 0, 0, 0, 0, 7, 0, 8, 0, 0}, 0, 0, 0},
+       {0x2A, 0, 1, 2, 3, 4, 0, 0, 6, 0},
+       1,
+       3,
+       3072},
+      {{.opcode = SCSI_WRITE_16,
+        .options = 0x0B,
+        .second_length = 512,
+        .lba = 1ull << 32,
+        .length = 1024},
+       {0x8A, 0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 9, 0, 0},
+       1,
+       6,
+       4608},
+      {{.opcode = SCSI_VERIFY_10, .lba = 7, .length = 1 << 20},
+       {0x2F, 0, 0, 0, 0, 7, 0, 8, 0, 0},
+       0,
+       0,
+       0},
       {{.opcode = SCSI_SRV_ACTION_IN, .options = 0x10, .length = 32},
-       {0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0}, 2, 1, 32},
-      {{.opcode = SCSI_MODE_SELECT_6, .options = 1, .length = 37}, {0x15, 0x11, 0, 0, 14, 0}, 1, 1, 14},
+       {0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0},
+       2,
+       1,
+       32},
+      {{.opcode = SCSI_MODE_SELECT_6, .options = 1, .length = 37},
+       {0x15, 0x11, 0, 0, 14, 0},
+       1,
+       1,
+       14},
   };
   size_t next = 0;
   run_task(
@@ -139,7 +166,9 @@ TEST_F(InternalCommandTest, ReadsTheHeaderFirstAndThenAsMuchAsItAnnounces) {
   std::vector<std::vector<uint32_t>> passes;
   const auto read = [&](uint8_t opcode, uint8_t options, uint32_t length, uint8_t value) {
     announced = value;
-    EXPECT_EQ(run_internal_command({.opcode = opcode, .options = options, .buffer = buffer, .length = length}), 0u);
+    EXPECT_EQ(run_internal_command(
+                  {.opcode = opcode, .options = options, .buffer = buffer, .length = length}),
+              0u);
     passes.push_back(std::exchange(asked, {}));
   };
   run_task(
@@ -162,7 +191,8 @@ TEST_F(InternalCommandTest, ReadsTheHeaderFirstAndThenAsMuchAsItAnnounces) {
   const std::vector<std::vector<uint32_t>> expected = {{6, 36}, {6, 96}, {16},           {16, 32},
                                                        {4, 16}, {16},    {4, 14, 24, 34}};
   EXPECT_EQ(passes, expected);
-  EXPECT_THAT(text(), HasSubstr("D000 internal_command op=0x4D inconsistent header len (bc=44,sg=34)"));
+  EXPECT_THAT(text(),
+              HasSubstr("D000 internal_command op=0x4D inconsistent header len (bc=44,sg=34)"));
 }
 
 TEST_F(InternalCommandTest, ASpunDownDriveIsStartedAndAwaitedBeforeTheCommandGoes) {
@@ -170,7 +200,8 @@ TEST_F(InternalCommandTest, ASpunDownDriveIsStartedAndAwaitedBeforeTheCommandGoe
   bytes opcodes;
   run_task(
       [&] {
-        EXPECT_EQ(run_internal_command({.opcode = SCSI_READ_10, .buffer = buffer, .length = 512}), 0u);
+        EXPECT_EQ(run_internal_command({.opcode = SCSI_READ_10, .buffer = buffer, .length = 512}),
+                  0u);
       },
       [&](preq_struct& request) {
         opcodes.push_back(request.scsi_cdb[0]);

@@ -214,9 +214,9 @@ class StripeLockTest : public RequestCoreTest {
 };
 
 TEST_F(StripeLockTest, OnlyRangesThatOverlapExcludeEachOther) {
-  write(1, 40, 8);              // ends with its row
-  write(2, 48, 49);             // one block into the third row
-  write(3, 256 * 48 + 40, 8);   // on the chain of the first
+  write(1, 40, 8);             // ends with its row
+  write(2, 48, 49);            // one block into the third row
+  write(3, 256 * 48 + 40, 8);  // on the chain of the first
   write(4, 96, 1);
   write(5, 47, 1);
   write(6, 255 * 48, 48 + 41);  // crosses into the third one's row

@@ -14,9 +14,7 @@ std::deque<preq_struct*> RequestCoreTest::sent;
 std::vector<uint8_t> RequestCoreTest::completed;
 
 RequestCoreTest::RequestCoreTest()
-    : unit(ris_unit(0)),
-      devices_(device_count),
-      drives_(MAX_BMIC_DRIVES) {
+    : unit(ris_unit(0)), devices_(device_count), drives_(MAX_BMIC_DRIVES) {
   sent.clear();
   completed.clear();
   pal_roots[0] = {};
@@ -24,7 +22,8 @@ RequestCoreTest::RequestCoreTest()
     sent.push_back(request->UserCmdPtr);
     return 0u;
   };
-  PALMGR = {.PALDeviceInfo = devices_.data(), .PALRootCount = 1, .MaxDrivesOnCtlr = MAX_BMIC_DRIVES};
+  PALMGR = {
+      .PALDeviceInfo = devices_.data(), .PALRootCount = 1, .MaxDrivesOnCtlr = MAX_BMIC_DRIVES};
   drive_params = drives_.data();
   for (uint32_t drive = 0; drive < 4; drive++) {
     devices_[drive].DevPresStatus = 1;
@@ -49,7 +48,8 @@ RequestCoreTest::RequestCoreTest()
 
 RequestCoreTest::~RequestCoreTest() { machine.cut_power(); }
 
-preq_struct& RequestCoreTest::request(uint16_t drive, uint64_t block, uint32_t type, uint8_t opcode) {
+preq_struct& RequestCoreTest::request(uint16_t drive, uint64_t block, uint32_t type,
+                                      uint8_t opcode) {
   lreq_struct& logical = *lreq_alloc();
   logical.unit = 0;
   logical.volume_data = &unit;
