@@ -106,9 +106,9 @@ struct alignas(128) command_table {
 };
 static_assert(offsetof(command_table, packet) == 0x40 && offsetof(command_table, prdt) == 0x80);
 
-// What the driver reads for itself takes one PRD, and lands in the place of later ones.
+// What the driver reads for itself, or stages, takes one PRD, and lands in the place of later ones.
 constexpr uint32_t own_data_offset = 0x300;
-static_assert(own_data_offset + ata::sector_size <= sizeof(command_table));
+constexpr uint32_t own_data_size = sizeof(command_table) - own_data_offset;
 
 struct alignas(256) received_fises {
   uint8_t dma_setup[0x20];

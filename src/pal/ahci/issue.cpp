@@ -175,6 +175,7 @@ void AhciProcessCompletions(AhciPort& port) {
   const uint32_t unfinished = port.read(PxCI) | port.read(PxSACT);
   for (uint32_t left = port.active_mask & ~unfinished; left; left &= left - 1) {
     AhciSlot& slot = port.slots[std::countr_zero(left)];
+    deliver_staged_data(port, slot);
     if (!needs_another_command(slot)) {
       AhciCompleteSlot(port, slot);
     } else if (build_next_command(port, slot)) {

@@ -42,10 +42,11 @@ struct AhciSlot {
 
   slot_step step;
   uint32_t blocks_built;  // of a read or write, with those of the command in the table
+  uint32_t staged_bytes;  // of that command: its data is own_data(), not the request's list
 
   template <class Record>
   Record& own_data() const {
-    static_assert(sizeof(Record) <= ata::sector_size && alignof(Record) == 1);
+    static_assert(sizeof(Record) <= hba::own_data_size && alignof(Record) == 1);
     return *reinterpret_cast<Record*>(reinterpret_cast<uint8_t*>(table) + hba::own_data_offset);
   }
 };

@@ -123,7 +123,7 @@ TEST_F(TranslationTest, WhatIsRefusedNeverReachesTheDisk) {
   };
   for (const auto& [cdb, length] : cases)
     EXPECT_EQ(run(0, cdb, length).result(), "5:24:00") << testing::PrintToString(cdb);
-  test_request& odd = make(0, block_cdb(0x28, 0, 1), bytes(514));
+  test_request& odd = make(0, {0xA1, 0x08, 0x0E, 0, 1, 0, 0, 0, 0, 0xEC}, bytes(514));
   odd.physical.transfer.sg[0].address++;
   EXPECT_EQ(run(odd).result(), "5:24:00");
   EXPECT_THAT(disk.trace(), IsEmpty());
@@ -156,7 +156,7 @@ TEST_F(TranslationTest, CommandsBecomeTheirCounterparts) {
   EXPECT_EQ(run(0, {0x1A, 0, 0x08}, 32).answer(15)[14], 0) << "the write cache is still on";
 }
 
-TEST_F(TranslationTest, ListsOfAnyLengthAreMergedOrSplit) {
+TEST_F(TranslationTest, ListsOfAnyShapeAreMergedSplitOrStaged) {
   disk& disk = add_disk(0);
   start();
   // Pieces of 600 bytes with gaps between them: no table ends with a block.
@@ -180,6 +180,13 @@ TEST_F(TranslationTest, ListsOfAnyLengthAreMergedOrSplit) {
 
   EXPECT_EQ(run(scattered(0x28, 0)).answer(data.size()), data);
   EXPECT_THAT(opcodes_seen_by(disk), ElementsAre(0x60));
+
+  // Every other piece at an odd address.
+  disk.overwrite(block{50}, bytes(data.size()));
+  EXPECT_EQ(run(scattered(0x2A, 1)).result(), "good");
+  EXPECT_EQ(disk.dump(block{50}, blocks), data);
+  const size_t with_gaps = pieces * (piece + 1);
+  EXPECT_EQ(run(scattered(0x28, 1)).answer(with_gaps), run(scattered(0x2A, 1)).answer(with_gaps));
 
   disk.make_unreadable(block{50 + blocks - 1});
   EXPECT_EQ(run(scattered(0x28, 8)).result(), "3:11:00") << "in its last piece";

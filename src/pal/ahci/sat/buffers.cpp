@@ -1,6 +1,7 @@
 #include "src/pal/ahci/sat/buffers.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "src/pal/virtual/os_glue.h"
 
@@ -17,9 +18,31 @@ const scatter_gather_element* element_at(const physical_transfer& transfer, uint
   return element.length ? &element : nullptr;
 }
 
-uint64_t bus_address_of(const physical_transfer& transfer, const scatter_gather_element& element) {
-  if (transfer.host_sg_flags) return element.address;
-  return OS_virt_to_phys(reinterpret_cast<const void*>(element.address));
+uint64_t bus_address_of(const physical_transfer& transfer, uint64_t address) {
+  return transfer.host_sg_flags ? address : OS_virt_to_phys(reinterpret_cast<void*>(address));
+}
+
+void* memory_at(const physical_transfer& transfer, uint64_t address) {
+  return transfer.host_sg_flags ? OS_phys_to_virt(address) : reinterpret_cast<void*>(address);
+}
+
+// Calls use(address, length) for each piece of the range, until that returns false. False also when
+// the list ends first.
+template <class Use>
+bool for_each_piece(const physical_transfer& transfer, uint64_t offset, uint64_t length, Use use) {
+  for (uint32_t i = 0; length > 0; i++) {
+    const scatter_gather_element* const element = element_at(transfer, i);
+    if (!element) return false;
+    if (offset >= element->length) {
+      offset -= element->length;
+      continue;
+    }
+    const uint64_t piece = std::min(element->length - offset, length);
+    if (!use(element->address + offset, piece)) return false;
+    length -= piece;
+    offset = 0;
+  }
+  return true;
 }
 
 class prdt_builder {
@@ -81,25 +104,30 @@ uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offs
                        uint32_t unit) {
   if (list_length(request) < offset + length) return 0;
   prdt_builder table(*slot.table);
-  for (uint32_t i = 0; table.bytes() < length; i++) {
-    const scatter_gather_element& element = *element_at(request.transfer, i);
-    if (offset >= element.length) {
-      offset -= element.length;
-      continue;
-    }
-    const uint64_t piece = std::min(element.length - offset, length - table.bytes());
-    if (!table.add(bus_address_of(request.transfer, element) + offset, piece)) {
-      table.cut_to_multiple_of(unit);
-      break;
-    }
-    offset = 0;
-  }
+  const bool all_fit =
+      for_each_piece(request.transfer, offset, length, [&](uint64_t address, uint64_t piece) {
+        return table.add(bus_address_of(request.transfer, address), piece);
+      });
+  if (!all_fit) table.cut_to_multiple_of(unit);
   slot.prd_count = table.count();
   return table.all_even() ? table.bytes() : 0;
 }
 
 bool build_whole_prdt(AhciSlot& slot, const preq_struct& request, uint64_t length) {
   return length > 0 && AhciBuildPrdt(slot, request, 0, length, 1) == length;
+}
+
+bool copy_list_data(const preq_struct& request, uint64_t offset, std::span<uint8_t> buffer,
+                    list_copy direction) {
+  uint8_t* next = buffer.data();
+  return for_each_piece(
+      request.transfer, offset, buffer.size(), [&](uint64_t address, size_t piece) {
+        void* const memory = memory_at(request.transfer, address);
+        if (!memory) return false;
+        direction == list_copy::to_list ? memcpy(memory, next, piece) : memcpy(next, memory, piece);
+        next += piece;
+        return true;
+      });
 }
 
 std::span<uint8_t> request_buffer(const preq_struct& request) {

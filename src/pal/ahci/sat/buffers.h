@@ -17,5 +17,11 @@ uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offs
 // For commands that can't be split. False when not all of them fit, or there are none.
 bool build_whole_prdt(AhciSlot& slot, const preq_struct& request, uint64_t length);
 
+// Between the list, from `offset` on, and a buffer of the driver's. False when the list is too
+// short or names no memory.
+enum class list_copy : uint8_t { from_list, to_list };
+bool copy_list_data(const preq_struct& request, uint64_t offset, std::span<uint8_t> buffer,
+                    list_copy direction);
+
 // For what the driver answers or reads itself; empty when the request has no data.
 std::span<uint8_t> request_buffer(const preq_struct& request);

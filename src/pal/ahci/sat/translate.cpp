@@ -28,12 +28,15 @@ bool set_command_without_data(AhciSlot& slot, const ata::command& command,
   return set_command(slot, command, header_flags);
 }
 
+void point_at_own_data(AhciSlot& slot, uint32_t length) {
+  slot.table->prdt[0] = {
+      .address = slot.table_address + hba::own_data_offset, .reserved = 0, .last_byte = length - 1};
+  slot.prd_count = 1;
+}
+
 bool set_command_with_own_data(AhciSlot& slot, const ata::command& command,
                                uint16_t header_flags = 0) {
-  slot.table->prdt[0] = {.address = slot.table_address + hba::own_data_offset,
-                         .reserved = 0,
-                         .last_byte = ata::sector_size - 1};
-  slot.prd_count = 1;
+  point_at_own_data(slot, ata::sector_size);
   return set_command(slot, command, header_flags);
 }
 
@@ -64,12 +67,31 @@ bool range_fits(const preq_struct& request) {
   return lba_fits(request) && cdb_blocks(request) != 0 && cdb_blocks(request) <= UINT16_MAX;
 }
 
+std::span<uint8_t> staged_data(const AhciSlot& slot) {
+  return {slot.own_data<uint8_t[hba::own_data_size]>(), slot.staged_bytes};
+}
+
+// A list with odd addresses or lengths goes through the table, a few blocks at a time. That is
+// slow, but the stack takes a refusal for the drive's fault and would fail it. For a read, the copy
+// finds out that all the memory is there.
+uint64_t stage(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t left,
+               uint32_t block_size) {
+  const uint32_t room = hba::own_data_size / block_size * block_size;
+  if (room == 0 || list_length(request) < offset + left) return 0;
+  slot.staged_bytes = static_cast<uint32_t>(std::min<uint64_t>(left, room));
+  point_at_own_data(slot, slot.staged_bytes);
+  return copy_list_data(request, offset, staged_data(slot), list_copy::from_list)
+             ? slot.staged_bytes
+             : 0;
+}
+
 // As many of the blocks that are left as the PRDT has room for.
 bool build_piece(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
-  const uint64_t block_size = port.device.block_size;
-  const uint64_t bytes =
-      AhciBuildPrdt(slot, request, slot.blocks_built * block_size,
-                    (cdb_blocks(request) - slot.blocks_built) * block_size, port.device.block_size);
+  const uint32_t block_size = port.device.block_size;
+  const uint64_t offset = uint64_t{slot.blocks_built} * block_size;
+  const uint64_t left = uint64_t{cdb_blocks(request)} * block_size - offset;
+  uint64_t bytes = AhciBuildPrdt(slot, request, offset, left, block_size);
+  if (bytes == 0) bytes = stage(slot, request, offset, left, block_size);
   if (bytes == 0) return refuse(request);
 
   const auto blocks = static_cast<uint16_t>(bytes / block_size);
@@ -418,11 +440,19 @@ bool AhciTranslateScsi(AhciPort& port, preq_struct& request, AhciSlot& slot) {
 
 bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot) {
   slot.step = slot_step::command;
-  slot.blocks_built = 0;
+  slot.blocks_built = slot.staged_bytes = 0;
   // The stack learns of every device in the same way, from what it says to IDENTIFY.
   const bool own_inquiry = request.scsi_cdb[0] == SCSI_INQUIRY && is_internal(request);
   if (port.device.packet && !own_inquiry) return AhciBuildAtapiCommand(request, slot);
   return AhciTranslateScsi(port, request, slot);
+}
+
+void deliver_staged_data(const AhciPort& port, AhciSlot& slot) {
+  if (slot.staged_bytes == 0) return;
+  const uint64_t end = uint64_t{slot.blocks_built} * port.device.block_size;
+  if (!writes_blocks(*slot.request))
+    copy_list_data(*slot.request, end - slot.staged_bytes, staged_data(slot), list_copy::to_list);
+  slot.staged_bytes = 0;
 }
 
 bool needs_another_command(const AhciSlot& slot) {
