@@ -53,7 +53,8 @@ TEST_F(SataTest, ADiskAnswersAsAScsiDevice) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   const buffer modes(48);
   ASSERT_TRUE(
-      controller->run({.lun = drive_lun(0), .cdb = {0x5A, 0, 0x3F, 0, 0, 0, 0, 0, 48, 0}, .data = modes})
+      controller
+          ->run({.lun = drive_lun(0), .cdb = {0x5A, 0, 0x3F, 0, 0, 0, 0, 0, 48, 0}, .data = modes})
           .good());
   bytes expected = {0, 0x2E, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 2, 0, 0x08, 0x12};
   expected.resize(48);
@@ -81,7 +82,8 @@ TEST_F(SataTest, ABadBlockFailsOnlyItsOwnReadAmongFlushesAndVerifies) {
     const reply answer = controller->await(pending);
     if (block == bad) {
       ASSERT_GE(answer.sense.size(), 13u) << answer.text();
-      EXPECT_THAT(bytes(&answer.sense[0], &answer.sense[7]), ElementsAre(0xF0, 0, 3, 0, 0, 0x10, 0));
+      EXPECT_THAT(bytes(&answer.sense[0], &answer.sense[7]),
+                  ElementsAre(0xF0, 0, 3, 0, 0, 0x10, 0));
       EXPECT_EQ(answer.asc(), 0x11);
     } else {
       EXPECT_TRUE(answer.good() && data.bytes(4096) == pattern(block, 8)) << block << answer.text();
@@ -89,7 +91,8 @@ TEST_F(SataTest, ABadBlockFailsOnlyItsOwnReadAmongFlushesAndVerifies) {
     block += 8;
   }
   for (const pending_reply& other : others) EXPECT_TRUE(controller->await(other).good());
-  EXPECT_THAT(controller->log(), AllOf(HasSubstr(" KCQ=3:11:00"), HasSubstr(" LBA=0x1000 Cnt=0x8")));
+  EXPECT_THAT(controller->log(),
+              AllOf(HasSubstr(" KCQ=3:11:00"), HasSubstr(" LBA=0x1000 Cnt=0x8")));
 }
 
 TEST_F(SataTest, NoListOfTheHostFailsAMember) {
@@ -102,7 +105,8 @@ TEST_F(SataTest, NoListOfTheHostFailsAMember) {
       for (const auto& [pieces, odd_bytes] : {std::pair{1, 0}, {32, 0}, {32, 1}}) {
         const uint64_t count = odd_bytes ? 128 : blocks;
         const buffer out(pattern(5, count, ++number)), in(count * 512);
-        EXPECT_TRUE(run_scattered(unit().write_command(5, out), pieces, odd_bytes).good()) << number;
+        EXPECT_TRUE(run_scattered(unit().write_command(5, out), pieces, odd_bytes).good())
+            << number;
         EXPECT_TRUE(run_scattered(unit().read_command(5, in), pieces, odd_bytes).good()) << number;
         EXPECT_TRUE(in.bytes(in.size()) == out.bytes(out.size())) << number;
         EXPECT_TRUE(holds(5, count, number));
