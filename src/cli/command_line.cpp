@@ -90,9 +90,19 @@ uint32_t key_of(uint8_t character) {
   return key_none;
 }
 
-void erase_character() { debug_printf(0, "%c %c", key_backspace, key_backspace); }
+// What was typed is echoed in one print: a command that runs meanwhile prints, too.
+uint32_t unechoed;  // characters at the end of current_line
+
+void echo_then(const char* text) {
+  const char* const typed = unechoed != 0 ? current_line + cli_line_length - unechoed : "";
+  unechoed = 0;
+  if (*typed || *text) debug_printf(0, "%s%s", typed, text);
+}
+
+void erase_character() { echo_then("\b \b"); }
 
 void browse_history(uint32_t steps) {
+  echo_then("");
   cli_history_browse = (cli_history_browse + steps) % history_lines;
   current_line[0] = 0;
   memmove(current_line, cli_history[cli_history_browse], line_size);
@@ -102,7 +112,7 @@ void browse_history(uint32_t steps) {
 }
 
 void finish_line() {
-  debug_printf(0, "\n");
+  echo_then("\n");
   if (cli_line_length == 0) return;
   cli_history_index = (cli_history_index + 1) % history_lines;
   cli_history_browse = cli_history_index;
@@ -134,7 +144,7 @@ void handle_key(uint32_t key) {
       return finish_line();
   }
   if (cli_line_length == line_size - 1) return;
-  debug_printf(0, "%c", key);
+  unechoed++;
   current_line[cli_line_length++] = static_cast<char>(key);
   current_line[cli_line_length] = 0;
 }
@@ -145,7 +155,7 @@ void edit_line() {
     const auto character = static_cast<uint8_t>(*next_input++);
     if (character == 0) {
       cli_input_pending = input_none;
-      return;
+      return echo_then("");
     }
     current_line = cli_history[cli_history_index];
     if (const uint32_t key = key_of(character); key != key_none) handle_key(key);
