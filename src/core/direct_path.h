@@ -18,6 +18,8 @@ void aio_reevaluate_paths();
 void aio_reevaluate_unit(uint32_t unit);
 // Before the configuration changes.
 void aio_disable_all_paths();
+// Before the image goes away: the bypass reads it without any lock.
+void aio_forget_units();
 // Gives or withdraws the permission; 64 stands for every unit in aio_allow_units. A withdrawal also
 // disables the units that share a drive with it.
 void aio_allow_units(uint32_t unit, bool allow);

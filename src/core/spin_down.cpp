@@ -13,7 +13,7 @@
 #include "src/drive/common/expanders.h"
 #include "src/pal/devices/expanders.h"
 #include "src/parse/error_task.h"
-#include "src/resource/xrram.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
@@ -49,24 +49,10 @@ class borrowed_request {
   lreq_struct* request_;
 };
 
-// The same for the buffer of an SMP request.
-class borrowed_buffer {
- public:
-  borrowed_buffer(void* given, uint32_t length) : bytes_(static_cast<uint8_t*>(given), length) {
-    constexpr uint32_t sectors = 3;
-    constexpr uint32_t smp_buffer_size = 1072;
-    if (!given) bytes_ = {static_cast<uint8_t*>(XRRAM_Alloc(sectors, &node_, 1)), smp_buffer_size};
-  }
-  ~borrowed_buffer() {
-    if (node_) XRRAM_Free(node_);
-  }
-  borrowed_buffer(const borrowed_buffer&) = delete;
-  std::span<uint8_t> operator*() const { return bytes_; }
-
- private:
-  xrram_node* node_ = nullptr;
-  std::span<uint8_t> bytes_;
-};
+transfer_buffer smp_buffer(void* given, uint32_t length) {
+  constexpr uint32_t smp_buffer_size = 1072;
+  return {{static_cast<uint8_t*>(given), given ? length : 0}, smp_buffer_size};
+}
 
 uint32_t lowest_parent_phy(const PAL_DEVICE_PATH& path) {
   const uint32_t phys =
@@ -153,7 +139,7 @@ uint32_t spin_up(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t le
   uint32_t result = spinup_start_unit(drive, logical);
   if (result > LIST_COMPLETE || !is_present(drive)) return result;
   if (needs_link_reset) {
-    send_smp_phy_control_link_reset(drive, &logical, *borrowed_buffer(buffer, length));
+    send_smp_phy_control_link_reset(drive, &logical, smp_buffer(buffer, length).bytes());
   }
   result = spinup_wait_ready(drive, logical);
   if (!command_failed(result) || !is_present(drive)) return result;
@@ -205,12 +191,13 @@ uint32_t ChkExpndrNotifyEnableSpinupFailure(uint32_t drive, lreq_struct* given, 
     return FATAL_ERROR;
   }
   const borrowed_request logical(given);
-  const borrowed_buffer frames(buffer, length);
+  const transfer_buffer frames = smp_buffer(buffer, length);
   const uint32_t result =
-      get_smp_discover(parent, lowest_parent_phy(device_path(drive)), &*logical, *frames);
+      get_smp_discover(parent, lowest_parent_phy(device_path(drive)), &*logical, frames.bytes());
   if (command_failed(result)) return result;
   const bool behind_request = pal_device(parent).Flags & device_bidirectional_sg;
-  const std::span<uint8_t> response = (*frames).subspan(behind_request ? smp_response_offset : 0);
+  const std::span<uint8_t> response =
+      frames.bytes().subspan(behind_request ? smp_response_offset : 0);
   if (response[function_result_offset] == 0) needs_reset = response[spin_up_hold_offset] != 0;
   return result;
 }

@@ -7,6 +7,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
@@ -109,6 +110,7 @@ void ris_restart() {
 }
 
 ris_metadata* ris_alloc_metadata() {
+  aio_forget_units();
   stack_lock_guard lock;
   if (!ris_metadata_buffer) {
     ris_metadata_buffer = static_cast<ris_metadata*>(__mem_alloc(LPRAM, false, ris_image_bytes));
@@ -128,6 +130,7 @@ void ris_set_live_image(ris_metadata* image) {
 }
 
 void ris_free_metadata() {
+  aio_forget_units();
   stack_lock_guard lock;
   ris_set_live_image(nullptr);
   if (ris_metadata_buffer) __mem_free(LPRAM, ris_metadata_buffer);

@@ -1,8 +1,7 @@
 // Units with their cache off, which the software bypass serves while they are healthy.
 #include <gmock/gmock.h>
 
-#include <numeric>
-#include <random>
+#include <cstring>
 #include <regex>
 
 #include "tests/system/unit_fixture.h"
@@ -159,6 +158,20 @@ TEST_F(BypassTest, WhatFailsAtADriveIsServedAgainTheOrdinaryWay) {
   EXPECT_TRUE(holds(32, 8, 6));
   EXPECT_THAT(controller->new_log(), HasSubstr("Bypass Failed!"));
   EXPECT_THAT(controller->cli("show stripe_locks"), Not(HasSubstr("locked stripes")));
+}
+
+TEST_F(BypassTest, BothCopiesTakeOverlappingWritesInTheSameOrder) {
+  start_with(raid_level::raid1, {0, 1});
+  std::vector<host::pending_reply> writes;
+  for (uint64_t i = 0; i < 200; i++) {
+    const uint64_t block = i % 20 * 16 + i % 3;
+    writes.push_back(
+        controller->begin(unit().write_command(block, host::buffer(host::pattern(block, 8, i)))));
+  }
+  for (const auto& write : writes) EXPECT_TRUE(controller->await(write).good());
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 320));
+  for (uint64_t i = 180; i < 200; i++) EXPECT_TRUE(holds(i % 20 * 16 + i % 3, 8, i));
+  EXPECT_EQ(counts()[1], 200);
 }
 
 TEST_F(BypassTest, LosingAMemberUnderLoadCostsNoCommandAndResetsNoOtherDrive) {

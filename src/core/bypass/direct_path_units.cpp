@@ -11,6 +11,7 @@
 #include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
@@ -26,13 +27,7 @@ namespace {
 
 constexpr uint8_t unit_is_encrypted = 0x01;  // in unit_encryption_flags
 
-// A bit for each.
-uint64_t existing_units() {
-  uint64_t units = 0;
-  for (uint32_t unit = 0; unit < unit_count; unit++)
-    units |= uint64_t{aio_unit_exists(unit)} << unit;
-  return units;
-}
+set_bits units_of_configuration() { return global_ris ? existing_units() : set_bits(0); }
 
 bool holds_data_of(uint32_t drive, uint32_t unit) {
   return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
@@ -50,7 +45,7 @@ uint32_t drives_of(uint32_t unit) {
 uint64_t units_sharing(uint32_t unit, uint32_t member) {
   uint64_t units = uint64_t{1} << unit;
   if (member >= MAX_BMIC_DRIVES) return units;
-  for (const uint32_t other : set_bits(existing_units())) {
+  for (const uint32_t other : units_of_configuration()) {
     if (holds_data_of(member, other) || holds_data_of(ris_drive_for(member), other)) {
       units |= uint64_t{1} << other;
     }
@@ -208,7 +203,7 @@ void aio_allow_unit(uint32_t unit, bool allow) {
 
 void aio_allow_units(uint32_t wanted, bool allow) {
   stack_lock_guard lock;
-  for (const uint32_t unit : set_bits(existing_units())) {
+  for (const uint32_t unit : units_of_configuration()) {
     if (wanted == any_unit || wanted == unit) aio_allow_unit(unit, allow);
   }
 }
@@ -233,7 +228,7 @@ void aio_host_reevaluate(uint32_t wanted) {
   stack_lock_guard lock;
   for (uint32_t unit = 0; unit < unit_count; unit++) aio_reevaluate_unit(unit);
   // A unit was refused if it shares a drive with a later one that had no permission yet.
-  for (const uint32_t unit : set_bits(existing_units())) {
+  for (const uint32_t unit : units_of_configuration()) {
     if (aio_unit_allowed[unit] && !is_cached(unit)) aio_set_unit_enable(unit, true);
   }
 }
@@ -241,6 +236,13 @@ void aio_host_reevaluate(uint32_t wanted) {
 void aio_reevaluate_paths() {
   if (!IoPathVars.connectors_all_hba) aio_host_reevaluate(any_unit);
   aio_update_hba_drives();
+}
+
+void aio_forget_units() {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    aio_unit_allowed[unit] = 0;
+    close_unit(unit);
+  }
 }
 
 void aio_disable_all_paths() {
@@ -251,7 +253,7 @@ void aio_disable_all_paths() {
 bool aio_drive_path_allowed(uint32_t drive) {
   if (drive_params[drive].accel_io_path_enabled) return true;
   if (drive_is_host_side(drive)) return aio_drive_eligible(drive);
-  for (const uint32_t unit : set_bits(existing_units())) {
+  for (const uint32_t unit : units_of_configuration()) {
     if (aio_unit_enabled[unit] && ris_drive_is_member(drive, unit)) return true;
   }
   return false;
@@ -259,7 +261,7 @@ bool aio_drive_path_allowed(uint32_t drive) {
 
 void aio_mark_handles_changed(uint32_t drive) {
   stack_lock_guard lock;
-  for (const uint32_t unit : set_bits(existing_units())) {
+  for (const uint32_t unit : units_of_configuration()) {
     if (aio_unit_enabled[unit] && ris_drive_is_member(drive, unit))
       aio_unit_handles_changed[unit] = 1;
   }

@@ -1,6 +1,3 @@
-#include <algorithm>
-#include <numeric>
-
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/core/drive_queue.h"
