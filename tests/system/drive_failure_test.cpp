@@ -1,0 +1,177 @@
+// Drives that fail and come back, and the spares that take their place.
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "tests/system/stored_copy.h"
+#include "tests/system/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class DriveFailureTest : public UnitTest {
+ protected:
+  DriveFailureTest() : UnitTest(server_with_disks(5, 4096)) { start(); }
+
+  void create_with_exchange(const unit_layout& layout) {
+    std::vector<uint8_t> configuration = configuration_buffer(layout);
+    configuration[26] |= 1;
+    ASSERT_TRUE(unit().configure(configuration).good()) << log_tail();
+  }
+
+  void wait_for_rebuild(uint8_t number = 0) {
+    sleep_for(10s);
+    wait_for(unit_state::ok, number);
+  }
+
+  void predict_failure(unsigned drive) {
+    // As its monitoring log would: the count of predicted failures comes back with the drive.
+    buffer record(256);
+    ASSERT_TRUE(controller->read_management(0xA0, record, {uint8_t(drive), 0, 0x80}).good());
+    ASSERT_TRUE(controller->read_management(0xA0, record, {uint8_t(drive), 0, 0x02}).good());
+    record.data()[208] = 1;
+    command set = management_command(0xF3, 0, record, true);
+    set.cdb[2] = uint8_t(drive);
+    ASSERT_TRUE(controller->run(set).good());
+    ASSERT_TRUE(controller->read_management(0xA0, record, {uint8_t(drive), 0, 0x88}).good());
+    restart();
+    ASSERT_TRUE(controller->wait_for_log("ALERT: Predictive fail device: D00" + std::to_string(drive)));
+  }
+};
+
+TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16});
+  write(0, 4096);
+  const pending_reply load = controller->begin(unit().write_command(0, buffer(pattern(0, 1024, 2))));
+  server.drive(1).unplug();
+  EXPECT_TRUE(controller->await(load).good());
+  wait_for_rebuild();
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D001"));
+  EXPECT_FALSE(StoredCopy(server.drive(3)).of_idle_spare());
+
+  restart();
+  server.drive(2).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, 1024, 2));
+  EXPECT_TRUE(holds(1024, 3072));
+}
+
+TEST_F(DriveFailureTest, TheSpareIsFreeAgainOnceANewMemberIsRebuilt) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for_rebuild();
+  server.drive(1).replace();
+  wait_for_rebuild();
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+
+  write(0, 1024, 2);
+  server.drive(0).unplug();
+  wait_for_rebuild();
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D000"));
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024)) << "the spare's old data was taken for good";
+}
+
+TEST_F(DriveFailureTest, ASecondSpareFollowsOneThatFailsInService) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3, 4}});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for_rebuild();
+  server.drive(3).unplug();
+  wait_for_rebuild();
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D004 is spare for D001"));
+  EXPECT_TRUE(xor_is_zero({0, 4}, 0, 1024));
+}
+
+TEST_F(DriveFailureTest, AFailedUnitNeitherTakesNorUsesTheSpareOfItsNeighbour) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16, .blocks = 2048});
+  create({.level = raid_level::raid0, .members = {0, 1, 2}, .strip = 16, .blocks = 3072, .first_block = 2048}, 1);
+  write(0, 2048);
+  write(0, 1024, 1, 1);
+  server.drive(1).unplug();
+  wait_for_rebuild();
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+
+  restart();
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+  server.drive(2).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, 2048));
+}
+
+TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
+  create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
+  write(0, 1024);
+  controller->cli("test fail_drive 0");
+  wait_for_rebuild();
+  EXPECT_THAT(unit().layout()->members, ElementsAre(3, 1));
+  EXPECT_THAT(unit().layout()->spares, ElementsAre(0));
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
+}
+
+TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsFailure) {
+  for (const bool exchange : {false, true}) {
+    SCOPED_TRACE(exchange ? "by exchange" : "by substitution");
+    const unsigned ailing = exchange ? 0 : 1;
+    const unsigned spare = exchange ? 4 : 3;
+    unit_layout layout = {.level = raid_level::raid0, .members = {ailing, 2}};
+    create(layout);
+    controller->cli("set drive_cfg_flags 0x80");
+    layout.spares = {spare};
+    exchange ? create_with_exchange(layout) : create(layout);
+    write(0, 2048);
+
+    predict_failure(ailing);
+    wait_for_rebuild();
+    server.drive(ailing).unplug();
+    sleep_for(10s);
+    EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+    EXPECT_TRUE(holds(0, 2048));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_THAT(controller->cli("test fail_drive 1"), HasSubstr("reason code 0x39"));
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 57u);
+  write(0, 1024);
+
+  // The page lies in pieces of 252 bytes, each behind a header of 4.
+  const std::vector<uint8_t> log = server.drive(1).dump(block{4096 + 0x6250}, 8);
+  std::vector<uint8_t> page;
+  for (auto piece = log.begin() + 8; page.size() < 2140; piece += 256) page.insert(page.end(), piece, piece + 252);
+  EXPECT_EQ(log[0], 0x0F);
+  EXPECT_EQ(page[82], 57);
+  EXPECT_EQ(std::accumulate(page.begin(), page.end(), 0) % 256, 0);
+
+  EXPECT_THAT(controller->cli("test unfail_drive 0"), HasSubstr("Not a valid device to unfail"));
+  EXPECT_THAT(controller->cli("test unfail_drive 1"), HasSubstr("Finished adding D001."));
+  wait_for_rebuild();
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_THAT(controller->cli("test unfail_drive 1"), HasSubstr("Not a valid device to unfail"));
+  EXPECT_THAT(controller->cli("test fail_drive 40"), HasSubstr("Fail device: Invalid drive D040"));
+  EXPECT_THAT(controller->cli("test fail_drive 4 0"), HasSubstr("reason code 0x7F"));
+}
+
+TEST_F(DriveFailureTest, AForcedRebuildWritesTheMemberAnew) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 1024);
+  sleep_for(60s);
+  server.drive(1).overwrite(block{100}, pattern(0, 8, 9));
+  controller->cli("test force_rebuild 1");
+  EXPECT_NE(unit().state(), unit_state::ok);
+  wait_for_rebuild();
+  server.drive(0).unplug();
+  EXPECT_TRUE(holds(0, 1024));
+}
+
+}  // namespace

@@ -1,0 +1,112 @@
+// An acknowledged write never rests on a fact that a power cut would make the drives forget.
+#include <gmock/gmock.h>
+
+#include "tests/system/stored_copy.h"
+#include "tests/system/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint64_t last_zone = 16384 - 8;
+
+// Through the request path, and through the bypass.
+class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> {
+ protected:
+  WriteHoldTest() {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}, .cached = GetParam()});
+    write(0, 8);
+    sleep_for(2s);
+    pause_background();
+  }
+
+  // So that nothing but the hold itself brings the save about.
+  void pause_background() { ASSERT_TRUE(controller->run(management_command(0x98, 0)).good()); }
+
+  void stall_saves(rule_action action = rule_action::hold) {
+    server.drive(0).add_rule({.opcodes = ata_writes,
+                              .first = block_of(server.drive(0)),
+                              .count = 1,
+                              .times = always,
+                              .action = action});
+  }
+
+  void begin_write(uint64_t block) {
+    answer.reset();
+    controller->submit(unit().write_command(block, buffer(pattern(block, 8, 2))),
+                       [this](const reply& given) { answer = given; });
+    sleep_for(1s);
+  }
+
+  std::optional<reply> answer;
+};
+INSTANTIATE_TEST_SUITE_P(Cached, WriteHoldTest, testing::Bool());
+
+TEST_P(WriteHoldTest, AWriteThatSkipsAPulledMemberWaitsUntilTheFailureIsSaved) {
+  stall_saves();
+  server.drive(1).unplug();
+  sleep_for(1s);
+  begin_write(0);
+  EXPECT_FALSE(answer) << "acknowledged while the drives call both members good";
+
+  server.drive(0).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good()) << log_tail();
+
+  controller->cut_power();
+  server.drive(1).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 8)) << "the member came back with stale data";
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, AMemberMissingAtTheStartIsSavedAsFailedBeforeAnyWriteCounts) {
+  controller->cut_power();
+  server.drive(1).unplug();
+  start();
+  write(0, 8, 2);
+  controller->cut_power();
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(drive_state_at(0, 1)), 1u);
+
+  server.drive(1).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 8));
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, TheFirstWriteToAZoneIsAcknowledgedOnlyOnceTheZoneIsSavedAsWritten) {
+  const auto saved_as_unwritten = [this] {
+    return StoredCopy(server.drive(0)).get(unwritten_zones_at(0), 2) >> 15 != 0;
+  };
+  stall_saves();
+  begin_write(last_zone);
+  EXPECT_EQ(answer.has_value(), !saved_as_unwritten());
+  // The bypass gives up the record of zones as a whole, at its first write.
+  EXPECT_TRUE(saved_as_unwritten() || !GetParam());
+
+  server.drive(0).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good()) << log_tail();
+  EXPECT_FALSE(saved_as_unwritten());
+
+  stall_saves();
+  begin_write(last_zone);
+  EXPECT_TRUE(answer) << "a write to known ground waits for no save";
+  server.drive(0).clear_rules();
+}
+
+TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
+  stall_saves(rule_action::fail);
+  server.drive(1).unplug();
+  begin_write(0);
+  sleep_for(60s);
+  ASSERT_TRUE(answer) << log_tail();
+  EXPECT_FALSE(answer->good());
+  EXPECT_EQ(unit().state(), unit_state::failed);
+}
+
+}  // namespace
