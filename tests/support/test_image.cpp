@@ -28,6 +28,7 @@ TestImage::TestImage() : image_(std::make_unique<ris_metadata>()) {
     entry.logical_old_cfg_index = no_old_cfg;
   }
   for (logical_cfg& old : image_->array.logical_old_cfg) old.volume_state = volume_UNUSED;
+  IoPathVars.connectors_all_raid = 1;
   ris_set_live_image(image_.get());
 }
 

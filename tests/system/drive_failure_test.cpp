@@ -67,7 +67,7 @@ TEST_F(DriveFailureTest, TheSpareIsFreeAgainOnceANewMemberIsRebuilt) {
   wait_for_rebuild();
   server.drive(1).replace();
   wait_for_rebuild();
-  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned")) << controller->log();
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
 
   write(0, 1024, 2);

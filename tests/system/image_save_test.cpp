@@ -105,7 +105,7 @@ TEST_F(BigDiskSaveTest, MembersGetTwoCopiesAndAnIdleSpareOnlyAHeaderThatCounts) 
   for (const received_command& each : server.drive(0).trace()) {
     if (std::ranges::count(ata_writes, each.opcode)) writes.emplace_back(each.lba, each.count);
   }
-  EXPECT_THAT(writes, testing::ElementsAre(std::pair(0x3F0800, 1368), std::pair(0x3F0D58, 1352)));
+  EXPECT_THAT(writes, testing::ElementsAre(std::pair(0x3F0800, 1360), std::pair(0x3F0D50, 1360)));
 }
 
 TEST_F(SaveTest, AMemberThatRefusesTheImageIsFailedAndTheOthersLearnOfIt) {

@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint64_t last_zone = 16384 - 8;
+constexpr uint64_t last_zone = 16384 - 8;  // the eighth
 
 // Through the request path, and through the bypass.
 class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> {
@@ -80,7 +80,7 @@ TEST_P(WriteHoldTest, AMemberMissingAtTheStartIsSavedAsFailedBeforeAnyWriteCount
 
 TEST_P(WriteHoldTest, TheFirstWriteToAZoneIsAcknowledgedOnlyOnceTheZoneIsSavedAsWritten) {
   const auto saved_as_unwritten = [this] {
-    return StoredCopy(server.drive(0)).get(unwritten_zones_at(0), 2) >> 15 != 0;
+    return (StoredCopy(server.drive(0)).get(unwritten_zones_at(0), 2) & 0x80) != 0;
   };
   stall_saves();
   begin_write(last_zone);

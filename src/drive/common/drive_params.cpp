@@ -208,9 +208,9 @@ serial_number_text drive_serial_number_trimmed(uint32_t drive) {
 
 uint32_t drive_decrement_media_errors(uint32_t drive) {
   if (drive >= MAX_BMIC_DRIVES) return 0;
-  stack_lock_guard lock;
+  // The caller holds the spin lock of the media error list, which guards the count.
   uint32_t& count = drive_params[drive].media_error_count;
-  if (count) count--;
+  if (count) write_interlocked(count, count - 1);
   return count;
 }
 

@@ -68,8 +68,9 @@ uint8_t reissue_failed_physical(preq_struct& request, preq_struct& own) {
   request.iop_scsi_status = own.iop_scsi_status;
   request.timeout_value = own.timeout_value;
   request.path = own.path;
+  const uint8_t status = own.driver_status;  // the release clears it
   recovery_release_copy(own);
-  return own.driver_status;
+  return status;
 }
 
 // False when the drive would not start, and is failed.

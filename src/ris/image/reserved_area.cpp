@@ -37,6 +37,9 @@ constexpr uint32_t chunk_elements = 3;
 constexpr uint32_t chunk_limit = 1024 * 1024;
 constexpr uint32_t nvme_chunk_limit = 128 * 1024;
 constexpr uint32_t nvme_page_size = 4096;
+// Marks a pending element. No chunk reaches into two copies: a drive that loses power may have
+// written any of a command's blocks.
+constexpr uint32_t begins_copy = 1;
 
 uint32_t block_shift(uint32_t drive) {
   return std::max<uint32_t>(drive_params[drive].logical_block_size_shift_factor, sector_shift);
@@ -85,9 +88,10 @@ void list_transfer(const internal_command_desc& command, preq_struct& request) {
     if (length) *next++ = {.address = reinterpret_cast<uintptr_t>(bytes), .length = length};
   };
   for (uint32_t copy = 0; copy < (command.options & option_repeat_mask); copy++) {
-    if (command.options & option_second_buffer)
-      append(command.second_buffer, command.second_length);
+    scatter_gather_element& first = *next;
+    if (command.options & option_second_buffer) append(command.second_buffer, command.second_length);
     append(command.buffer, command.length);
+    first.extension = begins_copy;
   }
 }
 
@@ -121,7 +125,7 @@ uint32_t ris_next_chunk(preq_struct& request) {
   uint32_t bytes = 0;
   while (count < chunk_elements && bytes < limit && pending[0].length) {
     scatter_gather_element& first = pending[0];
-    if (nvme && count && first.address % nvme_page_size) break;
+    if (count && (first.extension == begins_copy || (nvme && first.address % nvme_page_size))) break;
     const uint32_t length = std::min<uint32_t>(+first.length, limit - bytes);
     transfer.sg[count++] = {.address = first.address, .length = length};
     bytes += length;
