@@ -23,9 +23,15 @@ class DriveFailureTest : public UnitTest {
     ASSERT_TRUE(unit().configure(configuration).good()) << log_tail();
   }
 
-  void wait_for_rebuild(uint8_t number = 0) {
-    sleep_for(10s);
-    wait_for(unit_state::ok, number);
+  // Until the next rebuild of that drive has ended.
+  void wait_for_rebuild(unsigned drive) {
+    const std::string line = "Ending rebuild U00 D00" + std::to_string(drive);
+    const auto limit = now() + 2min;
+    for (std::string log; log.find(line) == log.npos; log += controller->new_log()) {
+      ASSERT_LT(now(), limit) << log_tail();
+      sleep_for(100ms);
+    }
+    wait_for(unit_state::ok);
   }
 
   void predict_failure(unsigned drive) {
@@ -49,7 +55,7 @@ TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
   const pending_reply load = controller->begin(unit().write_command(0, buffer(pattern(0, 1024, 2))));
   server.drive(1).unplug();
   EXPECT_TRUE(controller->await(load).good());
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D001"));
   EXPECT_FALSE(StoredCopy(server.drive(3)).of_idle_spare());
 
@@ -64,15 +70,15 @@ TEST_F(DriveFailureTest, TheSpareIsFreeAgainOnceANewMemberIsRebuilt) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
   server.drive(1).unplug();
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   server.drive(1).replace();
-  wait_for_rebuild();
-  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned")) << controller->log();
+  wait_for_rebuild(1);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
 
   write(0, 1024, 2);
   server.drive(0).unplug();
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D000"));
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024)) << "the spare's old data was taken for good";
 }
@@ -81,9 +87,9 @@ TEST_F(DriveFailureTest, ASecondSpareFollowsOneThatFailsInService) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3, 4}});
   write(0, 1024);
   server.drive(1).unplug();
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   server.drive(3).unplug();
-  wait_for_rebuild();
+  wait_for_rebuild(4);
   EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D004 is spare for D001"));
   EXPECT_TRUE(xor_is_zero({0, 4}, 0, 1024));
 }
@@ -94,7 +100,7 @@ TEST_F(DriveFailureTest, AFailedUnitNeitherTakesNorUsesTheSpareOfItsNeighbour) {
   write(0, 2048);
   write(0, 1024, 1, 1);
   server.drive(1).unplug();
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   EXPECT_EQ(unit(1).state(), unit_state::failed);
 
   restart();
@@ -108,7 +114,7 @@ TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
   controller->cli("test fail_drive 0");
-  wait_for_rebuild();
+  wait_for_rebuild(3);
   EXPECT_THAT(unit().layout()->members, ElementsAre(3, 1));
   EXPECT_THAT(unit().layout()->spares, ElementsAre(0));
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
@@ -127,9 +133,9 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
     write(0, 2048);
 
     predict_failure(ailing);
-    wait_for_rebuild();
+    wait_for_rebuild(spare);
     server.drive(ailing).unplug();
-    sleep_for(10s);
+    sleep_for(2s);
     EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
     EXPECT_TRUE(holds(0, 2048));
     ASSERT_TRUE(unit().remove().good());
@@ -152,7 +158,7 @@ TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
 
   EXPECT_THAT(controller->cli("test unfail_drive 0"), HasSubstr("Not a valid device to unfail"));
   EXPECT_THAT(controller->cli("test unfail_drive 1"), HasSubstr("Finished adding D001."));
-  wait_for_rebuild();
+  wait_for_rebuild(1);
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
 
   server.drive(1).unplug();
@@ -165,11 +171,11 @@ TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
 TEST_F(DriveFailureTest, AForcedRebuildWritesTheMemberAnew) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   write(0, 1024);
-  sleep_for(60s);
   server.drive(1).overwrite(block{100}, pattern(0, 8, 9));
-  controller->cli("test force_rebuild 1");
-  EXPECT_NE(unit().state(), unit_state::ok);
-  wait_for_rebuild();
+  controller->new_log();
+  const std::string output = controller->cli("test force_rebuild 1");
+  EXPECT_THAT(output, HasSubstr("vol=NEEDS_REBUILD"));
+  wait_for_rebuild(1);
   server.drive(0).unplug();
   EXPECT_TRUE(holds(0, 1024));
 }

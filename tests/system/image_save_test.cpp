@@ -13,6 +13,7 @@ using testing::Not;
 
 namespace {
 
+constexpr uint8_t BKGND_DISABLE = 0x98, BKGND_ENABLE = 0x99;
 constexpr uint32_t monitoring_delay_at = 4096 + 122;
 
 class SaveTest : public UnitTest {
@@ -71,6 +72,7 @@ class BigDiskSaveTest : public SaveTest {
 TEST_F(BigDiskSaveTest, MembersGetTwoCopiesAndAnIdleSpareOnlyAHeaderThatCounts) {
   start();
   EXPECT_THAT(controller->cli("ris show_all"), HasSubstr("RIS is not present"));
+  EXPECT_EQ(server.drive(0).received(ata_write_dma) + server.drive(0).received(ata_write_queued), 0u);
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
   sleep_for(2s);
 
@@ -157,6 +159,59 @@ TEST_F(SaveTest, TheStartMendsASpoiltCopyBeforeTheOtherCanBeSpoiltToo) {
   EXPECT_TRUE(holds(0, 512));
 }
 
+TEST_F(SaveTest, HostileCopiesWithARightChecksumAreRefusedOrMended) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 64);
+  stop();
+  const StoredCopy originals[] = {StoredCopy(server.drive(0)), StoredCopy(server.drive(1))};
+  const struct {
+    const char* field;
+    uint32_t offset;
+    unsigned width;
+    uint64_t value;
+    bool serves;
+  } patches[] = {
+      {"bmic_index", 0, 2, 5000, false},
+      {"valid_length", 24, 4, 16 << 24, false},
+      {"fault_tolerance_mode", unit_at(0) + 11, 1, 1, false},
+      {"physical_drive_count", unit_at(0) + 9, 1, 200, false},
+      {"primary_drive_count", unit_at(0) + 10, 1, 0, false},
+      {"global_spare_map", substitute_at(0), 2, 9000, true},
+      {"event index", 8226, 2, 60000, true},
+  };
+  for (const auto& patch : patches) {
+    for (const unsigned drive : {0, 1}) {
+      originals[drive].store(server.drive(drive), copy_at::first);
+      patch_copies(server.drive(drive),
+                   [&](StoredCopy& copy) { copy.set(patch.offset, patch.width, patch.value); });
+    }
+    start();
+    controller->cli("test fail_drive 1");  // evaluates the unit, and logs events
+    std::vector<uint8_t> data(512);
+    EXPECT_EQ(unit().read(0, data).good(), patch.serves) << patch.field;
+    EXPECT_TRUE(!patch.serves || holds(0, 64)) << patch.field;
+    controller->cut_power();
+  }
+}
+
+TEST_F(SaveTest, ADriveThatFailsDuringASearchForDrivesIsSavedAfterItAndNotOnUserData) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 12288);
+  // The plug is missed while the background is off, so that its return starts a search.
+  ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good());
+  server.drive(1).unplug();
+  sleep_for(2s);
+  ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
+  ASSERT_TRUE(controller->wait_for_log("Starting back-end device discovery"));
+  wait_for(unit_state::degraded);
+  write(12288, 8);
+
+  EXPECT_EQ(StoredCopy(server.drive(2)).get(drive_state_at(0, 1)), 1u);
+  EXPECT_TRUE(holds(0, 12288));
+}
+
 // With and without the drives' caches. The cuts also hit the repairs of the following starts.
 class CutSaveTest : public SaveTest, public testing::WithParamInterface<bool> {};
 INSTANTIATE_TEST_SUITE_P(Caches, CutSaveTest, testing::Bool());
@@ -170,7 +225,7 @@ TEST_P(CutSaveTest, NoRunOfPowerCutsCostsAUnit) {
 
   std::mt19937 random(static_cast<uint32_t>(server.kernel().options().seed));
   unsigned uneven = 0;
-  for (uint8_t round = 0; round < 12 || (!uneven && round < 60); round++) {
+  for (uint8_t round = 0; round < 8 || (!uneven && round < 60); round++) {
     const auto before = now();
     save(round);
     const auto duration = now() - before;

@@ -9,6 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr uint8_t BKGND_DISABLE = 0x98, BKGND_ENABLE = 0x99;
 constexpr uint64_t last_zone = 16384 - 8;  // the eighth
 
 // Through the request path, and through the bypass.
@@ -23,7 +24,7 @@ class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> 
   }
 
   // So that nothing but the hold itself brings the save about.
-  void pause_background() { ASSERT_TRUE(controller->run(management_command(0x98, 0)).good()); }
+  void pause_background() { ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good()); }
 
   void stall_saves(rule_action action = rule_action::hold) {
     server.drive(0).add_rule({.opcodes = ata_writes,
@@ -99,11 +100,35 @@ TEST_P(WriteHoldTest, TheFirstWriteToAZoneIsAcknowledgedOnlyOnceTheZoneIsSavedAs
   server.drive(0).clear_rules();
 }
 
+TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
+  // A save for another unit is running, so the ERROR task can't do its own.
+  ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
+  create({.level = raid_level::raid0, .members = {2}}, 1);
+  sleep_for(1s);
+  stall_saves();
+  const pending_reply other = controller->begin(unit(1).write_command(0, buffer(pattern(0, 8))));
+  sleep_for(1s);
+  begin_write(8);
+  ASSERT_TRUE(answer) << "only the other unit is held so far";
+
+  for (const unsigned drive : {0, 1}) {
+    server.drive(drive).make_unreadable(block{drive});
+    EXPECT_TRUE(holds(0, 8));
+  }
+  begin_write(0);
+  EXPECT_FALSE(answer) << "a start would put the repaired contents back";
+  server.drive(0).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good() && controller->await(other).good()) << log_tail();
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
 TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
   stall_saves(rule_action::fail);
   server.drive(1).unplug();
   begin_write(0);
-  sleep_for(60s);
+  sleep_for(2s);
   ASSERT_TRUE(answer) << log_tail();
   EXPECT_FALSE(answer->good());
   EXPECT_EQ(unit().state(), unit_state::failed);
