@@ -23,7 +23,8 @@ void stop_background_ios() {
   constexpr uint32_t longest_wait = 90 * ticks_per_second;
   const uint32_t begin = OS_time_get();
   wait_serving_deferred_work([begin] {
-    return (bkgnd_rests_for_host() && read_interlocked(stack_ready) && !read_interlocked(ris_save_in_progress)) ||
+    return (bkgnd_rests_for_host() && read_interlocked(stack_ready) &&
+            !read_interlocked(ris_save_in_progress)) ||
            OS_time_get() - begin >= longest_wait;
   });
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);

@@ -45,14 +45,16 @@ class DriveFailureTest : public UnitTest {
     ASSERT_TRUE(controller->run(set).good());
     ASSERT_TRUE(controller->read_management(0xA0, record, {uint8_t(drive), 0, 0x88}).good());
     restart();
-    ASSERT_TRUE(controller->wait_for_log("ALERT: Predictive fail device: D00" + std::to_string(drive)));
+    ASSERT_TRUE(
+        controller->wait_for_log("ALERT: Predictive fail device: D00" + std::to_string(drive)));
   }
 };
 
 TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16});
   write(0, 4096);
-  const pending_reply load = controller->begin(unit().write_command(0, buffer(pattern(0, 1024, 2))));
+  const pending_reply load =
+      controller->begin(unit().write_command(0, buffer(pattern(0, 1024, 2))));
   server.drive(1).unplug();
   EXPECT_TRUE(controller->await(load).good());
   wait_for_rebuild(3);
@@ -95,8 +97,17 @@ TEST_F(DriveFailureTest, ASecondSpareFollowsOneThatFailsInService) {
 }
 
 TEST_F(DriveFailureTest, AFailedUnitNeitherTakesNorUsesTheSpareOfItsNeighbour) {
-  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16, .blocks = 2048});
-  create({.level = raid_level::raid0, .members = {0, 1, 2}, .strip = 16, .blocks = 3072, .first_block = 2048}, 1);
+  create({.level = raid_level::raid5,
+          .members = {0, 1, 2},
+          .spares = {3},
+          .strip = 16,
+          .blocks = 2048});
+  create({.level = raid_level::raid0,
+          .members = {0, 1, 2},
+          .strip = 16,
+          .blocks = 3072,
+          .first_block = 2048},
+         1);
   write(0, 2048);
   write(0, 1024, 1, 1);
   server.drive(1).unplug();
@@ -151,7 +162,8 @@ TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
   // The page lies in pieces of 252 bytes, each behind a header of 4.
   const std::vector<uint8_t> log = server.drive(1).dump(block{4096 + 0x6250}, 8);
   std::vector<uint8_t> page;
-  for (auto piece = log.begin() + 8; page.size() < 2140; piece += 256) page.insert(page.end(), piece, piece + 252);
+  for (auto piece = log.begin() + 8; page.size() < 2140; piece += 256)
+    page.insert(page.end(), piece, piece + 252);
   EXPECT_EQ(log[0], 0x0F);
   EXPECT_EQ(page[82], 57);
   EXPECT_EQ(std::accumulate(page.begin(), page.end(), 0) % 256, 0);

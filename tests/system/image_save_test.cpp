@@ -60,7 +60,8 @@ class SaveTest : public UnitTest {
 class BigDiskSaveTest : public SaveTest {
  protected:
   static server_options four_known_disks() {
-    server_options options = server_with_disks(4, 4'194'304 - reserved_blocks, {.model = "SIMDISK"});
+    server_options options =
+        server_with_disks(4, 4'194'304 - reserved_blocks, {.model = "SIMDISK"});
     for (unsigned i = 0; i < 4; i++) {
       options.disks[i].serial_number = "SIM0000000000000000" + std::to_string(i + 1);
     }
@@ -72,7 +73,8 @@ class BigDiskSaveTest : public SaveTest {
 TEST_F(BigDiskSaveTest, MembersGetTwoCopiesAndAnIdleSpareOnlyAHeaderThatCounts) {
   start();
   EXPECT_THAT(controller->cli("ris show_all"), HasSubstr("RIS is not present"));
-  EXPECT_EQ(server.drive(0).received(ata_write_dma) + server.drive(0).received(ata_write_queued), 0u);
+  EXPECT_EQ(server.drive(0).received(ata_write_dma) + server.drive(0).received(ata_write_queued),
+            0u);
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
   sleep_for(2s);
 
@@ -91,7 +93,8 @@ TEST_F(BigDiskSaveTest, MembersGetTwoCopiesAndAnIdleSpareOnlyAHeaderThatCounts) 
     EXPECT_EQ(copy.get(53296, 4), 3u) << "identities";
     EXPECT_EQ(copy.text(53344 + 16 * (drive + 1), 16), copy.text(36, 16));
   }
-  EXPECT_TRUE(StoredCopy(server.drive(0)).text(52, 696268) == StoredCopy(server.drive(1)).text(52, 696268));
+  EXPECT_TRUE(StoredCopy(server.drive(0)).text(52, 696268) ==
+              StoredCopy(server.drive(1)).text(52, 696268));
 
   const StoredCopy spare(server.drive(2));
   EXPECT_TRUE(spare.intact());
@@ -132,7 +135,8 @@ TEST_F(SaveTest, ADriveThatMissesSaveAfterSaveIsNeverTakenForAReplacement) {
     start();
     ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
     expect_two_good_copies(1);
-    EXPECT_EQ(StoredCopy(server.drive(0)).update_count(), StoredCopy(server.drive(1)).update_count());
+    EXPECT_EQ(StoredCopy(server.drive(0)).update_count(),
+              StoredCopy(server.drive(1)).update_count());
   }
   EXPECT_TRUE(holds(0, 512));
 }
@@ -200,7 +204,9 @@ TEST_F(SaveTest, ADriveThatFailsDuringASearchForDrivesIsSavedAfterItAndNotOnUser
   create({.level = raid_level::raid5, .members = {0, 1, 2}});
   write(0, 12288);
   // The plug is missed while the background is off, so that its return starts a search.
-  ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good());
+  command pause = management_command(BKGND_DISABLE, 0);
+  pause.cdb[5] = 1;  // and no hot plug
+  ASSERT_TRUE(controller->run(pause).good());
   server.drive(1).unplug();
   sleep_for(2s);
   ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
@@ -281,20 +287,22 @@ TEST_F(SaveTest, SettingsFromTheDebugCommandLineSurviveARestart) {
   EXPECT_THAT(controller->cli("set rebuild_priority 9"), Not(HasSubstr("rebuild_priority=")));
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   EXPECT_THAT(controller->cli("set rebuild_priority 0x141"), HasSubstr("   rebuild_priority=65\n"));
-  EXPECT_THAT(controller->cli("set more_cfg_flags"), HasSubstr("   Usage: set more_cfg_flags <#>\n"));
+  EXPECT_THAT(controller->cli("set more_cfg_flags"),
+              HasSubstr("   Usage: set more_cfg_flags <#>\n"));
   EXPECT_THAT(controller->cli("set bios_flags 70 1"), HasSubstr("Invalid volume number, 70"));
-  for (const char* line : {"expand_priority 7", "cache_cfg_flags 0x80", "more_cache_cfg_flags 0x2000",
-                           "misc_cfg_flags 8", "more_cfg_flags 4", "drive_cfg_flags 0x20",
-                           "bios_flags 0 1", "fls_setting 2"}) {
+  for (const char* line : {"expand_priority 7", "cache_cfg_flags 0x80",
+                           "more_cache_cfg_flags 0x2000", "misc_cfg_flags 8", "more_cfg_flags 4",
+                           "drive_cfg_flags 0x20", "bios_flags 0 1", "fls_setting 2"}) {
     controller->cli(std::string("set ") + line);
   }
   restart_after_power_cut();
 
   const std::string listing = controller->cli("show ris");
-  for (const char* line : {"ccf=0x80 mccf=0x00002000 mscf=0x08 mocf=0x00000004 dcf=0x20\n",
-                           "xp=7 rp=65 ", "Array A Unit U00: RAID 1\n  U00 from 2 drives: D000 D001\n",
-                           "spare status = 0x21; spare drives: D003\n", "strip=128(64KiB) vol=OK dd=1",
-                           " bd=0x1 ", "lunaddr=40000000 00000000\n"}) {
+  for (const char* line :
+       {"ccf=0x80 mccf=0x00002000 mscf=0x08 mocf=0x00000004 dcf=0x20\n", "xp=7 rp=65 ",
+        "Array A Unit U00: RAID 1\n  U00 from 2 drives: D000 D001\n",
+        "spare status = 0x21; spare drives: D003\n", "strip=128(64KiB) vol=OK dd=1", " bd=0x1 ",
+        "lunaddr=40000000 00000000\n"}) {
     EXPECT_THAT(listing, HasSubstr(line));
   }
   EXPECT_EQ(StoredCopy(server.drive(1)).get(4096 + 152, 2), 2u) << "elevator setting";

@@ -126,11 +126,16 @@ TEST_F(MonitoringTest, RefusesWhatItCannotDoAndStaysFreeForTheNextCommand) {
     bytes cdb_2_to_5;
     uint8_t asc;
   } refusals[] = {
-      {MON_PERF, {40, current, 0x02}, 0x24},  {MON_PERF, {0, 2, 0x02}, 0x24},
-      {MON_PERF, {0, current, 0}, 0x24},      {MON_PERF, {0, lifetime, 0x04}, 0x24},
-      {MON_PERF, {9, 0, 0x80}, 0x24},         {MON_PERF, {9, current, 0x03}, 0x3A},
-      {MP_PARAM_CTL, {0, 0, 0, 2}, 0x24},     {MP_PARAM_CTL, {9}, 0x3A},
-      {DRV_ERRLOG, {40}, 0x25},               {DRV_ERRLOG, {9}, 0x3A},
+      {MON_PERF, {40, current, 0x02}, 0x24},
+      {MON_PERF, {0, 2, 0x02}, 0x24},
+      {MON_PERF, {0, current, 0}, 0x24},
+      {MON_PERF, {0, lifetime, 0x04}, 0x24},
+      {MON_PERF, {9, 0, 0x80}, 0x24},
+      {MON_PERF, {9, current, 0x03}, 0x3A},
+      {MP_PARAM_CTL, {0, 0, 0, 2}, 0x24},
+      {MP_PARAM_CTL, {9}, 0x3A},
+      {DRV_ERRLOG, {40}, 0x25},
+      {DRV_ERRLOG, {9}, 0x3A},
   };
   for (const auto& refusal : refusals) {
     buffer data(1292);

@@ -24,14 +24,16 @@ class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> 
   }
 
   // So that nothing but the hold itself brings the save about.
-  void pause_background() { ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good()); }
+  void pause_background() {
+    ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good());
+  }
 
-  void stall_saves(rule_action action = rule_action::hold) {
-    server.drive(0).add_rule({.opcodes = ata_writes,
-                              .first = block_of(server.drive(0)),
-                              .count = 1,
-                              .times = always,
-                              .action = action});
+  void stall_saves(rule_action action = rule_action::hold, unsigned drive = 0) {
+    server.drive(drive).add_rule({.opcodes = ata_writes,
+                                  .first = block_of(server.drive(drive)),
+                                  .count = 1,
+                                  .times = always,
+                                  .action = action});
   }
 
   void begin_write(uint64_t block) {
@@ -105,7 +107,7 @@ TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
   ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
   create({.level = raid_level::raid0, .members = {2}}, 1);
   sleep_for(1s);
-  stall_saves();
+  stall_saves(rule_action::hold, 2);
   const pending_reply other = controller->begin(unit(1).write_command(0, buffer(pattern(0, 8))));
   sleep_for(1s);
   begin_write(8);
@@ -117,7 +119,7 @@ TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
   }
   begin_write(0);
   EXPECT_FALSE(answer) << "a start would put the repaired contents back";
-  server.drive(0).clear_rules();
+  server.drive(2).clear_rules();
   sleep_for(1s);
   ASSERT_TRUE(answer && answer->good() && controller->await(other).good()) << log_tail();
   restart_after_power_cut();

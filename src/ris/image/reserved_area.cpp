@@ -89,7 +89,8 @@ void list_transfer(const internal_command_desc& command, preq_struct& request) {
   };
   for (uint32_t copy = 0; copy < (command.options & option_repeat_mask); copy++) {
     scatter_gather_element& first = *next;
-    if (command.options & option_second_buffer) append(command.second_buffer, command.second_length);
+    if (command.options & option_second_buffer)
+      append(command.second_buffer, command.second_length);
     append(command.buffer, command.length);
     first.extension = begins_copy;
   }
@@ -125,7 +126,8 @@ uint32_t ris_next_chunk(preq_struct& request) {
   uint32_t bytes = 0;
   while (count < chunk_elements && bytes < limit && pending[0].length) {
     scatter_gather_element& first = pending[0];
-    if (count && (first.extension == begins_copy || (nvme && first.address % nvme_page_size))) break;
+    if (count && (first.extension == begins_copy || (nvme && first.address % nvme_page_size)))
+      break;
     const uint32_t length = std::min<uint32_t>(+first.length, limit - bytes);
     transfer.sg[count++] = {.address = first.address, .length = length};
     bytes += length;

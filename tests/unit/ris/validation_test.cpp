@@ -41,7 +41,7 @@ class ValidationTest : public MachineTest {
 logical_cfg& parity(ris_metadata& copy) { return copy.array.logical[0].cfg; }
 logical_cfg& mirror(ris_metadata& copy) { return copy.array.logical[2].cfg; }
 
-#define CHANGE(statements) #statements, [](ris_metadata& c) { statements; }
+#define CHANGE(statements) #statements, [](ris_metadata & c) { statements; }
 
 TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
   const spoilt_copy cases[] = {
@@ -56,13 +56,15 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(c.array.logical_drive_count = 3), ris_copy_invalid},
       {CHANGE(c.array.physical_drive_count = 33), ris_copy_invalid},
       {CHANGE(c.array.last_unit_in_use = 1), ris_copy_invalid},
-      {CHANGE(c.array.last_unit_in_use = 20; c.array.logical[20].cfg = mirror(c)), ris_copy_invalid},
+      {CHANGE(c.array.last_unit_in_use = 20; c.array.logical[20].cfg = mirror(c)),
+       ris_copy_invalid},
       {CHANGE(c.array.logical[0].logical_old_cfg_index = 65), ris_copy_invalid},
       {CHANGE(c.array.expand_unit_count = 65), ris_copy_invalid},
       {CHANGE(c.array.expand_unit_count = 1), ris_copy_invalid},  // without an old layout
       {CHANGE(c.array.expand_unit_count = 1; c.array.expand_unit_queue[0] = 64), ris_copy_invalid},
 
-      {CHANGE(c.header.header.version = 8; c.header.header.valid_length = 269344), ris_copy_unsupported},
+      {CHANGE(c.header.header.version = 8; c.header.header.valid_length = 269344),
+       ris_copy_unsupported},
       {CHANGE(c.header.header.version = 330), ris_copy_unsupported},
       {CHANGE(parity(c).fault_tolerance_mode = raid_6), ris_copy_unsupported},
       {CHANGE(parity(c).strip_size = 48), ris_copy_unsupported},
@@ -74,7 +76,8 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(mirror(c).primary_drive_count = 2), ris_copy_unsupported},
       {CHANGE(mirror(c).drive_map[1] = 32), ris_copy_unsupported},
       {CHANGE(map_add(mirror(c).spare_assignment_map, 32)), ris_copy_unsupported},
-      {CHANGE(c.array.expand_unit_count = 1; c.array.logical[0].logical_old_cfg_index = 3), ris_copy_unsupported},
+      {CHANGE(c.array.expand_unit_count = 1; c.array.logical[0].logical_old_cfg_index = 3),
+       ris_copy_unsupported},
   };
   for (const spoilt_copy& each : cases) {
     TestImage image;
