@@ -13,6 +13,7 @@
 #include "src/pal/devices/expanders.h"
 #include "src/pal/devices/phys.h"
 #include "src/pal/event_task.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 
@@ -97,7 +98,8 @@ void pal_fei_show(uint32_t, char**) {
 }
 
 void pal_test_broadcast_expander(uint32_t argc, char** argv) {
-  if (OS_stack_lock_not_held()) {
+  // A task takes the lock when it needs it; a thread of the host must come with it.
+  if (current_task() == task_external && OS_stack_lock_not_held()) {
     debug_printf(0, "This command not allowed in thread context\n");
     return;
   }

@@ -257,7 +257,7 @@ uint32_t PAL_MGR_MoveToPersistentEntry(uint32_t index) {
   if (pal_device(index).Flags & device_in_assigned_position) return index;
   const uint32_t target = find_persistent_entry(index);
   if (target == device_not_found) {
-    // Its parent's phy may have been meant for another drive.
+    // With zoning the parents' maps follow the drive, not the other way round.
     if (PALMGR.Flags & manager_zoning_reported && !hw_board.is_lorvik_mezz) {
       PAL_MGR_SetParentPhytoIndex(index, every_path);
     }

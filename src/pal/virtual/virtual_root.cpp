@@ -109,12 +109,12 @@ void withdraw_handles(PAL_ROOT& root) {
 void PAL_VM_ShutdownAdapter(uint32_t root_index) {
   debug_printf(0, "%s:  PAL_VM_ShutdownAdapter\n", virtual_driver_name);
   PAL_ROOT& root = pal_roots[root_index];
+  withdraw_handles(root);
   for (PAL_ROOT* adapter = first_adapter(root); adapter; adapter = RemoveVirtualPal(adapter)) {
     write_interlocked<uint8_t>(adapter->ready, 0);
     await_running_interrupts();
     if (adapter->vCallIn.clean_up) adapter->vCallIn.clean_up(adapter);
   }
-  withdraw_handles(root);
 }
 
 // A copy, since the event task may free the handle as soon as the lock is left.
