@@ -142,8 +142,8 @@ TEST_F(DeviceLayerTest, ADriveThatHangsIsResetAndItsReadRetried) {
   ASSERT_TRUE(controller->await(read).good()) << log_tail();
   EXPECT_EQ(data.bytes(data.size()), pattern(0, 8));
   EXPECT_THAT(now() - begin, testing::AllOf(testing::Gt(22s), testing::Lt(32s)));
-  for (const char* line : {"RESET DEVICE", "reset on timeout or link fault",
-                           "Context=AhciResetPort1"}) {
+  for (const char* line :
+       {"RESET DEVICE", "reset on timeout or link fault", "Context=AhciResetPort1"}) {
     EXPECT_THAT(controller->log(), HasSubstr(line));
   }
   EXPECT_EQ(unit().state(), unit_state::ok);

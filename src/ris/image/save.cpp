@@ -214,10 +214,11 @@ void remember_signature() {
 
 void ris_save_init() { ris_carriers_init(); }
 
-bool ris_can_be_saved() {
-  return global_ris && ris_is_valid_for_saving && !IoPathVars.abnormal_volume_state &&
-         !IoPathVars.driver_disabled && !lockup_code;
+bool ris_can_be_saved_later() {
+  return global_ris && ris_is_valid_for_saving && !IoPathVars.abnormal_volume_state && !lockup_code;
 }
+
+bool ris_can_be_saved() { return ris_can_be_saved_later() && !IoPathVars.driver_disabled; }
 
 void save_ris() {
   stack_lock_guard lock;

@@ -24,3 +24,5 @@ void save_ris();
 
 // False: there is no image, or the stack is in a state in which it saves none.
 bool ris_can_be_saved();
+// The same once the drives take requests again: they are held while a removal is handled.
+bool ris_can_be_saved_later();

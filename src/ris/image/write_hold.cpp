@@ -41,7 +41,7 @@ write_queue take_writes_that_may_end() {
   write_queue waiting = std::exchange(kept_writes, {});
   while (lreq_struct* request = waiting.pop_front()) {
     const bool unsaved = ris_writes_are_held(request->unit);
-    if (unsaved && ris_can_be_saved()) {
+    if (unsaved && ris_can_be_saved_later()) {
       kept_writes.push_back(*request);
       continue;
     }

@@ -83,7 +83,7 @@ TEST_F(RequestErrorTest, TheDumpKeepsToTheCdbAndTheSerialNumber) {
   request.cdb_length = 255;
   PAL_API_DumpSense(request);
   EXPECT_THAT(text(), HasSubstr("Drive SN: " + std::string(40, 'S') + "\nCDB=0x" +
-                                          std::string(32, '0') + "\nCC Sense Data--\n00: 70 00"));
+                                std::string(32, '0') + "\nCC Sense Data--\n00: 70 00"));
 }
 
 // An adapter that finishes every request within its submission.
