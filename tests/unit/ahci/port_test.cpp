@@ -49,6 +49,16 @@ TEST_F(DriverTest, AControllerThatFirmwareLeftAloneIsBroughtUp) {
   EXPECT_TRUE(works(7));
 }
 
+TEST_F(DriverTest, ADriveThatComesBeforeTheScanIsLeftToIt) {
+  set_up();
+  add_disk(0);
+  sleep_for(1ms);
+  EXPECT_THAT(text(), HasSubstr("Ignoring HotAdd for Port A0 pre-ScanDevice call\n"));
+  adapter.ScanDevices(&adapter);
+  EXPECT_THAT(news(), ElementsAre("handle 0", "added 0"));
+  EXPECT_TRUE(works(0));
+}
+
 TEST_F(DriverTest, AFailedSetUpLeavesAnAdapterWithoutDevices) {
   const uint32_t free_before = SHRAM_Avail();
   add_disk(0);
