@@ -22,7 +22,6 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/lockup.h"
-#include "src/tasks/runtime/task_table.h"
 
 namespace {
 
@@ -61,7 +60,7 @@ uint8_t reissue_failed_physical(preq_struct& request, preq_struct& own) {
   {
     stack_lock_pause outside;
     queue_drive_request(own);
-    suspend_until_complete();
+    wait_for_internal_commands(*own.logical);
   }
   memcpy(sense_bytes(request), sense_bytes(own), sense_length);
   request.iop_error = own.iop_error;

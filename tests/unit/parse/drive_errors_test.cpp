@@ -1,0 +1,136 @@
+#include "src/parse/recovery/drive_errors.h"
+
+#include <gmock/gmock.h>
+
+#include <memory>
+
+#include "src/bkgnd/media_errors.h"
+#include "src/core/read_write_cdb.h"
+#include "src/core/sense_data.h"
+#include "src/drive/common/drive_params.h"
+#include "src/resource/preq.h"
+#include "tests/support/pool_fixture.h"
+
+namespace {
+
+constexpr sense_code unreadable = {sense_medium_error, 0x11};
+
+class DriveErrorsTest : public PoolTest {
+ protected:
+  DriveErrorsTest() {
+    drive_params = drives_.data();
+    for (drive_params_entry& drive : drives_) {
+      drive.drive_present = 1;
+      drive.blocks = uint64_t{1} << 40;
+    }
+    mp_init_counter_layout();
+    mp_reset_control_words(0);
+    media_error_list_init();
+  }
+  ~DriveErrorsTest() override {
+    for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) media_error_clear_drive(drive);
+    drive_params = nullptr;
+  }
+
+  // To drive 0.
+  preq_struct& command(uint8_t opcode, uint64_t block, uint32_t count = 1) {
+    *request_ = {};
+    build_cdb(opcode, *request_, block, count);
+    return *request_;
+  }
+  preq_struct& failed(uint8_t opcode, uint64_t block, sense_code sense) {
+    set_block_sense(command(opcode, block), sense, block);
+    return *request_;
+  }
+
+  std::vector<drive_params_entry> drives_{MAX_BMIC_DRIVES};
+  std::unique_ptr<preq_struct> request_ = std::make_unique<preq_struct>();
+};
+
+TEST_F(DriveErrorsTest, TheLogKeepsTheLast64ErrorsAndThoseOfDiscovery) {
+  const auto& [header, log] = drives_[0].drive_error_log;
+  drives_[0].factory_monitor_data.service_time = 77;
+  record_drive_error(failed(SCSI_READ_10, 0x12'0000'0034, unreadable));
+  EXPECT_EQ(header.errors_logged, 0u);
+  open_drive_error_logs();
+  ASSERT_EQ(header.errors_logged, 1u);
+  const uint8_t expected[20] = {1, 0x88, 2, 4, 3, 0, 0x11, 1, 0x34, 0, 0, 0, 77, 0, 0, 0, 0x12};
+  EXPECT_EQ(memcmp(&log[0], expected, sizeof expected), 0);
+
+  for (uint64_t block = 1; block <= 64; block++) {
+    record_drive_error(failed(SCSI_WRITE_10, block, unreadable));
+    record_drive_error(*request_);
+  }
+  EXPECT_EQ(header.errors_logged, 65u) << "a repetition is logged once";
+  EXPECT_EQ(header.error_param_offset, 1);
+  EXPECT_EQ(log[0].block, 64u);
+
+  drives_[0].device_vendor = 1;
+  EXPECT_FALSE(drive_error_in_table(0, 4, 0x09, 0x55));
+  record_drive_error(failed(SCSI_READ_10, 9, {sense_recovered_error, 0x1C}));
+  EXPECT_TRUE(drive_error_in_table(0, 4, 0x09, 0x55));
+  EXPECT_FALSE(drive_error_in_table(0, 3, 0x09, 0x55));
+}
+
+TEST_F(DriveErrorsTest, EachErrorCountsUnderItsCause) {
+  const struct {
+    uint8_t opcode;
+    sense_code sense;
+    monitoring_counter counter;
+  } errors[] = {
+      {SCSI_READ_10, unreadable, mp_read_errors_hard},
+      {SCSI_WRITE_10, {sense_medium_error, 0x0C}, mp_write_errors_hard},
+      {SCSI_WRITE_10, {sense_recovered_error, 0x0C, 0x01}, mp_reallocated_sectors},
+      {SCSI_READ_10, {sense_data_protect, 0x27}, mp_media_failures},
+      {SCSI_READ_10, {sense_aborted_command, 0x47}, mp_bus_faults},
+      {SCSI_READ_10, {sense_recovered_error, 0x5D, 0x10}, mp_predictive_failure_errors},
+  };
+  for (const auto& error : errors) {
+    count_drive_error(failed(error.opcode, 5, error.sense));
+    EXPECT_EQ(mp_get_counter(0, error.counter, mp_copy::current), 1u) << error.counter;
+  }
+  EXPECT_EQ(drives_[0].predictive_failure_ascq, 0x10);
+
+  preq_struct& late = command(SCSI_READ_10, 5);
+  late.iop_error = SMGR_ERR_ABORTED;
+  late.abort_on_timeout = preq_timed_out;
+  count_drive_error(late);
+  EXPECT_EQ(late.iop_error, SMGR_ERR_CMD_TMO);
+}
+
+TEST_F(DriveErrorsTest, AFullListGivesUpOnlyBlocksThatCannotBeFixed) {
+  for (uint64_t block = 0; block < 101; block++) media_error_log_add(1, block, 0);
+  EXPECT_EQ(drives_[1].media_error_count, 100u);
+  media_error_log_add(1, 7, media_error_fails_reads);
+  EXPECT_TRUE(media_error_fails_reads_of(1, 7));
+  EXPECT_EQ(drives_[1].media_error_count, 100u);
+
+  media_error_log_add(0, 500, media_error_fails_reads);
+  EXPECT_FALSE(media_error_fails_reads_of(0, 500));
+  media_error_mark_unfixable(1, 7);
+  media_error_log_add(0, 500, media_error_fails_reads);
+  EXPECT_TRUE(media_error_fails_reads_of(0, 500));
+  EXPECT_FALSE(media_error_fails_reads_of(1, 7));
+  EXPECT_EQ(drives_[1].media_error_count, 99u);
+}
+
+TEST_F(DriveErrorsTest, ADeclaredBlockFailsOnlyTheReadsThatTouchIt) {
+  constexpr uint64_t far = 0x1'0000'0010;
+  media_error_log_add(0, far, media_error_fails_reads);
+  EXPECT_FALSE(media_error_fail_listed_read(command(SCSI_READ_10, far - 8, 8)));
+  EXPECT_FALSE(media_error_fail_listed_read(command(SCSI_READ_10, far + 1, 8)));
+  ASSERT_TRUE(media_error_fail_listed_read(command(SCSI_READ_10, far - 7, 8)));
+  const decoded_sense sense = preq_decode_sense(*request_);
+  EXPECT_TRUE(sense.valid);
+  EXPECT_EQ(sense.information, far);
+  EXPECT_EQ(sense.ascq, 0xEE);
+
+  command(SCSI_READ_10, far).code.originator_code = ORIG_PASS_THROUGH;
+  EXPECT_FALSE(media_error_fail_listed_read(*request_));
+  constexpr uint8_t sanitize[16] = {SCSI_ATA_PASSTHRU_16, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xB4};
+  memcpy(request_->scsi_cdb, sanitize, sizeof sanitize);
+  EXPECT_FALSE(media_error_fail_listed_read(*request_));
+  EXPECT_EQ(drives_[0].media_error_count, 0u);
+}
+
+}  // namespace
