@@ -9,6 +9,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/block.h"
+#include "src/core/direct_path.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/schedule.h"
 #include "src/core/sense_data.h"
@@ -147,6 +148,7 @@ struct repair {
   media_error& entry;  // others may clear it and use it anew meanwhile: then it isn't in repair
   uint32_t drive;
   uint64_t block;
+  uint32_t unit;
   lreq_struct& request;
   void* buffer;
 
@@ -182,7 +184,9 @@ struct repair {
   bool block_is_good_again() const {
     if (!read_with_recovery()) return false;
     // No lock keeps the host's direct writes away, and ours could undo one of them.
-    if (drive_params[drive].accel_io_path_enabled || !still_wanted()) return true;
+    const bool direct_path = drive_params[drive].accel_io_path_enabled ||
+                             read_interlocked(aio_unit_enabled[unit]);
+    if (direct_path || !still_wanted()) return true;
     return write_back_and_verify();
   }
 };
@@ -221,7 +225,7 @@ void repair_entry(media_error& entry, const media_error& error, const drive_bloc
     xrram_node* node;
     void* buffer;
     while (!(buffer = XRRAM_Alloc_No_Wait(1, &node))) sleep_ticks(1);
-    repair_under_stripe_lock({entry, error.drive, error.block, *request, buffer}, owner);
+    repair_under_stripe_lock({entry, error.drive, error.block, owner.unit_number, *request, buffer}, owner);
     XRRAM_Free(node);
     lreq_free(request);
   }
