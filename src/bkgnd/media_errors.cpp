@@ -22,7 +22,7 @@
 #include "src/raid/common/reverse_lookup.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
-#include "src/resource/xrram.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/intake/intake.h"
@@ -67,10 +67,15 @@ std::optional<media_error> change_one(auto wanted, auto change) {
   return before;
 }
 
+void drive_decrement_media_errors_locked(uint32_t drive) {
+  uint32_t& count = drive_params[drive].media_error_count;
+  if (count) write_interlocked(count, count - 1);
+}
+
 void clear_entry_locked(media_error& entry) {
   entry.flags = 0;
   no_room_reported = false;
-  drive_decrement_media_errors(entry.drive);
+  drive_decrement_media_errors_locked(entry.drive);
 }
 
 void media_error_clear_entries(auto wanted) {
@@ -101,7 +106,7 @@ addition add_locked(const media_error& error) {
     }
     result.displaced = *entry;
   }
-  if (entry->flags) drive_decrement_media_errors(entry->drive);
+  if (entry->flags) drive_decrement_media_errors_locked(entry->drive);
   *entry = error;
   uint32_t& count = drive_params[error.drive].media_error_count;
   write_interlocked(count, count + 1);
@@ -222,11 +227,8 @@ void repair_entry(media_error& entry, const media_error& error, const drive_bloc
   // Requests from before this moment may hold no lock. The next idle cycle tries again.
   if (outstanding_logical_io() == 0) {
     lreq_struct* const request = lreq_alloc();
-    xrram_node* node;
-    void* buffer;
-    while (!(buffer = XRRAM_Alloc_No_Wait(1, &node))) sleep_ticks(1);
-    repair_under_stripe_lock({entry, error.drive, error.block, owner.unit_number, *request, buffer}, owner);
-    XRRAM_Free(node);
+    const transfer_buffer buffer(block_size);
+    repair_under_stripe_lock({entry, error.drive, error.block, owner.unit_number, *request, buffer.bytes().data()}, owner);
     lreq_free(request);
   }
   write_interlocked(locking_unit, previous);

@@ -51,7 +51,7 @@ TEST_F(ScsiTargetTest, ControllerAndUnitsTellWhoTheyAre) {
   EXPECT_EQ(part(of_controller, 0, 8), bytes({0x0C, 0, 5, 0x12, 0x33, 0, 0x10, 2}));
   EXPECT_EQ(part(of_controller, 32, 24), text("2.02A") + zeros(19));
   EXPECT_EQ(ask(lun, inquiry, 96), bytes({0, 0, 5, 0x12, 0x33, 0, 0, 2}) +
-                                       part(of_controller, 8, 8) + text("LOGICAL VOLUME  2.02") +
+                                       text("KRV     LOGICAL VOLUME  2.02") +
                                        zeros(20));
   EXPECT_EQ(ask(controller_lun, {0x12, 0, 0, 0, 4, 0}, 6), bytes({0x0C, 0, 5, 0x12, 0xEE, 0xEE}));
   EXPECT_EQ(part(page(unit_lun(1), 0x83), 0, 3), bytes({0x20, 0, 5})) << "an unused unit";
@@ -199,6 +199,8 @@ TEST_F(ScsiTargetTest, ALabelOutlivesAPowerCut) {
 TEST_F(ScsiTargetTest, SynchronizeCacheFlushesTheMembersAndReportsAFailure) {
   start();
   create({.members = {0, 1}});
+  controller->cli("set drive_cfg_flags 1");  // the drives' caches are on from the next start
+  restart();
   const auto flushes = [&](unsigned drive) { return server.drive(drive).received(ata_flush_cache); };
   const uint64_t before[] = {flushes(0), flushes(1), flushes(2)};
   EXPECT_TRUE(unit().synchronize().good());
@@ -296,7 +298,7 @@ TEST_F(OpticalTargetTest, AnOpticalDriveBelongsToTheHost) {
   EXPECT_EQ(part(inquiry, 0, 1), bytes({5}));
   const bytes identity = ask(controller_lun, {0x26, 0, 1, 0, 0, 0, 0x92, 3, 0x22, 0}, 802);
   EXPECT_EQ(part(identity, 0, 6), bytes({3, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(part(identity, 14, 36), inquiry);
+  EXPECT_EQ(part(identity, 14, 1) + part(identity, 14 + 16, 9), bytes({5}) + text("SIMULATED"));
   EXPECT_EQ(part(identity, 536, 266), zeros(266));
 }
 

@@ -1,3 +1,4 @@
+#include "src/bkgnd/media_errors.h"
 #include "src/drive/common/drive_params.h"
 
 #include <algorithm>
@@ -88,6 +89,8 @@ void drive_init() {
 }
 
 void drive_params_clear_entry(uint32_t drive, entry_part part, entry_buffers buffers) {
+  // The next drive at this index must not inherit bad blocks.
+  media_error_clear_drive(drive);
   stack_lock_guard lock;
   drive_params_entry& entry = drive_params[drive];
   for (uint8_t** owned : {&entry.addnl_inq_ptr, &entry.max_link_rate_ptr}) {
@@ -204,14 +207,6 @@ serial_number_text drive_serial_number_trimmed(uint32_t drive) {
   const char* const first = std::ranges::find_if(serial, [](char c) { return c != ' '; });
   std::copy(first, std::end(serial), result.text);
   return result;
-}
-
-uint32_t drive_decrement_media_errors(uint32_t drive) {
-  if (drive >= MAX_BMIC_DRIVES) return 0;
-  // The caller holds the spin lock of the media error list, which guards the count.
-  uint32_t& count = drive_params[drive].media_error_count;
-  if (count) write_interlocked(count, count - 1);
-  return count;
 }
 
 const char* drive_print_write_cache_status(const void* field, uint32_t, uint32_t depth) {

@@ -185,7 +185,7 @@ struct drive_params_entry {
   uint16_t bmic_qdepth_limit;  // as reported to the host
   uint8_t qdepth_exceeded_printed;
   uint8_t write_cache_status;  // write_cache_bit
-  uint32_t media_error_count;
+  uint32_t media_error_count;  // guarded by the lock of the media error list
   uint32_t last_access_time;
   uint32_t cached_sectors_read;  // not yet in the monitoring records, as the following
   uint32_t cached_sectors_written;
@@ -410,8 +410,6 @@ struct serial_number_text {
   char text[sizeof(drive_params_entry::serial_number) + 1];
 };
 serial_number_text drive_serial_number_trimmed(uint32_t drive);
-// Returns the count that remains.
-uint32_t drive_decrement_media_errors(uint32_t drive);
 
 // Link rates, as link_rate_code; 0: unknown.
 

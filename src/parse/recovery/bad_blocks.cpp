@@ -19,7 +19,7 @@
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
-#include "src/resource/xrram.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -243,20 +243,17 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
   if (type != device_SATA && type != device_SAS && type != device_NVMe) return FATAL_ERROR;
   if (media_error_fails_reads_of(drive, block)) return 0;
 
-  xrram_node* node = nullptr;
-  uint8_t* buffer = recovery.buffer;
-  if (current_task() != task_ERROR) {
-    const uint32_t sectors = std::max(long_block_room, drive_block_size(drive)) / block_size;
-    buffer = static_cast<uint8_t*>(XRRAM_Alloc(sectors, &node, 1));
-  }
+  // The ERROR task must not wait for memory.
+  const size_t at_hand = current_task() == task_ERROR ? recovery_buffer_sectors * block_size : 0;
+  const transfer_buffer buffer({recovery.buffer, at_hand},
+                               std::max(long_block_room, drive_block_size(drive)));
   debug_printf(0, "%s: D%03u bad_block=0x%llX...\n", "mark_bad_permanently", drive, block);
   mp_increment_counter(drive, mp_marked_bad_blocks);
-  const uint8_t status = make_unreadable({drive, block, owner, buffer}, length, offset);
+  const uint8_t status = make_unreadable({drive, block, owner, buffer.bytes().data()}, length, offset);
   if (!command_failed(status)) {
     media_error_log_add(drive, block,
                         media_error_unfixable | media_error_fails_reads | media_error_marked);
   }
-  if (node) XRRAM_Free(node);
   return status;
 }
 

@@ -40,7 +40,7 @@ preq_struct& recovery_take_own_request();
 void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_count);
 // Makes `copy` an internal command of error_task_lreq with the drive, command and data of `failed`,
 // but without its sequence, stripe lock and XOR. The buffers and lists stay those of `failed`:
-// when the copy has ended, recovery_release_copy makes it forget them.
+// when the copy has ended, recovery_release_copy makes it forget them, and its status.
 void recovery_copy_request(preq_struct& copy, const preq_struct& failed);
 void recovery_release_copy(preq_struct& copy);
 

@@ -5,6 +5,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/block.h"
 #include "src/core/byte_order.h"
 #include "src/core/drive_queue.h"
 #include "src/core/internal/internal_command.h"
@@ -13,7 +14,7 @@
 #include "src/encl/common/locations.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
-#include "src/resource/xrram.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/scsi_targets/controller/lun_list.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 
@@ -189,10 +190,8 @@ handler_result bmic_tape_inq(lreq_struct& request) {
   if (!answers_inquiry(device)) return refuse(request, sense_no_medium);
 
   lreq_struct* const own = lreq_alloc();
-  xrram_node* node;
-  auto* const buffer = static_cast<uint8_t*>(XRRAM_Alloc(1, &node, 1));
-  const std::optional<tape_record> record = current_record({device, own, buffer});
-  XRRAM_Free(node);
+  const transfer_buffer buffer(block_size);
+  const std::optional<tape_record> record = current_record({device, own, buffer.bytes().data()});
   lreq_free(own);
   return record ? send_record(request, *record) : refuse(request, sense_medium_failed);
 }

@@ -10,7 +10,7 @@
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
-#include "src/resource/xrram.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
@@ -108,12 +108,10 @@ handler_result verify_range(lreq_struct& request) {
   const comparison kind = comparison_of(request);
   const bool compares = kind == comparison::each_block || kind == comparison::one_block_with_all;
   const uint32_t chunk = kind == comparison::one_block_with_all ? 1 : request.block_count;
-  xrram_node* node;
-  auto* found = static_cast<uint8_t*>(XRRAM_Alloc(compares ? 2 * chunk : chunk, &node, 1));
-  const handler_result result =
-      verify_in_chunks(request, chunk, found, compares ? found + chunk * block_size : nullptr);
-  XRRAM_Free(node);
-  return result;
+  const uint32_t length = chunk * block_size;
+  const transfer_buffer memory(compares ? 2 * length : length);
+  uint8_t* const found = memory.bytes().data();
+  return verify_in_chunks(request, chunk, found, compares ? found + length : nullptr);
 }
 
 }  // namespace
