@@ -189,8 +189,8 @@ struct repair {
   bool block_is_good_again() const {
     if (!read_with_recovery()) return false;
     // No lock keeps the host's direct writes away, and ours could undo one of them.
-    const bool direct_path = drive_params[drive].accel_io_path_enabled ||
-                             read_interlocked(aio_unit_enabled[unit]);
+    const bool direct_path =
+        drive_params[drive].accel_io_path_enabled || read_interlocked(aio_unit_enabled[unit]);
     if (direct_path || !still_wanted()) return true;
     return write_back_and_verify();
   }
@@ -228,7 +228,9 @@ void repair_entry(media_error& entry, const media_error& error, const drive_bloc
   if (outstanding_logical_io() == 0) {
     lreq_struct* const request = lreq_alloc();
     const transfer_buffer buffer(block_size);
-    repair_under_stripe_lock({entry, error.drive, error.block, owner.unit_number, *request, buffer.bytes().data()}, owner);
+    repair_under_stripe_lock(
+        {entry, error.drive, error.block, owner.unit_number, *request, buffer.bytes().data()},
+        owner);
     lreq_free(request);
   }
   write_interlocked(locking_unit, previous);

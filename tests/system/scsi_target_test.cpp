@@ -51,8 +51,7 @@ TEST_F(ScsiTargetTest, ControllerAndUnitsTellWhoTheyAre) {
   EXPECT_EQ(part(of_controller, 0, 8), bytes({0x0C, 0, 5, 0x12, 0x33, 0, 0x10, 2}));
   EXPECT_EQ(part(of_controller, 32, 24), text("2.02A") + zeros(19));
   EXPECT_EQ(ask(lun, inquiry, 96), bytes({0, 0, 5, 0x12, 0x33, 0, 0, 2}) +
-                                       text("KRV     LOGICAL VOLUME  2.02") +
-                                       zeros(20));
+                                       text("KRV     LOGICAL VOLUME  2.02") + zeros(20));
   EXPECT_EQ(ask(controller_lun, {0x12, 0, 0, 0, 4, 0}, 6), bytes({0x0C, 0, 5, 0x12, 0xEE, 0xEE}));
   EXPECT_EQ(part(page(unit_lun(1), 0x83), 0, 3), bytes({0x20, 0, 5})) << "an unused unit";
   EXPECT_EQ(part(page(unit_lun(70), 0x83), 0, 3), bytes({0x7F, 0, 5}));
@@ -129,7 +128,8 @@ TEST_F(ScsiTargetTest, RefusalsSayWhatIsWrong) {
       {"a flush of no unit", unit_lun(64), bytes({0x35}) + zeros(9), 0x25},
       {"a reservation of no unit", unit_lun(5), bytes({0x16}) + zeros(5), 0x25},
       {"VERIFY past the end", lun, {0x2F, 0, 0, 0, 0x0F, 0xFF, 0, 0, 2, 0}, 0x21},
-      {"VERIFY that wraps", lun, bytes({0x8F, 0}) + bytes(8, 0xFF) + bytes({0, 0, 0, 2, 0, 0}), 0x21},
+      {"VERIFY that wraps", lun, bytes({0x8F, 0}) + bytes(8, 0xFF) + bytes({0, 0, 0, 2, 0, 0}),
+       0x21},
       {"VERIFY with protection", lun, {0x2F, 0x20, 0, 0, 0, 0, 0, 0, 1, 0}, 0x24},
       {"an unknown report", controller_lun, bytes({0xC3, 4}) + zeros(10), 0x24, command_invalid},
       {"an empty bay", drive_lun(9), zeros(6), 0x25},
@@ -165,7 +165,8 @@ TEST_F(ScsiTargetTest, ReportsListUnitsAndDrives) {
   EXPECT_GT(with_depths.at(16 + 5), with_depths.at(8 + 5)) << "two drives take more than one";
 
   bytes drives;
-  for (uint8_t drive = 0; drive < 4; drive++) drives = drives + bytes({0, 0, 0, 0xC0, 0, 0, drive, 1});
+  for (uint8_t drive = 0; drive < 4; drive++)
+    drives = drives + bytes({0, 0, 0, 0xC0, 0, 0, drive, 1});
   EXPECT_EQ(report(0xC3, 0), bytes({0, 0, 0, 32, 0, 0, 0, 0}) + drives);
   const bytes details = report(0xC3, 2);
   ASSERT_EQ(details.size(), 8u + 4 * 24);
@@ -201,7 +202,9 @@ TEST_F(ScsiTargetTest, SynchronizeCacheFlushesTheMembersAndReportsAFailure) {
   create({.members = {0, 1}});
   controller->cli("set drive_cfg_flags 1");  // the drives' caches are on from the next start
   restart();
-  const auto flushes = [&](unsigned drive) { return server.drive(drive).received(ata_flush_cache); };
+  const auto flushes = [&](unsigned drive) {
+    return server.drive(drive).received(ata_flush_cache);
+  };
   const uint64_t before[] = {flushes(0), flushes(1), flushes(2)};
   EXPECT_TRUE(unit().synchronize().good());
   EXPECT_GT(flushes(0), before[0]);
@@ -218,7 +221,8 @@ TEST_F(ScsiTargetTest, VerifyReadsAndCompares) {
   create({.members = {0}});
   const lun_address lun = unit_lun(0);
   write(0, 128);
-  const auto verify = [&](uint8_t byte_check, uint8_t block, uint8_t count, const bytes& data = {}) {
+  const auto verify = [&](uint8_t byte_check, uint8_t block, uint8_t count,
+                          const bytes& data = {}) {
     const auto flags = static_cast<uint8_t>(byte_check << 1);
     return send(lun, {0x2F, flags, 0, 0, 0, block, 0, 0, count, 0}, data);
   };
@@ -256,7 +260,8 @@ TEST_F(ScsiTargetTest, PassThroughMovesDataAndBringsTheDrivesOwnSense) {
   EXPECT_EQ(server.drive(2).dump(block{5}, blocks), pattern(5, blocks));
   const bytes read = {0x28, 0, 0, 0, 0, 6, 0, 0, 2, 0};
   EXPECT_EQ(ask(drive_lun(2), read, 1024), pattern(6, 2));
-  EXPECT_EQ(part(ask(drive_lun(2), {0x12, 0, 0, 0, 36, 0}, 36), 8, 22), text("ATA     SIMULATED DISK"));
+  EXPECT_EQ(part(ask(drive_lun(2), {0x12, 0, 0, 0, 36, 0}, 36), 8, 22),
+            text("ATA     SIMULATED DISK"));
 
   server.drive(2).make_unreadable(block{7});
   const reply failed = send(drive_lun(2), read, zeros(1024));
@@ -270,7 +275,8 @@ TEST_F(ScsiTargetTest, PassThroughMovesDataAndBringsTheDrivesOwnSense) {
 
 TEST_F(ScsiTargetTest, PassThroughWithoutATimeOutWaitsForItsDrive) {
   start();
-  server.drive(1).add_rule({.opcodes = ata_reads, .first = 9, .count = 1, .action = rule_action::hold});
+  server.drive(1).add_rule(
+      {.opcodes = ata_reads, .first = 9, .count = 1, .action = rule_action::hold});
   const pending_reply read = controller->begin(
       {.lun = drive_lun(1), .cdb = {0x28, 0, 0, 0, 0, 9, 0, 0, 1, 0}, .data = buffer(512)});
   sleep_for(std::chrono::seconds(90));

@@ -1,4 +1,3 @@
-#include "src/bkgnd/media_errors.h"
 #include "src/drive/common/drive_params.h"
 
 #include <algorithm>
@@ -7,6 +6,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"

@@ -249,7 +249,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
                                std::max(long_block_room, drive_block_size(drive)));
   debug_printf(0, "%s: D%03u bad_block=0x%llX...\n", "mark_bad_permanently", drive, block);
   mp_increment_counter(drive, mp_marked_bad_blocks);
-  const uint8_t status = make_unreadable({drive, block, owner, buffer.bytes().data()}, length, offset);
+  const uint8_t status =
+      make_unreadable({drive, block, owner, buffer.bytes().data()}, length, offset);
   if (!command_failed(status)) {
     media_error_log_add(drive, block,
                         media_error_unfixable | media_error_fails_reads | media_error_marked);

@@ -8,6 +8,7 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
 #include "src/resource/preq.h"
 #include "tests/support/pool_fixture.h"
 
@@ -19,6 +20,7 @@ class DriveErrorsTest : public PoolTest {
  protected:
   DriveErrorsTest() {
     drive_params = drives_.data();
+    PALMGR.PALDeviceInfo = devices_.data();
     for (drive_params_entry& drive : drives_) {
       drive.drive_present = 1;
       drive.blocks = uint64_t{1} << 40;
@@ -30,6 +32,7 @@ class DriveErrorsTest : public PoolTest {
   ~DriveErrorsTest() override {
     for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) media_error_clear_drive(drive);
     drive_params = nullptr;
+    PALMGR.PALDeviceInfo = nullptr;
   }
 
   // To drive 0.
@@ -44,6 +47,7 @@ class DriveErrorsTest : public PoolTest {
   }
 
   std::vector<drive_params_entry> drives_{MAX_BMIC_DRIVES};
+  std::vector<PAL_DEVICE_INFO> devices_{device_count};
   std::unique_ptr<preq_struct> request_ = std::make_unique<preq_struct>();
 };
 
@@ -127,7 +131,8 @@ TEST_F(DriveErrorsTest, ADeclaredBlockFailsOnlyTheReadsThatTouchIt) {
 
   command(SCSI_READ_10, far).code.originator_code = ORIG_PASS_THROUGH;
   EXPECT_FALSE(media_error_fail_listed_read(*request_));
-  constexpr uint8_t sanitize[16] = {SCSI_ATA_PASSTHRU_16, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xB4};
+  constexpr uint8_t sanitize[16] = {
+      SCSI_ATA_PASSTHRU_16, 7, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xB4};
   memcpy(request_->scsi_cdb, sanitize, sizeof sanitize);
   EXPECT_FALSE(media_error_fail_listed_read(*request_));
   EXPECT_EQ(drives_[0].media_error_count, 0u);
