@@ -133,6 +133,10 @@ void set_level(logical_cfg& cfg, uint32_t level, uint32_t drives) {
   cfg.physical_drive_count = static_cast<uint8_t>(drives);
   cfg.drives_per_parity_group = cfg.physical_drive_count / cfg.num_parity_groups;
   cfg.parity_drive_count = cfg.drives_per_parity_group - cfg.primary_drive_count;
+  cfg.miscellaneous_unit_flags &= ~unit_not_served;
+  if (!ris_raid_layout_supported(level, cfg.data_distribution_mode)) {
+    cfg.miscellaneous_unit_flags |= unit_not_served;
+  }
   if (is_mirror_level(level)) cfg.raid1 = cfg.physical_drive_count / cfg.primary_drive_count;
 }
 

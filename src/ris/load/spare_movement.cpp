@@ -231,24 +231,25 @@ void replace_spare(uint64_t units, uint32_t spare, uint32_t successor) {
   }
 }
 
+// The drive was a spare itself, of no use to its own units. They get the old spare in exchange, and
+// their need goes on under its index.
+void exchange_needs(spare_search& search, uint32_t index, uint32_t drive) {
+  spare_record& served = search.spares[index];
+  spare_record& waiting = search.spares[drive];
+  waiting.units &= ~served.units;
+  replace_spare(waiting.units, drive, served.is_data_member ? no_such_drive : index);
+  std::swap(served.is_data_member, waiting.is_data_member);
+  std::swap(served, waiting);
+}
+
 void reassign(spare_search& search, uint32_t index, uint32_t drive) {
   spare_record& spare = search.spares[index];
-  const uint64_t units = spare.units;
-  ris_load_status |= load_status_drives_moved;
+  replace_spare(spare.units, index, drive);
   spare.fate = spare_fate::reassigned;
   spare.unfit = false;
   search.taken |= 1u << drive;
-  // The drive may be a spare itself that is of no use to its own units: the two change places.
-  if (search.spares[drive].unfit) {
-    replace_spare(search.spares[drive].units, drive, spare.is_data_member ? no_such_drive : index);
-    std::swap(spare, search.spares[drive]);
-    spare.is_data_member = std::exchange(search.spares[drive].is_data_member, false);
-    spare.unfit = drive_params[index].drive_present;
-    replace_spare(units & ~spare.units, index, drive);
-    replace_spare(units & spare.units, no_such_drive, drive);
-  } else {
-    replace_spare(units, index, drive);
-  }
+  ris_load_status |= load_status_drives_moved;
+  if (search.spares[drive].unfit) exchange_needs(search, index, drive);
   if (search.reassignments_since_release++ < 2) {
     debug_printf(0, "   Spare at 0x%X re-assigned\n", drive);
   }

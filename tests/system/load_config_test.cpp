@@ -1,0 +1,314 @@
+// What a start makes of the drives that it finds.
+#include "host/kernel/clock.h"
+#include "tests/system/config_fixture.h"
+
+using namespace host;
+
+namespace {
+
+class LoadTest : public ConfigTest {
+ protected:
+  explicit LoadTest(const server_options& options = server_with_disks(5)) : ConfigTest(options) {
+    start();
+  }
+
+  // With the power off. Each pair names a disk and its new bay.
+  void move_disks(const std::vector<std::pair<unsigned, unsigned>>& moves) {
+    controller.reset();
+    for (const auto& [disk, bay] : moves) server.drive(disk).unplug();
+    for (const auto& [disk, bay] : moves) server.drive(disk).move_to(server.bay(bay), {});
+  }
+  void restart_without(const drive_set& disks) {
+    controller.reset();
+    for (unsigned disk = 0; disk < 5; disk++) {
+      const bool wanted = !std::ranges::count(disks, disk);
+      if (wanted && !server.drive(disk).plugged()) server.drive(disk).plug();
+      if (!wanted) server.drive(disk).unplug();
+    }
+    start();
+  }
+  void hold_copy_writes(unsigned disk) {
+    server.drive(disk).add_rule({.opcodes = ata_writes,
+                                 .first = block_of(server.drive(disk)),
+                                 .count = 2 * copy_sectors,
+                                 .times = always,
+                                 .action = rule_action::hold});
+  }
+  // The power goes when the other disks have taken the save that `begin` causes, but this one not.
+  void cut_save_before_it_reaches(unsigned disk, const std::function<void()>& begin) {
+    hold_copy_writes(disk);
+    begin();
+    for (int i = 0; i < 6000 && !server.drive(disk).held(); i++) sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(server.drive(disk).held()) << log_tail();
+    sleep_for(std::chrono::milliseconds(100));
+    controller->cut_power();
+    server.drive(disk).clear_rules();
+  }
+};
+
+TEST_F(LoadTest, DrivesAreFollowedToOtherBays) {
+  create({.members = {0, 1}, .blocks = 1024});
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .first_block = 1024}, 1);
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  const auto expect_intact = [&](const drive_set& members, unsigned spare) {
+    EXPECT_EQ(members_of(1), members) << log_tail();
+    EXPECT_EQ(unit(1).layout()->spares, drive_set{spare});
+    EXPECT_EQ(unit(1).state(), unit_state::ok);
+    EXPECT_TRUE(holds(0, 1024));
+    EXPECT_TRUE(holds(0, 1024, 2, 1));
+  };
+
+  move_disks({{0, 1}, {1, 0}});
+  start();
+  EXPECT_TRUE(logged("MoveDrive D000 was previously in position D001"));
+  EXPECT_TRUE(logged("MoveDrive D001 was previously in position D000"));
+  expect_intact({1, 0, 2}, 3);
+
+  move_disks({{0, 3}, {3, 2}, {2, 6}, {4, 1}});
+  start();
+  expect_intact({3, 0, 6}, 2);
+  restart();
+  EXPECT_FALSE(logged("MoveDrive"));
+  expect_intact({3, 0, 6}, 2);
+}
+
+TEST_F(LoadTest, AMemberMayMoveIntoTheBayOfOneThatIsGone) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 64);
+  controller.reset();
+  server.drive(1).unplug();
+  move_disks({{0, 1}});
+  start();
+  EXPECT_EQ(members_of(), (drive_set{1, 0})) << log_tail();
+  EXPECT_EQ(unit().status().failed, 0b01u);
+  EXPECT_TRUE(holds(0, 64));
+}
+
+TEST_F(LoadTest, ASubstituteThatChangesPlacesWithAMemberStaysInService) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  restart_without({1});
+  for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding); i++) {
+    sleep_for(std::chrono::seconds(1));
+  }
+  move_disks({{0, 3}, {3, 0}});
+  server.drive(2).unplug();
+  start();
+  EXPECT_EQ(unit().status().substitutes, 0b1u) << log_tail();
+  EXPECT_TRUE(holds(0, 1024));
+}
+
+TEST_F(LoadTest, AMemberThatMissedAStartDoesNotComeBackWithStaleData) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  restart_without({0});
+  EXPECT_TRUE(logged("Detected sudden missing drive 0 in unit 0"));
+  EXPECT_EQ(StoredCopy(server.drive(1)).get(drive_state_at(0, 0)), 1u) << "not saved at once";
+  write(0, 1024, 2);
+  controller->cut_power();
+  restart_without({});
+  EXPECT_TRUE(holds(0, 1024, 2));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
+TEST_F(LoadTest, ReplacingTheWrongDriveChangesNothingOnTheOthers) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024});
+  write(0, 1024);
+  restart_without({2});
+  controller.reset();
+  const bytes before = StoredCopy(server.drive(0)).bytes;
+  move_disks({{1, 7}, {4, 1}});
+  server.drive(1).unplug();
+  start();
+  EXPECT_EQ(unit().state(), unit_state::wrong_replacement) << log_tail();
+  EXPECT_EQ(unit(1).create({.members = {3}}).asc(), 0x26);
+  move_disks({{4, 4}, {1, 1}});
+  EXPECT_TRUE(StoredCopy(server.drive(0)).bytes == before);
+  start();
+  EXPECT_TRUE(holds(0, 1024));
+}
+
+TEST_F(LoadTest, AReplacementOfTheWrongSizeOrKindIsFailed) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const uint64_t size = server.drive(1).blocks() * 512;
+  for (const auto& [options, reason] : {std::pair{disk_options{.size = size - 4096}, 1u},
+                                        {disk_options{.size = size, .solid_state = true}, 38u}}) {
+    controller.reset();
+    server.drive(1).replace(options);
+    sleep_for(std::chrono::seconds(3));
+    start();
+    EXPECT_EQ(unit().state(), unit_state::degraded);
+    EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), reason) << log_tail();
+  }
+}
+
+TEST_F(LoadTest, UnitsOfAnotherConfigurationAreTakenOverOnceAllTheirDrivesAreThere) {
+  const unit_layout layout = {.members = {0, 1}, .blocks = 1024};
+  ASSERT_TRUE(unit().configure(with(configuration_buffer(layout), {{0, 4, 77}})).good());
+  write(0, 1024, 7);
+  move_disks({{0, 6}, {1, 5}, {2, 0}, {3, 1}});
+  restart_without({0, 1});
+  create(layout);
+  write(0, 1024);
+
+  restart_without({1});
+  EXPECT_EQ(unit(1).state(), unit_state::unused);
+  for (int life = 0; life < 2; life++) {
+    restart_without({});
+    EXPECT_EQ(members_of(1), (drive_set{6, 5})) << log_tail();
+    EXPECT_EQ(unit(2).state(), unit_state::unused);
+    EXPECT_TRUE(holds(0, 1024));
+    EXPECT_TRUE(holds(0, 1024, 7, 1));
+  }
+}
+
+TEST_F(LoadTest, TheMajorityDecidesAndCopiesThatCannotBeRightAreNotUsed) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024});
+  write(0, 1024);
+  controller.reset();
+  patch_copies(server.drive(0), [](StoredCopy& copy) { copy.set(unit_at(0) + 1560, 8, 512); });
+  start();
+  EXPECT_TRUE(logged("D000 RIS doesn't match vote selection"));
+  EXPECT_TRUE(holds(0, 1024));
+  wait_for(unit_state::ok);
+
+  controller.reset();
+  patch_copies(server.drive(1), [](StoredCopy& copy) { copy.set(0, 2, 2); });
+  start();
+  EXPECT_EQ(unit().state(), unit_state::unused) << "two drives claim one index";
+  EXPECT_TRUE(logged("  RIS D001 ID=0x02 V=1"));
+
+  controller.reset();
+  for (const unsigned disk : {0, 1, 2}) {
+    patch_copies(server.drive(disk), [disk](StoredCopy& copy) {
+      copy.set(0, 2, disk);
+      copy.set(unit_at(0) + 20, 2, 0);
+    });
+  }
+  start();
+  EXPECT_EQ(unit().state(), unit_state::unused);
+  EXPECT_TRUE(logged("U00 has duplicate drive map entries. map[2]=map[0]=0"));
+}
+
+server_options disks_of_sizes(std::initializer_list<uint64_t> data_blocks) {
+  server_options options = server_with_disks(data_blocks.size());
+  auto disk = options.disks.begin();
+  for (const uint64_t blocks : data_blocks) (disk++)->size = (blocks + reserved_blocks) * 512;
+  return options;
+}
+
+class SpareSearchTest : public LoadTest {
+ protected:
+  SpareSearchTest() : LoadTest(disks_of_sizes({2048, 2048, 4096, 4096, 8192, 4096, 3072, 1024})) {}
+};
+
+TEST_F(SpareSearchTest, AMissingSpareIsReplacedEvenIfAnOversizedOneHasToMakeRoom) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {4}});
+  create({.level = raid_level::raid1, .members = {2, 3}, .spares = {5}}, 1);
+  controller.reset();
+  server.drive(5).unplug();
+  for (const bool searches : {true, false}) {
+    restart();
+    EXPECT_EQ(bool(logged("Oversized spare 0x4 released")), searches);
+    EXPECT_EQ(unit(0).layout()->spares, drive_set{6}) << log_tail();
+    EXPECT_EQ(unit(1).layout()->spares, drive_set{4});
+  }
+}
+
+TEST_F(LoadTest, APowerCutInAChangeLeavesTheOldOrTheNewConfiguration) {
+  create({.members = {0, 1}, .blocks = 1024});
+  unit_layout second = {.members = {1}, .blocks = 1024, .first_block = 1024};
+  create(second, 1);
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  for (const bool new_signature : {false, true}) {
+    for (const unsigned late : {0, 1, 1}) {
+      SCOPED_TRACE(testing::Message() << "signature " << new_signature << ", late " << late);
+      second.blocks += 128;
+      bytes request = configuration_buffer(second);
+      if (new_signature) request = with(request, {{0, 4, second.blocks}});
+      cut_save_before_it_reaches(late, [&] {
+        controller->begin(management_command(set_config, 1, buffer(request), true));
+      });
+      start();
+      ASSERT_TRUE(holds(0, 1024));
+      ASSERT_TRUE(holds(0, 1024, 2, 1));
+      EXPECT_EQ(unit(2).state(), unit_state::unused);
+    }
+  }
+}
+
+TEST_F(LoadTest, APowerCutInTheSaveAfterAMoveLosesNothing) {
+  create({.members = {0, 1, 2}, .blocks = 1536});
+  write(0, 1536);
+  for (const auto& moves : {std::vector<std::pair<unsigned, unsigned>>{{0, 1}, {1, 0}}, {{1, 6}}}) {
+    move_disks(moves);
+    load();
+    cut_save_before_it_reaches(1, [&] { controller->start(std::chrono::milliseconds(1)); });
+    start();
+    ASSERT_TRUE(holds(0, 1536));
+  }
+}
+
+// As the firmware before version 280 wrote it: big-endian, with a byte for each drive index.
+StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive) {
+  StoredCopy copy(blank);
+  constexpr uint32_t array = 24576, entry = 28680 + 2080, unit = entry + 128, length = entry + 2080;
+  copy.set(0, 1, drive);
+  std::ranges::copy(std::string("KRTS_RIS"), &copy.bytes[8]);
+  copy.set_big(16, 2, 279);
+  copy.set_big(24, 4, length);
+  copy.set_big(4228, 4, 30);
+  copy.set_big(array + 36, 4, 0x01D0C0DE);
+  copy.set_big(array + 40, 4, 9);
+  copy.set(array + 44, 3, 0x010301);  // one unit on three drives; the last is unit 1
+  copy.set(array + 48 + 1, 1, 1);
+  copy.set(unit - 2080 + 4, 1, 2);    // unit 0 is unused
+  std::ranges::copy(std::string("ancient"), &copy.bytes[entry]);
+  copy.set_big(entry + 64, 4, 0x11223344);
+  copy.set(unit + 3, 3, 0x020003);       // SATA disks, OK, striped
+  copy.set(unit + 9, 5, 0x15'00'020102);  // two drives, one primary, a mirror; a spare serves
+  copy.set(unit + 16, 2, 0x0100);
+  copy.set_big(unit + 144, 2, 0b100);
+  copy.set(unit + 176 + 1, 1, 1);  // drive 1 has failed
+  for (unsigned i = 0; i < 128; i++) copy.set(unit + 304 + i, 1, i == 1 ? 2 : i);
+  copy.set_big(unit + 468, 2, 64);
+  copy.set_big(unit + 480, 8, 4096);
+  copy.set_big(unit + 488, 4, 64);
+  copy.set_big(unit + 496, 8, 256);
+  copy.set_big(unit + 504, 8, 4096);
+  copy.set_big(unit + 568, 4, 0x01D0C0DE);
+  copy.set_big(4, 4, crc32_of(&copy.bytes[8], length - 8));
+  copy.bytes.resize(676 * 512);
+  return copy;
+}
+
+TEST_F(LoadTest, TheOldLayoutIsConverted) {
+  controller.reset();
+  server.drive(1).unplug();
+  for (const unsigned drive : {0, 2}) {
+    disk& member = server.drive(drive);
+    const StoredCopy copy = old_copy_of_mirror(member, drive);
+    member.overwrite(block{256}, pattern(0, 4096));
+    member.overwrite(block{block_of(member, copy_at::first)}, copy.bytes);
+    member.overwrite(block{block_of(member, copy_at::old_second)}, copy.bytes);
+  }
+  for (const bool converts : {true, false}) {
+    restart();
+    EXPECT_EQ(bool(logged("update_ris_format D000 - update RIS format from version 279 to 280")),
+              converts);
+    ASSERT_EQ(members_of(1), (drive_set{0, 1})) << log_tail();
+    EXPECT_EQ(unit(1).status().substitutes, 0b100u);
+    EXPECT_EQ(unit(1).status().rebuilding, 0u);
+    EXPECT_EQ(number_in(ask(id_unit, 118, 1), 26, 6), 0x6E61'11223344u);
+    EXPECT_TRUE(holds(0, 4096, 1, 1));
+    const StoredCopy saved(server.drive(2));
+    EXPECT_TRUE(saved.intact());
+    EXPECT_EQ(saved.get_big(16, 2), 280u);
+    EXPECT_EQ(saved.get(4228, 4), 30u);
+  }
+}
+
+}  // namespace
