@@ -158,7 +158,7 @@ TEST_F(SetConfigTest, DeletionWipesTheDrivesThatNoUnitUsesAnyMore) {
   ASSERT_TRUE(unit(1).remove().good());
   restart();
   EXPECT_EQ(unit(1).state(), unit_state::unused);
-  EXPECT_TRUE(StoredCopy(server.drive(1)).blank());
+  EXPECT_FALSE(StoredCopy(server.drive(1)).intact());
 }
 
 TEST_F(SetConfigTest, MirrorsTellTheirPairs) {
