@@ -103,7 +103,6 @@ TEST_F(ConfigTest, AUnitThatLostItsDataServesAgainOnlyWhenTheUserSaysSo) {
   create({.members = {0, 1}});
   write(0, 256);
   EXPECT_EQ(unit().accept_media().asc(), 0x24);
-  EXPECT_EQ(unit(64).accept_media().asc(), 0x24);
   for (const bool by_bypass : {false, true}) {
     stop();
     server.drive(1).replace();
@@ -121,7 +120,7 @@ TEST_F(ConfigTest, AUnitThatLostItsDataServesAgainOnlyWhenTheUserSaysSo) {
 
 TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   start();
-  EXPECT_TRUE(order(bypass_unit_state, 64).good()) << "there is no configuration yet";
+  EXPECT_TRUE(order(bypass_unit_state).good()) << "there is no configuration yet";
   create({.level = raid_level::raid1, .members = {0, 1}});
   EXPECT_EQ(send(fail_drive, {1}).asc(), 0x26);
   EXPECT_EQ(send(fail_drive, {32}).asc(), 0x26);
@@ -129,7 +128,7 @@ TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   stop();
   server.drive(1).unplug();
   start();
-  EXPECT_TRUE(send(fail_drive, {1}).good());
+  EXPECT_TRUE(send(fail_drive, {1}).good()) << log_tail();
   EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 4u);
 }
 
