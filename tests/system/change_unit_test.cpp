@@ -18,7 +18,8 @@ TEST_F(ConfigTest, UnitsChangeTheirNumbersWithTheirDataAndLabels) {
   for (uint8_t number = 0; number < 3; number++) {
     create({.members = {number}}, number);
     write(0, 8, 10 + number, number);
-    ASSERT_TRUE(send(label_unit, with(bytes(68), {{0, 4, 100u + number}, {4, 1, 'a'}}), number).good());
+    ASSERT_TRUE(
+        send(label_unit, with(bytes(68), {{0, 4, 100u + number}, {4, 1, 'a'}}), number).good());
   }
   bytes order(40);
   std::iota(order.begin(), order.begin() + 32, 0);
@@ -59,7 +60,8 @@ TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {
   EXPECT_NE(part_of(ask(id_unit, 118), 102, 16), part_of(identity, 102, 16));
 
   // The data of unit 0 goes on under the number and the name of unit 1.
-  ASSERT_TRUE(send(split_resync, mirror_request(mirror, join | take_identity | take_number, 1)).good());
+  ASSERT_TRUE(
+      send(split_resync, mirror_request(mirror, join | take_identity | take_number, 1)).good());
   wait_for(unit_state::ok, 1);
   EXPECT_TRUE(xor_is_zero({2, 0}, 0, 1024));
   restart();
@@ -84,7 +86,8 @@ TEST_F(ConfigTest, AThreeWayMirrorFromElsewhereIsNotServedButCanBeSplit) {
   copy.seal();
   for (const unsigned drive : {0, 1, 2}) {
     copy.set(0, 2, drive);
-    for (const copy_at place : {copy_at::first, copy_at::second}) copy.store(server.drive(drive), place);
+    for (const copy_at place : {copy_at::first, copy_at::second})
+      copy.store(server.drive(drive), place);
   }
   start();
   EXPECT_EQ(ask(sense_unit_status, 1240)[0], 27) << log_tail();
@@ -128,8 +131,10 @@ TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   stop();
   server.drive(1).unplug();
   start();
-  EXPECT_TRUE(send(fail_drive, {1}).good()) << log_tail();
+  EXPECT_TRUE(send(fail_drive, {1}).good());
   EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 4u);
+  server.drive(1).plug();
+  wait_for(unit_state::ok);
 }
 
 }  // namespace

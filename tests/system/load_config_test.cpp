@@ -38,7 +38,8 @@ class LoadTest : public ConfigTest {
   void cut_save_before_it_reaches(unsigned disk, const std::function<void()>& begin) {
     hold_copy_writes(disk);
     begin();
-    for (int i = 0; i < 6000 && !server.drive(disk).held(); i++) sleep_for(std::chrono::milliseconds(10));
+    for (int i = 0; i < 6000 && !server.drive(disk).held(); i++)
+      sleep_for(std::chrono::milliseconds(10));
     ASSERT_TRUE(server.drive(disk).held()) << log_tail();
     sleep_for(std::chrono::milliseconds(100));
     controller->cut_power();
@@ -89,7 +90,8 @@ TEST_F(LoadTest, ASubstituteThatChangesPlacesWithAMemberStaysInService) {
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 1024});
   write(0, 1024);
   restart_without({1});
-  for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding); i++) {
+  for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding);
+       i++) {
     sleep_for(std::chrono::seconds(1));
   }
   move_disks({{0, 3}, {3, 0}});
@@ -238,6 +240,11 @@ TEST_F(LoadTest, APowerCutInAChangeLeavesTheOldOrTheNewConfiguration) {
       EXPECT_EQ(unit(2).state(), unit_state::unused);
     }
   }
+  const bytes deletion = with(configuration_buffer({}), {{0, 4, 99}});
+  cut_save_before_it_reaches(
+      0, [&] { controller->begin(management_command(set_config, 1, buffer(deletion), true)); });
+  start();
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(LoadTest, APowerCutInTheSaveAfterAMoveLosesNothing) {
@@ -265,10 +272,10 @@ StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive) {
   copy.set_big(array + 40, 4, 9);
   copy.set(array + 44, 3, 0x010301);  // one unit on three drives; the last is unit 1
   copy.set(array + 48 + 1, 1, 1);
-  copy.set(unit - 2080 + 4, 1, 2);    // unit 0 is unused
+  copy.set(unit - 2080 + 4, 1, 2);  // unit 0 is unused
   std::ranges::copy(std::string("ancient"), &copy.bytes[entry]);
   copy.set_big(entry + 64, 4, 0x11223344);
-  copy.set(unit + 3, 3, 0x020003);       // SATA disks, OK, striped
+  copy.set(unit + 3, 3, 0x020003);        // SATA disks, OK, striped
   copy.set(unit + 9, 5, 0x15'00'020102);  // two drives, one primary, a mirror; a spare serves
   copy.set(unit + 16, 2, 0x0100);
   copy.set_big(unit + 144, 2, 0b100);

@@ -50,12 +50,24 @@ TEST_F(SetConfigTest, AMirrorIsStoredOnItsMembersAndReadsBackTheSameAfterARestar
   }
 
   const bytes described = ask(sense_config, 372);
-  const bytes expected = with(mirror, {{4, 2, 2},          {7, 1, described[7]}, {14, 2, 1},
-                                       {16, 8, 0x3F0000},  {24, 2, 512},         {29, 1, 1},
-                                       {74, 4, 0x3F0000},  {78, 4, 0x3F0000},    {131, 1, 3},
-                                       {242, 8, 0x3F0000}, {250, 2, 300},        {252, 2, 304},
-                                       {254, 2, 308},      {256, 4, 372},        {260, 2, 32},
-                                       {262, 2, 32},       {264, 4, 300},        {300, 4, 3},
+  const bytes expected = with(mirror, {{4, 2, 2},
+                                       {7, 1, described[7]},
+                                       {14, 2, 1},
+                                       {16, 8, 0x3F0000},
+                                       {24, 2, 512},
+                                       {29, 1, 1},
+                                       {74, 4, 0x3F0000},
+                                       {78, 4, 0x3F0000},
+                                       {131, 1, 3},
+                                       {242, 8, 0x3F0000},
+                                       {250, 2, 300},
+                                       {252, 2, 304},
+                                       {254, 2, 308},
+                                       {256, 4, 372},
+                                       {260, 2, 32},
+                                       {262, 2, 32},
+                                       {264, 4, 300},
+                                       {300, 4, 3},
                                        {310, 2, 1}});
   EXPECT_EQ(described, expected);
   const bytes identity = ask(id_unit, 118);
@@ -68,8 +80,8 @@ TEST_F(SetConfigTest, AMirrorIsStoredOnItsMembersAndReadsBackTheSameAfterARestar
   const bytes status = ask(sense_unit_status, 1240);
   EXPECT_EQ(status[0], 0);
   EXPECT_EQ(part_of(status, 1200, 3), (bytes{100, 100, 0}));
-  EXPECT_EQ(part_of(status, 1004, 22), (bytes{0x20, 4, 0x24, 4, 0x28, 4,    0x2C, 4, 0x30, 4,    0x70,
-                                              4,    0xB0, 4, 32, 0, 0xD8, 4,    0, 0,    0xD0, 4}));
+  EXPECT_EQ(part_of(status, 1004, 22), (bytes{0x20, 4, 0x24, 4, 0x28, 4, 0x2C, 4, 0x30, 4, 0x70, 4,
+                                              0xB0, 4, 32,   0, 0xD8, 4, 0,    0, 0xD0, 4}));
 }
 
 TEST_F(SetConfigTest, SizesFollowFromTheDrivesTheGeometryAndTheWish) {
@@ -82,10 +94,18 @@ TEST_F(SetConfigTest, SizesFollowFromTheDrivesTheGeometryAndTheWish) {
       {with(mirror, {{32, 1, 1}, {44, 1, 2}}), {{16, 8, 0x3F0000}, {30, 2, 0x8000}}},
       {with(three_striped, {{16, 8, 1000}}), {{16, 8, 1000}, {78, 4, 384}}},
       {with(three_striped, {{12, 2, 3}}), {{16, 8, 8'257'536}, {14, 2, 1}}},
-      {with(mirror, {{66, 4, 0xFFFFFFFF}, {234, 8, 0x10000}}), {{16, 8, 0x3E0000}, {66, 4, 0x10000}}},
+      {with(mirror, {{66, 4, 0xFFFFFFFF}, {234, 8, 0x10000}}),
+       {{16, 8, 0x3E0000}, {66, 4, 0x10000}}},
       // The extended maps go before the fixed ones, and a list gives the members' order.
-      {with(mirror, {{250, 2, 300}, {252, 2, 304}, {254, 2, 308}, {256, 4, 372}, {264, 4, 300},
-                     {300, 4, 0xC}, {304, 4, 1}, {308, 2, 3}, {310, 2, 2}}),
+      {with(mirror, {{250, 2, 300},
+                     {252, 2, 304},
+                     {254, 2, 308},
+                     {256, 4, 372},
+                     {264, 4, 300},
+                     {300, 4, 0xC},
+                     {304, 4, 1},
+                     {308, 2, 3},
+                     {310, 2, 2}}),
        {{98, 1, 0xC}, {114, 1, 1}, {308, 2, 3}, {310, 2, 2}}},
   };
   for (const auto& [request, described] : cases) {
@@ -215,11 +235,13 @@ TEST_F(ConfigTest, AddingASpareLeavesAHalfRebuiltMemberHalfRebuilt) {
 
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
-  unit_layout layout = {.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 1024};
+  unit_layout layout = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 1024};
   create(layout);
   write(0, 1024);
   server.drive(1).unplug();
-  for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding); i++) {
+  for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding);
+       i++) {
     sleep_for(std::chrono::seconds(1));
   }
   ASSERT_EQ(unit().status().substitutes, 0b100u) << log_tail();

@@ -14,6 +14,7 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/unit_identity.h"
 
 namespace {
 
@@ -24,6 +25,12 @@ struct branch {
   const ris_metadata& copy;
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
+
+// A tool may give one signature to equal units on different drives.
+bool have_different_identifiers(const logical_cfg& a, const logical_cfg& b) {
+  return a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type &&
+         !std::ranges::equal(a.page_83_data, b.page_83_data);
+}
 
 bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
   const bool same_groups = a.num_parity_groups == b.num_parity_groups &&
@@ -39,8 +46,7 @@ bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
          a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
          a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
          (same_groups || a.data_distribution_mode != distribution_parity_groups) &&
-         // A tool may give equal units on different drives one signature.
-         memcmp(a.page_83_data, b.page_83_data, sizeof a.page_83_data) == 0;
+         !have_different_identifiers(a, b);
 }
 
 uint32_t find_same_unit(const logical_cfg& wanted) {

@@ -26,11 +26,23 @@ bool sits_where_recorded(uint32_t drive) {
          memcmp(record.identity, drive_params[drive].serial_number, sizeof record.identity) == 0;
 }
 
+bool shares_a_unit(const ris_metadata& copy) {
+  for (const ris_logical& entry : std::span(copy.array.logical).first(max_configured_units)) {
+    if (entry.cfg.volume_state == volume_UNUSED) continue;
+    for (const uint32_t unit : existing_units()) {
+      if (std::ranges::equal(entry.cfg.page_83_data, ris_unit(unit).page_83_data)) return true;
+    }
+  }
+  return false;
+}
+
 // The first save under a new signature reached this drive, but the power went before local NVRAM
 // took the signature. The host has not been told of success, so the old configuration stands.
 bool has_unfinished_successor(const drive_ris_data& record) {
   if (!record.ris || record.config_sig_match) return false;
-  return saves_of(*record.ris) == 1 || saves_of(*record.ris) == saves_of(*global_ris) + 1;
+  // Making or changing a unit restarts the count; deleting, splitting and joining do not.
+  const uint32_t saves = saves_of(*record.ris);
+  return saves == 1 || (saves == saves_of(*global_ris) + 1 && shares_a_unit(*record.ris));
 }
 
 bool is_one_save_behind(const drive_ris_data& record) {

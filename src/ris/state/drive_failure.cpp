@@ -178,8 +178,10 @@ bool can_be_examined(uint32_t drive) {
   const uint8_t reason = drive_params[drive].init_failure_reason;
   const bool is_drive = device.DeviceType == device_SATA || device.DeviceType == device_SAS ||
                         device.DeviceType == device_NVMe;
-  return is_drive && !(device.DevState & DevState::blocked) && !is_among(quiet_reasons, reason) &&
-         !is_among(replacement_reasons, reason) && !in_switch_mode() && task_may_wait_for_drives();
+  // The entry of a member that was missing at the start has a type, too, but no path.
+  return is_drive && device.PathsPresent && !(device.DevState & DevState::blocked) &&
+         !is_among(quiet_reasons, reason) && !is_among(replacement_reasons, reason) &&
+         !in_switch_mode() && task_may_wait_for_drives();
 }
 
 void stop_device(uint32_t drive) {
