@@ -5,7 +5,7 @@
 #include "src/bmic/host_facts.h"
 #include "src/bmic/performance_statistics.h"
 
-int13_unit int13_unit_table[9];
+constinit int13_unit int13_unit_table[9] = {};
 uint8_t host_facts_received;
 uint32_t ctlr_feature_flags;
 

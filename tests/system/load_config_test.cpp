@@ -1,4 +1,6 @@
 // What a start makes of the drives that it finds.
+#include <random>
+
 #include "host/kernel/clock.h"
 #include "tests/system/config_fixture.h"
 
@@ -245,6 +247,28 @@ TEST_F(LoadTest, APowerCutInAChangeLeavesTheOldOrTheNewConfiguration) {
       0, [&] { controller->begin(management_command(set_config, 1, buffer(deletion), true)); });
   start();
   EXPECT_TRUE(holds(0, 1024));
+}
+
+TEST_F(LoadTest, PowerCutsAtRandomMomentsOfChangesLoseNothing) {
+  create({.members = {0, 1, 2}, .blocks = 1536});
+  write(0, 1536);
+  restart();
+  std::mt19937_64 random(server.kernel().options().seed);
+  unit_layout second = {.members = {1, 2}, .first_block = 1024};
+  for (int round = 0; round < 6; round++) {
+    for (const unsigned disk : {0, 1, 2})
+      server.drive(disk).delay(std::chrono::milliseconds(random() % 8));
+    second.blocks += 256;
+    const bytes request = with(configuration_buffer(second), {{0, 4, 1 + random() % 2}});
+    controller->begin(management_command(set_config, 1, buffer(request), true));
+    for (int i = 0; i < 6000 && !logged("created or parameters modified"); i++) {
+      sleep_for(std::chrono::milliseconds(1));
+    }
+    sleep_for(std::chrono::milliseconds(random() % 25));
+    controller->cut_power();
+    start();
+    ASSERT_TRUE(holds(0, 1536)) << "round " << round;
+  }
 }
 
 TEST_F(LoadTest, APowerCutInTheSaveAfterAMoveLosesNothing) {

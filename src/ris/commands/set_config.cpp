@@ -37,12 +37,6 @@ namespace {
 
 constexpr sense_code sense_flush_in_progress = {sense_not_ready, 0x30};
 
-template <class... Arguments>
-bool refused(const char* format, const Arguments&... arguments) {
-  debug_printf(0, format, arguments...);
-  return false;
-}
-
 bool delete_unit(uint32_t unit, uint32_t signature) {
   if (!ris_delete_unit(unit, signature, after_deletion::save)) {
     return refused("set_cfg: U%02u delete failed\n", unit);

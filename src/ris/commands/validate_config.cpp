@@ -28,12 +28,6 @@ constexpr uint32_t largest_safe_stripe = 8192;
 constexpr uint32_t n_way_copies = 3;
 constexpr uint32_t most_bios_sectors = 63;
 
-template <class... Arguments>
-bool refused(const char* format, const Arguments&... arguments) {
-  debug_printf(0, format, arguments...);
-  return false;
-}
-
 // A request on its way through the checks.
 struct validation {
   config_buffer& buffer;

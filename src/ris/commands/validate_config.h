@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/cli/print/debug_print.h"
+
 struct config_buffer;
 
 // The form of SET_CONFIG that lays an existing unit out anew and keeps its data. The table of
@@ -22,6 +24,13 @@ struct set_cfg_params {
   uint64_t blocks_per_drive;
   uint64_t volume_blocks;
 };
+
+// For checks that end in `return refused(why)`.
+template <class... Arguments>
+bool refused(const char* format, const Arguments&... arguments) {
+  debug_printf(0, format, arguments...);
+  return false;
+}
 
 // Says in the log why it refuses. Fills in what the host left open in the buffer: the drive types
 // and the cylinders.
