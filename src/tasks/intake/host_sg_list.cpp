@@ -116,6 +116,8 @@ bool covers_its_blocks(ciss_cmd& command, const lreq_struct& request) {
   if (code != BMIC_READ && code != BMIC_WRITE && code != BMIC_WRITE_TO_MEDIA) return true;
   const scatter_gather_element* list = request.transfer.sg;
   uint64_t missing = uint64_t{request.block_count} * block_size;
+  // Physical requests find their place in the list by a 32-bit offset.
+  if (missing > UINT32_MAX) return refuse_length(command, request);
   for (uint32_t i = 0; missing && i < request.transfer.sg_count; i++) {
     if (i && !list[i].length) return refuse_empty_element(command, request);
     missing -= std::min<uint64_t>(missing, list[i].length);
