@@ -54,8 +54,13 @@ bool geometry_is_usable(const logical_cfg& unit) {
   if (unit.fault_tolerance_mode == raid_mirror) needed = 2 * data_drives;
   if (unit.fault_tolerance_mode == raid_n_way_mirror) needed = unit.raid1 * data_drives;
   if (unit.fault_tolerance_mode == raid_5) needed = data_drives + 1;
-  return data_drives && needed && unit.blocks_per_row && needed <= unit.physical_drive_count &&
-         unit.physical_drive_count <= MAX_BMIC_DRIVES;
+  if (!data_drives || !needed || unit.physical_drive_count > MAX_BMIC_DRIVES) return false;
+  const bool has_engine = unit.fault_tolerance_mode == raid_0 || needed != data_drives;
+  if (!has_engine) return unit.blocks_per_row && needed <= unit.physical_drive_count;
+  // Anything else would put blocks on the wrong drive, or beyond the unit's area.
+  return needed == unit.physical_drive_count &&
+         unit.blocks_per_row == data_drives * unit.strip_size &&
+         unit.blocks_on_volume / data_drives <= unit.blocks_per_drive;
 }
 
 bool drives_are_in_range(const logical_cfg& unit) {
