@@ -46,7 +46,7 @@ uint8_t monitor_pass_after_hotplug;
 uint8_t monitor_pass_due;
 uint8_t monitor_pass_in_progress;
 uint32_t last_monitor_pass_time;
-void drive_monitor_pass() {}
+void drive_monitor_pass() { monitor_pass_due = monitor_pass_after_hotplug = 0; }
 uint8_t seek_test_active;
 void drive_seek_test() {}
 
