@@ -32,6 +32,10 @@
 #include "src/resource/xrram.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
+#include "src/core/set_bits.h"
+#include "src/encl/common/hot_plug.h"
+#include "src/task_management/task_management.h"
+#include "src/ris/image/device_records.h"
 #include "src/ris/state/drive_failure.h"
 
 uint8_t startup_discovery_done;
@@ -53,6 +57,7 @@ void reset_device_tables(entry_part part) {
     }
     PAL_MGR_Init(device_table_configuration);
   }
+  tmf_remove_device_records(tmf_every_device);
   encl_reset_boxes();
   for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
     if (device == controller_sep) continue;
@@ -92,16 +97,45 @@ drive_fingerprints fingerprint_configured_drives() {
   return fingerprints;
 }
 
-// No event has told of a drive that was pulled or exchanged while events were held back. The
-// stranger in its bay must not be taken for the member.
-void fail_drives_that_left(const drive_fingerprints& before) {
+// While events were held back, nobody was told of drives that were pulled. Returns the configured
+// drives whose bays are or were empty.
+uint32_t fail_pulled_drives() {
+  stack_lock_guard lock;
+  uint32_t vacated = 0;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    const PAL_DEVICE_INFO& device = pal_device(drive);
+    if (!ris_drive_is_configured(drive)) continue;
+    if (device.DevPresStatus == 1 && !(device.DevState & DevState::HOT_REMOVED)) continue;
+    vacated |= 1u << drive;
+    if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_removed);
+  }
+  return vacated;
+}
+
+// A stranger at a member's index must not be taken for the member.
+void fail_drives_not_found_again(const drive_fingerprints& before) {
+  stack_lock_guard lock;
   const drive_fingerprints now = fingerprint_configured_drives();
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (!before[drive] || now[drive] == before[drive]) continue;
-    if (drive_params[drive].init_failure_reason) continue;
-    fail_device(drive, nullptr,
-                drive_or_non_disk_present(drive) ? failure_wrong_replacement : failure_removed);
+    const bool there = drive_or_non_disk_present(drive);
+    if (before[drive] && now[drive] != before[drive] && !drive_params[drive].init_failure_reason) {
+      fail_device(drive, nullptr, there ? failure_wrong_replacement : failure_removed);
+    } else if (!there) {
+      fail_outstanding_drive_requests(drive);
+    }
   }
+}
+
+// What the events would have brought about, and what setting the drives up has undone.
+void finish_rescan(uint32_t vacated) {
+  stack_lock_guard lock;
+  for (const uint32_t drive : set_bits(vacated)) {
+    if (!drive_params[drive].drive_present) continue;
+    ris_update_device_record(drive);
+    encl_reintegrate_drive(drive);
+  }
+  drive_set_write_cache_all();
+  write_interlocked(encl_init_needed, uint8_t{1});
 }
 
 bool has_expander_or_enclosure() {
@@ -228,6 +262,7 @@ bool discover_devices() {
   const bool is_rescan = read_interlocked(startup_discovery_done);
   set_discovery_in_progress(true);
   await_drive_commands();
+  const uint32_t vacated = fail_pulled_drives();
   const drive_fingerprints relied_on = fingerprint_configured_drives();
   reset_device_tables(entry_part::all);
   if (PAL_API_DiscoverDevices() != 0) {
@@ -237,7 +272,7 @@ bool discover_devices() {
   }
   identify_present_devices();
   discovery_spin_up_drives();
-  fail_drives_that_left(relied_on);
+  fail_drives_not_found_again(relied_on);
   set_discovery_in_progress(false);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
 
@@ -245,10 +280,7 @@ bool discover_devices() {
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
     encl_read_subcomponent_info(device);
   }
-  if (is_rescan) {
-    drive_set_write_cache_all();  // setting the drives up has turned them off
-    write_interlocked(encl_init_needed, uint8_t{1});
-  }
+  if (is_rescan) finish_rescan(vacated);
   return true;
 }
 

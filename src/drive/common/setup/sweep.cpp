@@ -1,7 +1,5 @@
 #include "src/drive/common/setup/sweep.h"
 
-#include <bit>
-
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/sense_data.h"
@@ -18,17 +16,13 @@
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/core/set_bits.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
 
 using drive_set = uint32_t;  // a bit for each index
 static_assert(MAX_BMIC_DRIVES == 32);
-
-template <class Visit>
-void for_each_drive(drive_set drives, Visit visit) {
-  for (; drives; drives &= drives - 1) visit(static_cast<uint32_t>(std::countr_zero(drives)));
-}
 
 bool is_certification_rescan() { return in_hd_cert_mode() && current_task() == task_BKGND; }
 
@@ -113,8 +107,8 @@ resting_drives find_resting_drives(lreq_struct& request) {
 void start_motors(drive_set drives, lreq_struct& request) {
   constexpr uint32_t at_a_time = 2;
   uint32_t started = 0;
-  for_each_drive(drives, [&](uint32_t drive) {
-    if (!drive_params[drive].drive_present) return;
+  for (const uint32_t drive : set_bits(drives)) {
+    if (!drive_params[drive].drive_present) continue;
     if (started && started % at_a_time == 0) sleep_ticks(2 * ticks_per_second);
     started++;
     const uint32_t status = run_internal_command({.opcode = SCSI_START_UNIT,
@@ -122,7 +116,7 @@ void start_motors(drive_set drives, lreq_struct& request) {
                                                   .options = option_start | option_immediate,
                                                   .logical = &request});
     if (!command_clean(status)) fail_device(drive, request.physical, failure_init_start_unit);
-  });
+  }
 }
 
 // Some expanders forget to let a drive spin up.
@@ -147,18 +141,17 @@ void await_readiness(drive_set waiting, lreq_struct& request) {
   constexpr uint32_t limit = 45 * ticks_per_second, between_polls = 10;
   const uint32_t start = OS_time_get();
   while (waiting && OS_time_get() - start < limit) {
-    for_each_drive(waiting, [&](uint32_t drive) {
+    for (const uint32_t drive : set_bits(waiting)) {
       if (!drive_params[drive].drive_present ||
           !command_failed(internal_test_unit_ready(drive, &request))) {
         waiting &= ~(1u << drive);
       }
-    });
+    }
     if (waiting) sleep_ticks(between_polls);
   }
   debug_printf(0, "Total TUR time taken = %ums\n",
                (OS_time_get() - start) * (1000 / ticks_per_second));
-  for_each_drive(waiting,
-                 [](uint32_t drive) { fail_device(drive, nullptr, failure_init_start_unit); });
+  for (const uint32_t drive : set_bits(waiting)) { fail_device(drive, nullptr, failure_init_start_unit); }
 }
 
 }  // namespace
@@ -179,8 +172,7 @@ void identify_present_devices() {
       to_identify |= 1u << device;
     }
   }
-  for_each_drive(to_identify,
-                 [&](uint32_t device) { identify_one_device(device, request, buffer); });
+  for (const uint32_t device : set_bits(to_identify)) { identify_one_device(device, request, buffer); }
 }
 
 void discovery_spin_up_drives() {
@@ -192,8 +184,7 @@ void discovery_spin_up_drives() {
   stack_lock_guard lock;
   const resting_drives resting = find_resting_drives(request);
   start_motors(resting.to_start, request);
-  for_each_drive(resting.not_ready,
-                 [&](uint32_t drive) { release_held_spin_up(drive, request, buffer); });
+  for (const uint32_t drive : set_bits(resting.not_ready)) { release_held_spin_up(drive, request, buffer); }
   await_readiness(resting.not_ready, request);
 
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
