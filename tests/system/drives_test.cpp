@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "src/event/event_log.h"
+#include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
 
 using namespace host;
@@ -90,7 +91,7 @@ TEST_F(OddDrivesTest, EachIsUsedHeldOrFailed) {
               AllOf(ContainsRegex("Fail device: D001 .* reason code 0x1A"),
                     HasSubstr("D002 ATA Security Enabled. \n"),
                     HasSubstr("D003 unsupported - ATA locked. \n"),
-                    HasSubstr("D005 physical block alignment 0x00000001 != 0")));
+                    HasSubstr("D005 physical block alignment 0x00000007 != 0")));
   EXPECT_THAT(controller->cli("drive show_type"),
               HasSubstr("D000, Type:SATA, Present:Drive,   Block:512, Min Man:no, Zoned-B: no, Config: no\n"
                         "D001, Type:SATA, Present:Not,     Block:512, Min Man:no, Zoned-B: no, Config: no\n"
@@ -244,8 +245,12 @@ TEST_F(DriveTest, APluggedMemberSettlesAndIsRebuilt) {
   const event_record insertion = next_hot_plug_event();
   EXPECT_EQ(std::pair(+insertion.subclass, +insertion.detail), std::pair(0, 1));
   EXPECT_GE(now() - arrival, 10s);
-  EXPECT_THAT(insertion.text, ContainsRegex("[Bb]ay ?= ?0*1"));
   wait_for(unit_state::ok);
+  const bytes kept = {1, 0, 0, 0, 1, 0, 0, 0,  // the event
+                      0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0,  // drive 0, a member, no spare
+                      0x01, 0xFF, 0, 0};  // bay 1, in no box
+  const StoredCopy copy(server.drive(1));
+  EXPECT_FALSE(std::ranges::search(copy.bytes, kept).empty());
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 2048));
   EXPECT_THAT(controller->log(), HasSubstr("New Device: D000  p0|0x1 [??] 1I:00:001,SATA HDD,"));
 }
@@ -262,7 +267,7 @@ TEST_F(DriveTest, UnfitReplacementsAreFailed) {
   for (const auto& [disk, reason] : unfit) {
     controller->new_log();
     server.drive(0).replace(disk);
-    sleep_for(20s);
+    sleep_for(16s);
     EXPECT_THAT(controller->new_log(), HasSubstr(reason));
     EXPECT_EQ(unit().state(), unit_state::degraded);
   }

@@ -36,6 +36,7 @@
 #include "src/encl/common/hot_plug.h"
 #include "src/task_management/task_management.h"
 #include "src/ris/image/device_records.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/ris/state/drive_failure.h"
 
 uint8_t startup_discovery_done;
@@ -79,7 +80,7 @@ void set_discovery_in_progress(bool on) {
 // Their handles are about to become meaningless.
 void await_drive_commands() {
   for (const drive_queue_struct& queue : drive_queues) {
-    while (read_interlocked(queue.outstanding)) sleep_ticks(1);
+    wait_serving_deferred_work([&] { return read_interlocked(queue.outstanding) == 0; });
   }
 }
 

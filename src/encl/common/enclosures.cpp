@@ -1,6 +1,6 @@
 #include "src/encl/common/enclosures.h"
 
-#include <cstring>
+#include <string_view>
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
@@ -18,17 +18,6 @@ namespace {
 // The enclosures whose expanders keep a copy of their backplanes' EEPROMs.
 constexpr std::string_view expander_card_product = "VT Expander Card";
 constexpr std::string_view server_enclosure_product = "VT Server BP";
-
-// The boxes are made anew, but the expanders that are in them stay.
-void list_expanders_again() {
-  for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
-    const PAL_DEVICE_INFO& info = pal_device(device);
-    if (info.DevPresStatus == 1 && info.DeviceType == device_EXP &&
-        drive_params[device].box_index < box_count) {
-      add_expander_to_enclosure_list(device, expander_set::check_complete);
-    }
-  }
-}
 
 void place_drives_without_box() {
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
@@ -83,7 +72,6 @@ void read_backplane_copies() {
 void encl_init() {
   stack_lock_guard lock;
   encl_reset_boxes();
-  list_expanders_again();
   init_ses_enclosures();
   init_i2c_enclosure();
   place_drives_without_box();

@@ -163,7 +163,7 @@ TEST_F(BackgroundTest, SurfaceAnalysisWaitsLessTheOlderTheLastScanIs) {
   }
 }
 
-TEST_F(BackgroundTest, TheHostPausesItAndMissesNoDevice) {
+TEST_F(BackgroundTest, TheHostPausesItButCannotRescanDevicesThatAreDisabled) {
   start_other(task_PARSE, [] {
     lreq_struct& request = *lreq_alloc();
     request.block = 1;
@@ -171,7 +171,7 @@ TEST_F(BackgroundTest, TheHostPausesItAndMissesNoDevice) {
     EXPECT_TRUE(background_paused);
     EXPECT_EQ(disable_hotplug_events, hotplug_held_back);
     disable_hotplug_events |= hotplug_event_missed;
-    startup_discovery_done = 1;
+    startup_discovery_done = 0;
     const uint32_t begin = OS_time_get();
     host_background_resume(request);
     EXPECT_GE(OS_time_get() - begin, 100u);
@@ -179,7 +179,7 @@ TEST_F(BackgroundTest, TheHostPausesItAndMissesNoDevice) {
     lreq_free(&request);
   });
   run_with_background();
-  EXPECT_THAT(text(), HasSubstr("Starting back-end device discovery\n"));
+  EXPECT_THAT(text(), testing::Not(HasSubstr("Starting back-end device discovery\n")));
 }
 
 TEST_F(BackgroundTest, APauseByTheParseTaskServesWhatTheBackgroundWaitsFor) {

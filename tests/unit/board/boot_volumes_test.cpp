@@ -13,6 +13,8 @@ void set_identifier(uint8_t (&identifier)[16], uint8_t value) {
 }
 
 TEST(BootVolumes, DrivesAreFoundByTheirIdentifier) {
+  static drive_params_entry drives[MAX_BMIC_DRIVES];
+  drive_params = drives;
   local_nvram& image = local_nvram_image;
   uint16_t primary;
   uint16_t secondary;

@@ -19,7 +19,6 @@
 #include "tests/support/test_image.h"
 
 using testing::HasSubstr;
-using testing::Not;
 
 namespace {
 

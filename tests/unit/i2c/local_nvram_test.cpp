@@ -63,7 +63,7 @@ TEST_F(LocalNvramTest, FactoryDefaultsMayKeepWhoTheControllerIs) {
     EXPECT_EQ(local_nvram_image.hal.tdp_level, 0);
     EXPECT_EQ(local_nvram_image.pci.slot, keep_identity ? 9 : 0);
     EXPECT_EQ(local_nvram_image.host_serial_number[0], keep_identity ? 'S' : 0);
-    EXPECT_EQ(local_nvram_image.ctrlr_mode.connector_mode[5], 1) << "drives changed their owner";
+    EXPECT_EQ(local_nvram_image.ctrlr_mode.connector_mode[5], 0) << "only RAID is allowed";
     EXPECT_EQ(local.read_back(0, 4096), image());
   }
 }

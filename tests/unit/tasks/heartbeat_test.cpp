@@ -51,6 +51,8 @@ TEST_F(HeartbeatTest, TakesOverTheHostsTimeOnceADay) {
 }
 
 TEST_F(HeartbeatTest, EveryMinuteTheSectorsOfADriveAreBooked) {
+  static drive_params_entry drives[MAX_BMIC_DRIVES];
+  drive_params = drives;
   drive_params_entry& drive = drive_params[2];
   drive = {};
   drive.drive_present = 1;
