@@ -41,15 +41,20 @@ class DriveTest : public UnitTest {
   // As the disk itself tells: word 85 of its IDENTIFY data, fetched past the controller.
   bool caches_writes(uint8_t drive) {
     const buffer data(512);
-    const bytes identify = {0x85, 0x08, 0x0E, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, ata_identify_device, 0};
+    const bytes identify = {0x85, 0x08, 0x0E, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, ata_identify_device,
+                            0};
     const uint8_t data_in = 0x80;
-    EXPECT_TRUE(controller->run({.lun = drive_lun(drive), .cdb = identify, .data = data, .type = data_in}).good());
+    EXPECT_TRUE(
+        controller->run({.lun = drive_lun(drive), .cdb = identify, .data = data, .type = data_in})
+            .good());
     return data.data()[2 * 85] & 0x20;
   }
 
   reply flush() { return controller->write_management(0xC2, bytes(32)); }
 
-  void hold_events() { ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 1, 0x98, 0, 0, 0}}).good()); }
+  void hold_events() {
+    ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 1, 0x98, 0, 0, 0}}).good());
+  }
   void rescan() {
     controller->new_log();
     ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 0, 0x99, 0, 0, 0}}).good());
@@ -58,9 +63,9 @@ class DriveTest : public UnitTest {
 
   // Waits for the next event of hot plug.
   event_record next_hot_plug_event() {
-    for (int i = 0; i < 20; i++) {
+    for (int i = 0; i < 8; i++) {
       const buffer data(512);
-      controller->run({.cdb = {0x26, 0, 0, 60, 0, 0x08, 0xD0, 2, 0, 0}, .data = data});
+      controller->run({.cdb = {0x26, 0, 0, 15, 0, 0, 0xD0, 2, 0, 0}, .data = data});
       event_record event;
       std::memcpy(&event, data.data(), sizeof event);
       if (event.event_class == 1) return event;
@@ -87,20 +92,21 @@ class OddDrivesTest : public DriveTest {
 
 TEST_F(OddDrivesTest, EachIsUsedHeldOrFailed) {
   start();
-  EXPECT_THAT(controller->log(),
-              AllOf(ContainsRegex("Fail device: D001 .* reason code 0x1A"),
-                    HasSubstr("D002 ATA Security Enabled. \n"),
-                    HasSubstr("D003 unsupported - ATA locked. \n"),
-                    HasSubstr("D005 physical block alignment 0x00000007 != 0")));
-  EXPECT_THAT(controller->cli("drive show_type"),
-              HasSubstr("D000, Type:SATA, Present:Drive,   Block:512, Min Man:no, Zoned-B: no, Config: no\n"
-                        "D001, Type:SATA, Present:Not,     Block:512, Min Man:no, Zoned-B: no, Config: no\n"
-                        "D002, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B: no, Config: no\n"
-                        "D003, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B: no, Config: no\n"
-                        "D004, Type:SATA, Present:Non-Disk,Block:4kn, Min Man:yes,Zoned-B: no, Config: no\n"
-                        "D005, Type:SATA, Present:Non-Disk,Block:512, Min Man:no, Zoned-B: no, Config: no\n"
-                        "D006, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B:yes,Config: no\n"
-                        "D007, Type:SATA, Present:Drive,   Block:512, Min Man:no, Zoned-B: no, Config: no\n"));
+  EXPECT_THAT(controller->log(), AllOf(ContainsRegex("Fail device: D001 .* reason code 0x1A"),
+                                       HasSubstr("D002 ATA Security Enabled. \n"),
+                                       HasSubstr("D003 unsupported - ATA locked. \n"),
+                                       HasSubstr("D005 physical block alignment 0x00000007 != 0")));
+  EXPECT_THAT(
+      controller->cli("drive show_type"),
+      HasSubstr(
+          "D000, Type:SATA, Present:Drive,   Block:512, Min Man:no, Zoned-B: no, Config: no\n"
+          "D001, Type:SATA, Present:Not,     Block:512, Min Man:no, Zoned-B: no, Config: no\n"
+          "D002, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B: no, Config: no\n"
+          "D003, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B: no, Config: no\n"
+          "D004, Type:SATA, Present:Non-Disk,Block:4kn, Min Man:yes,Zoned-B: no, Config: no\n"
+          "D005, Type:SATA, Present:Non-Disk,Block:512, Min Man:no, Zoned-B: no, Config: no\n"
+          "D006, Type:SATA, Present:Non-Disk,Block:512, Min Man:yes,Zoned-B:yes,Config: no\n"
+          "D007, Type:SATA, Present:Drive,   Block:512, Min Man:no, Zoned-B: no, Config: no\n"));
   EXPECT_THAT(controller->cli("show devices"),
               AllOf(HasSubstr("D001* p0|0x1,DRIVE TOO SMALL     ,"), HasSubstr(",LBS=4096,"),
                     HasSubstr("SATA ZBHA,"), HasSubstr(",PBS=4KiB,"),
@@ -127,14 +133,16 @@ TEST_F(NamelessDriveTest, IsKnownByItsKeyNameAndOldFirmwareIsPointedOut) {
                     HasSubstr("MS_SIMDISK 1TB 0001_SN000001____________"),
                     HasSubstr("21 A1 8C 49 28 B5 0B A3 11 D0 61 D4 4E A0 26 34")));
   EXPECT_THAT(controller->cli("show devices"),
-              AllOf(HasSubstr(",KRB1    **\n"), HasSubstr(",KRB2    \n"), HasSubstr("** 1 DEVICE(S) NEED")));
+              AllOf(HasSubstr(",KRB1    **\n"), HasSubstr(",KRB2    \n"),
+                    HasSubstr("** 1 DEVICE(S) NEED")));
 }
 
 TEST_F(DriveTest, ADriveThatDoesNotAnswerAtTheStartCostsOnlyItself) {
   server.drive(1).add_rule({.opcodes = {ata_identify_device}, .times = always});
   start();
   EXPECT_THAT(controller->cli("drive show_type"),
-              AllOf(HasSubstr("D000, Type:SATA, Present:Drive,"), HasSubstr("D001, Type:SATA, Present:Not,"),
+              AllOf(HasSubstr("D000, Type:SATA, Present:Drive,"),
+                    HasSubstr("D001, Type:SATA, Present:Not,"),
                     HasSubstr("D002, Type:SATA, Present:Drive,")));
 }
 
@@ -162,7 +170,8 @@ TEST_F(DriveTest, AFlushFailsWhenAnyDriveFailsIt) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
   controller->cli("set drive_cfg_flags 1");
-  server.drive(0).add_rule({.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
+  server.drive(0).add_rule(
+      {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
   const uint64_t flushes_of_the_other = server.drive(1).received(ata_flush_cache);
   const reply answer = flush();
   EXPECT_EQ(answer.command_status, 1);
@@ -193,9 +202,9 @@ TEST_F(DriveTest, ARescanKeepsUnitsAndTheirDataWhileADriveStopsAnswering) {
   EXPECT_TRUE(holds(0, 4096));
   EXPECT_EQ(unit(0).state(), unit_state::ok);
   EXPECT_EQ(unit(1).state(), unit_state::failed);
-  EXPECT_THAT(controller->cli("show devices"),
-              AllOf(HasSubstr("D000  p0|0x1 [??] 1I:00:001,"), HasSubstr("D001  p0|0x1 [??] 1I:00:002,"),
-                    HasSubstr("D003  p0|0x1 [??] 1I:00:004,")));
+  EXPECT_THAT(controller->cli("show devices"), AllOf(HasSubstr("D000  p0|0x1 [??] 1I:00:001,"),
+                                                     HasSubstr("D001  p0|0x1 [??] 1I:00:002,"),
+                                                     HasSubstr("D003  p0|0x1 [??] 1I:00:004,")));
   server.drive(2).wake();
   restart();
   EXPECT_TRUE(holds(0, 4096));
@@ -246,9 +255,9 @@ TEST_F(DriveTest, APluggedMemberSettlesAndIsRebuilt) {
   EXPECT_EQ(std::pair(+insertion.subclass, +insertion.detail), std::pair(0, 1));
   EXPECT_GE(now() - arrival, 10s);
   wait_for(unit_state::ok);
-  const bytes kept = {1, 0, 0, 0, 1, 0, 0, 0,  // the event
-                      0, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0,  // drive 0, a member, no spare
-                      0x01, 0xFF, 0, 0};  // bay 1, in no box
+  const bytes kept = {1,    0,    0, 0, 1, 0, 0, 0,              // the event
+                      0,    0,    0, 0, 1, 0, 0, 0, 0, 0, 0, 0,  // drive 0, a member, no spare
+                      0x01, 0xFF, 0, 0};                         // bay 1, in no box
   const StoredCopy copy(server.drive(1));
   EXPECT_FALSE(std::ranges::search(copy.bytes, kept).empty());
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 2048));
@@ -262,7 +271,8 @@ TEST_F(DriveTest, UnfitReplacementsAreFailed) {
   const std::pair<disk_options, const char*> unfit[] = {
       {{.size = small_disk - MiB}, "reason code 0x12"},
       {{.size = small_disk, .security_word = 0x0003}, "reason code 0x21"},
-      {{.size = 8 * small_disk, .block_size = 4096, .physical_block_size = 4096}, "reason code 0x21"},
+      {{.size = 8 * small_disk, .block_size = 4096, .physical_block_size = 4096},
+       "reason code 0x21"},
   };
   for (const auto& [disk, reason] : unfit) {
     controller->new_log();
@@ -290,13 +300,16 @@ TEST_F(DriveTest, ADriveThatIsPulledWhileItSettlesCanBePluggedAgain) {
 
 TEST_F(DriveTest, OverheatingIsToldOnceAndRemembered) {
   start();
-  server.drive(0).set_health({.temperature = 72, .highest_temperature = 75, .temperature_limit = 0});
-  EXPECT_THAT(controller->cli("drive temp_check 0"), HasSubstr("(temp=72C, limit=60C, max=75C): Over heated\n"));
+  server.drive(0).set_health(
+      {.temperature = 72, .highest_temperature = 75, .temperature_limit = 0});
+  EXPECT_THAT(controller->cli("drive temp_check 0"),
+              HasSubstr("(temp=72C, limit=60C, max=75C): Over heated\n"));
   EXPECT_THAT(controller->cli("drive temp_check 0"), Not(HasSubstr("Over heated")));
   server.drive(0).set_health({.temperature = 40, .highest_temperature = 75});
   server.drive(1).set_health({.temperature = 40, .highest_temperature = 65});
   EXPECT_THAT(controller->cli("drive temp_check all"),
-              AllOf(HasSubstr("max=75C): No longer over heated\n"), HasSubstr("Temperature once reached 65C\n")));
+              AllOf(HasSubstr("max=75C): No longer over heated\n"),
+                    HasSubstr("Temperature once reached 65C\n")));
   EXPECT_THAT(controller->cli("drive show_temp"),
               AllOf(ContainsRegex("\\*D000  040     060       075     [0-9]+  Previously Over\n"),
                     ContainsRegex(" D002  030     060       040     [0-9]+  \n")));
@@ -325,7 +338,8 @@ TEST_F(DriveTest, BlinkingIsReportedUntilItsTimeIsOver) {
   ASSERT_TRUE(controller->write_management(0x16, request).good());
   bytes reply = sense();
   EXPECT_EQ(reply[0], 30);
-  EXPECT_EQ(bytes(&reply[264], &reply[278]), (bytes{0x14, 1, 0x20, 0, 0x34, 1, 0, 0, 0x14, 1, 0, 0, 1, 0}));
+  EXPECT_EQ(bytes(&reply[264], &reply[278]),
+            (bytes{0x14, 1, 0x20, 0, 0x34, 1, 0, 0, 0x14, 1, 0, 0, 1, 0}));
 
   // The newer form: a map of two drives behind the fixed part.
   request.insert(request.end(), {0, 1});
@@ -342,8 +356,10 @@ TEST_F(DriveTest, BlinkingIsReportedUntilItsTimeIsOver) {
 TEST_F(DriveTest, DebugCommandsShowAndRefuse) {
   start();
   const std::pair<const char*, const char*> dialogue[] = {
-      {"ctrlr show_mode supported=1", "  Controller Mode=RAID\n  Connector Modes:\n   C00 (1I)=  RAID\n      Allowed=   RAID,\n"},
-      {"ctrlr set_connector all 3", "3 is not a valid connector mode\n  Connector Modes Options:\n  0) RAID\n"},
+      {"ctrlr show_mode supported=1",
+       "  Controller Mode=RAID\n  Connector Modes:\n   C00 (1I)=  RAID\n      Allowed=   RAID,\n"},
+      {"ctrlr set_connector all 3",
+       "3 is not a valid connector mode\n  Connector Modes Options:\n  0) RAID\n"},
       {"ctrlr set_connector 0 1", "Controller Mode=RAID\n"},
       {"ctrlr set_connector 9 0", "C09 is not physically present"},
       {"drive clear_errlog abc", "Not a valid drive number"},
@@ -351,13 +367,15 @@ TEST_F(DriveTest, DebugCommandsShowAndRefuse) {
       {"drive clear_errlog 0", "Done\n"},
       {"drive show_errlog_all", "Drive Error Log, D003\n  Errors logged    = "},
       {"drive show_drive_params 33", "Invalid drive specified D033 (MAX D032)"},
-      {"drive show_phy_rates", "D000, Phy Rate: 6GB/s, Rate Limited: no,          Type:SATA, Max Rate:"},
+      {"drive show_phy_rates",
+       "D000, Phy Rate: 6GB/s, Rate Limited: no,          Type:SATA, Max Rate:"},
       {"drive is_attached all", "D003  | yes\n"},
       {"drive is_attached 5", "D005 is not present"},
       {"show dev_paths", "D001 SATA  01|00 0x00000000\n * p0 hops=01, handle=0x"},
       {"show dev_path_detail 2", "1I -> D002 SATA\n"},
   };
-  for (const auto& [line, answer] : dialogue) EXPECT_THAT(controller->cli(line), HasSubstr(answer)) << line;
+  for (const auto& [line, answer] : dialogue)
+    EXPECT_THAT(controller->cli(line), HasSubstr(answer)) << line;
 }
 
 }  // namespace

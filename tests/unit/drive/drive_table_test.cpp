@@ -28,7 +28,10 @@ class DriveTableTest : public PoolTest {
   DriveTableTest() {
     hw_board = {};
     board_build_connectors(internal_connectors(2, {0x0F, 0xF0}));
-    PALMGR = {.PALDeviceInfo = devices_.data(), .MaxDirectAttachDevices = 8, .MaxDrivesOnCtlr = 16, .MgmtDevEndIndex = 20};
+    PALMGR = {.PALDeviceInfo = devices_.data(),
+              .MaxDirectAttachDevices = 8,
+              .MaxDrivesOnCtlr = 16,
+              .MgmtDevEndIndex = 20};
     for (uint32_t i = 0; i < device_count; i++) PALMGR.ExpInfo[i] = &expanders_[i];
     drive_params = entries_.data();
     for (drive_params_entry& entry : entries_) entry.box_index = no_box;
@@ -46,7 +49,8 @@ class DriveTableTest : public PoolTest {
   ~DriveTableTest() override { encl_reset_boxes(); }
 
   void add_device(uint32_t index, device_type type, uint16_t parent) {
-    devices_[index] = {.DevPresStatus = 1, .DeviceType = type, .PathsPresent = 1, .PathPresentMap = 1};
+    devices_[index] = {
+        .DevPresStatus = 1, .DeviceType = type, .PathsPresent = 1, .PathPresentMap = 1};
     devices_[index].Path[0].ParentDevIndex = parent;
   }
 
@@ -108,7 +112,11 @@ TEST_F(DriveTableTest, ClearingAnEntryKeepsWhatBelongsToTheBay) {
   for (const uint8_t box : {0, 1}) {
     for (const entry_part part : {entry_part::presence, entry_part::all}) {
       drive_params_entry& entry = entries_[4];
-      entry = {.drive_present = 1, .blocks = 99, .box_index = box, .phys_bay_in_box = 3, .i2c_box_number = 7};
+      entry = {.drive_present = 1,
+               .blocks = 99,
+               .box_index = box,
+               .phys_bay_in_box = 3,
+               .i2c_box_number = 7};
       drive_params_clear_entry(4, part);
       EXPECT_EQ(drive_location(4), box == 1 ? 0x0103u : 0xFEFFu);
       EXPECT_EQ(entry.drive_present, part == entry_part::presence);
@@ -147,7 +155,8 @@ TEST_F(DriveTableTest, LedsShowWhatEachDriveIsToItsUnit) {
   entries_[5].drive_present = 0;
   devices_[5].DevState = DevState::FAILED;
   entries_[0].predictive_failure_logged = entries_[3].predictive_failure_logged = 1;
-  entries_[1].authentic_kr_yarrow_carrier = entries_[4].authentic_kr_yarrow_carrier = carrier_genuine;
+  entries_[1].authentic_kr_yarrow_carrier = entries_[4].authentic_kr_yarrow_carrier =
+      carrier_genuine;
   for (uint8_t drive = 0; drive < 8; drive++) entries_[drive].box_index = drive / 4;
 
   drive_led_request_update(every_drive);
@@ -204,6 +213,8 @@ TEST_F(DriveTableTest, BoxesAreNumberedAlongTheChainOfExpanders) {
   EXPECT_EQ(get_switch_exp_connector(10, the_active_path), nullptr);
 }
 
-TEST(SasAddress, IsHashedAsInFrames) { EXPECT_EQ(sas_hashed_address(0x5012345678ABCDEF), 0xC1C04Du); }
+TEST(SasAddress, IsHashedAsInFrames) {
+  EXPECT_EQ(sas_hashed_address(0x5012345678ABCDEF), 0xC1C04Du);
+}
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/sense_data.h"
+#include "src/core/set_bits.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_leds.h"
@@ -16,7 +17,6 @@
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/state/drive_failure.h"
-#include "src/core/set_bits.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -151,7 +151,9 @@ void await_readiness(drive_set waiting, lreq_struct& request) {
   }
   debug_printf(0, "Total TUR time taken = %ums\n",
                (OS_time_get() - start) * (1000 / ticks_per_second));
-  for (const uint32_t drive : set_bits(waiting)) { fail_device(drive, nullptr, failure_init_start_unit); }
+  for (const uint32_t drive : set_bits(waiting)) {
+    fail_device(drive, nullptr, failure_init_start_unit);
+  }
 }
 
 }  // namespace
@@ -172,7 +174,9 @@ void identify_present_devices() {
       to_identify |= 1u << device;
     }
   }
-  for (const uint32_t device : set_bits(to_identify)) { identify_one_device(device, request, buffer); }
+  for (const uint32_t device : set_bits(to_identify)) {
+    identify_one_device(device, request, buffer);
+  }
 }
 
 void discovery_spin_up_drives() {
@@ -184,7 +188,9 @@ void discovery_spin_up_drives() {
   stack_lock_guard lock;
   const resting_drives resting = find_resting_drives(request);
   start_motors(resting.to_start, request);
-  for (const uint32_t drive : set_bits(resting.not_ready)) { release_held_spin_up(drive, request, buffer); }
+  for (const uint32_t drive : set_bits(resting.not_ready)) {
+    release_held_spin_up(drive, request, buffer);
+  }
   await_readiness(resting.not_ready, request);
 
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
