@@ -106,9 +106,19 @@ TEST_F(LoadTest, ASubstituteThatChangesPlacesWithAMemberStaysInService) {
 TEST_F(LoadTest, AMemberThatMissedAStartDoesNotComeBackWithStaleData) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   write(0, 1024);
+  controller.reset();
+  server.drive(0).unplug();
+  bool acknowledged = false;
+  load();
+  cut_save_before_it_reaches(1, [&] {
+    if (!controller->start(std::chrono::seconds(5))) return;
+    controller->submit(unit().write_command(0, buffer(pattern(0, 8, 3))),
+                       [&](const reply& answer) { acknowledged = answer.good(); });
+  });
+  EXPECT_FALSE(acknowledged) << "before the member's absence was saved";
+
   restart_without({0});
   EXPECT_TRUE(logged("Detected sudden missing drive 0 in unit 0"));
-  EXPECT_EQ(StoredCopy(server.drive(1)).get(drive_state_at(0, 0)), 1u) << "not saved at once";
   write(0, 1024, 2);
   controller->cut_power();
   restart_without({});
