@@ -77,9 +77,8 @@ TEST_F(DeviceLayerTest, AMirrorLosesAndRegainsADriveUnderLoad) {
     server.drive(1).plug();
     ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001, p=0, ")) << log_tail();
     EXPECT_THAT(controller->log(), HasSubstr("Hot adding device in port A1"));
-    sleep_for(30s);
-    EXPECT_TRUE(is_listed(1));
-    EXPECT_EQ(unit().status().failed, 0u);
+    wait_for(unit_state::ok);
+    EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
   }
 }
 
@@ -93,7 +92,8 @@ TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
     sleep_for(2 * away);
   }
   expect_load_done();
-  sleep_for(60s);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
   EXPECT_TRUE(is_listed(1)) << log_tail();
   EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
 }
@@ -187,7 +187,8 @@ TEST_F(DeviceLayerTest, CommandsOutstandingAtAResumeAllComplete) {
   ASSERT_GT(controller->commands_in_flight(), 0u) << "the adapters still interrupt";
   controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
   expect_load_done();
-  sleep_for(60s);
+  sleep_for(25s);  // a forgotten command of the stack's own would time out
+  EXPECT_THAT(controller->log(), Not(HasSubstr("Timeout PR=")));
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 

@@ -66,6 +66,12 @@ TEST_F(PalTest, ADriveWaitsInATemporaryEntryUntilItsPredecessorHasLeft) {
   EXPECT_EQ(PALMGR.DevCount, 1u);
 }
 
+TEST_F(PalTest, ManagementDevicesGetAShareOfWhatDirectDrivesLeave) {
+  PALMGR.InitCount = 0;
+  PAL_MGR_Init({1, MAX_BMIC_DRIVES, 14, 7, 16});
+  EXPECT_THAT(text(), HasSubstr("PAL_MGR_Init: NumMgmtDevices=4 MgmtDeviceStartIndex=24\n"));
+}
+
 TEST_F(PalTest, ManagementDevicesAreDroppedWhenTheirBlocksRunOut) {
   for (uint32_t index = 26; index >= 21; index--) EXPECT_EQ(add(expander_on(0xF, index, 1)), index);
   EXPECT_EQ(add(expander_on(0xF, 99, 1)), device_not_found);
