@@ -11,16 +11,14 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/pal/request_completion.h"
+#include "src/parse/command_handler.h"
+#include "src/parse/recovery/drive_errors.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/io_path.h"
 
 namespace {
 
-constexpr uint8_t asc_unrecovered_read = 0x11;
-constexpr uint8_t asc_invalid_opcode = 0x20;
-constexpr uint8_t asc_out_of_range = 0x21;
-constexpr uint8_t asc_invalid_field = 0x24;
 constexpr uint8_t asc_no_medium = 0x3A;
 
 constexpr uint8_t opcode_get_performance = 0xAC;
@@ -39,7 +37,7 @@ struct failed_request {
            (drive.inquiry.peripheral & peripheral_type_mask) == type;
   }
   bool refused() const { return sense.key == sense_illegal_request; }
-  bool refused(uint8_t asc) const { return refused() && sense.asc == asc; }
+  bool refused(sense_code why) const { return sense.key == why.key && sense.asc == why.asc; }
 
   const preq_struct& request;
   const uint8_t* const cdb;
@@ -69,11 +67,11 @@ bool is_usual_for_optical_drive(const failed_request& error) {
     case SCSI_REPORT_LUNS:
       return error.refused();
     case SCSI_INQUIRY:
-      return error.refused(asc_invalid_field) || sense.key == sense_aborted_command;
+      return error.refused(sense_invalid_field) || sense.key == sense_aborted_command;
     case SCSI_MODE_SENSE_6:
-      return error.refused(asc_invalid_opcode);
+      return error.refused(sense_invalid_opcode);
     case opcode_get_performance:
-      return error.refused(asc_invalid_field) && filter_get_performance();
+      return error.refused(sense_invalid_field) && filter_get_performance();
     default:
       return false;
   }
@@ -123,7 +121,7 @@ bool is_answer_to_a_probe(const failed_request& error) {
     case SCSI_INQUIRY:
       return error.from_host || (cdb[2] == page_block_characteristics && error.refused()) ||
              (cdb[1] & vital_product_data && cdb[2] >= first_vendor_page &&
-              error.refused(asc_invalid_field));
+              error.refused(sense_invalid_field));
     case SCSI_TEST_UNIT_READY:
       return error.sense.key == sense_not_ready ||
              (error.from_host && error.drive.non_disk_device_present &&
@@ -167,7 +165,7 @@ bool full_queue_is_worth_a_line() {
 void print_range(const failed_request& error) {
   const bool unreadable =
       error.sense.key == sense_medium_error && error.sense.asc == asc_unrecovered_read;
-  if (!unreadable && !error.refused(asc_out_of_range)) return;
+  if (!unreadable && !error.refused(sense_out_of_range)) return;
   const preq_struct& request = error.request;
   char range[48];
   switch (error.cdb[0] >> 5) {  // the group of an opcode tells the length of its CDB
