@@ -117,9 +117,12 @@ TEST_F(SaveTest, AMemberThatRefusesTheImageIsFailedAndTheOthersLearnOfIt) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
   server.drive(1).add_rule(on_copy_writes(1, rule_action::fail));
+  controller->cli("set verbose_failure 1");
   save(7);
 
   EXPECT_THAT(controller->log(), HasSubstr("ALERT: Fail device: D001"));
+  EXPECT_THAT(controller->log(),
+              HasSubstr("Drive serial number .. : " + server.drive(1).serial_number()));
   const StoredCopy copy(server.drive(0));
   EXPECT_EQ(copy.get(monitoring_delay_at), 7u);
   EXPECT_EQ(copy.get(drive_state_at(0, 1)), 1u);
