@@ -185,6 +185,26 @@ TEST_F(ScsiTargetTest, ReportsListUnitsAndDrives) {
   EXPECT_EQ(report(0xC3, 0), bytes({0, 0, 0, 24, 0, 0, 0, 0}) + part(drives, 0, 24));
 }
 
+TEST_F(ScsiTargetTest, DrivesOfTheHostAreReportedWithAnAddressThatWorks) {
+  start();
+  controller->cli("set global connectors_all_hba 1");  // no connector of this board has that mode
+  const bytes report = ask(controller_lun, {0xC3, 0, 0, 0, 0, 0, 0, 0, 0, 255, 0, 0});
+  const lun_address address = {0, 0, 0, 0, 0, 0x80, 1, 1};
+  EXPECT_EQ(part(report, 16, 8), bytes(address.begin(), address.end()));
+  EXPECT_TRUE(send(address, {0x2A, 0, 0, 0, 0, 3, 0, 0, 1, 0}, pattern(3, 1)).good());
+  EXPECT_EQ(server.drive(1).dump(block{3}), pattern(3, 1));
+}
+
+TEST_F(ScsiTargetTest, TheControllerGoesOnAfterADumpOfItsState) {
+  expect_lockup();  // the dump reads like one
+  start();
+  EXPECT_TRUE(send(controller_lun, bytes({0xDD}) + zeros(5)).good());
+  EXPECT_THAT(controller->log(), HasSubstr("function=scsi_drop_dead"));
+  EXPECT_TRUE(send(controller_lun, {0x1B, 0, 0, 0, 1, 0}).good());
+  EXPECT_EQ(ask(controller_lun, {0x03, 0, 0, 0, 4, 0}, 20),
+            bytes({0x70, 0, 0, 0, 0, 0, 0, 10}) + zeros(12));
+}
+
 TEST_F(ScsiTargetTest, ALabelOutlivesAPowerCut) {
   start();
   create({.members = {0}});

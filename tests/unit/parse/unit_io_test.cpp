@@ -205,7 +205,7 @@ TEST_F(UnitIoTest, UnitAttentionIsToldOnceToHostsThatHandleIt) {
 
   cfg_table->driver_support |= 1;
   ciss_setup_cfg_table();
-  EXPECT_EQ(run(inquiry), sense(5, 0x20)) << "passes by";
+  EXPECT_EQ(run(inquiry), bytes{}) << "passes by";
   bytes told = sense(6, 0x29, 3);
   told[3] = 6;
   EXPECT_EQ(read(0, 1), told);
