@@ -47,7 +47,7 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
   const spoilt_copy cases[] = {
       {CHANGE(c.header.header.version = 329), ris_copy_valid},
       {CHANGE(c.header.header.valid_length = UINT32_MAX), ris_copy_valid},
-      {CHANGE(parity(c).strip_size = 1024), ris_copy_valid},
+      {CHANGE(parity(c).strip_size = 1024; parity(c).blocks_per_row = 2048), ris_copy_valid},
       {CHANGE(c.header.header.inactive_spare_drive = 1), ris_copy_idle_spare},
 
       {CHANGE(c.header.header.signature[7] = 0), ris_copy_invalid},
@@ -69,10 +69,12 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(parity(c).fault_tolerance_mode = raid_6), ris_copy_unsupported},
       {CHANGE(parity(c).strip_size = 48), ris_copy_unsupported},
       {CHANGE(parity(c).blk_size_shift_factor = 200), ris_copy_unsupported},
-      {CHANGE(mirror(c).strip_size = 1024), ris_copy_unsupported},
+      {CHANGE(mirror(c).strip_size = 1024; mirror(c).blocks_per_row = 1024), ris_copy_unsupported},
       {CHANGE(parity(c).physical_drive_count = 200), ris_copy_unsupported},
       {CHANGE(parity(c).primary_drive_count = 0), ris_copy_unsupported},
       {CHANGE(parity(c).blocks_per_row = 0), ris_copy_unsupported},
+      {CHANGE(parity(c).blocks_per_row *= 2), ris_copy_unsupported},
+      {CHANGE(parity(c).blocks_on_volume *= 2), ris_copy_unsupported},
       {CHANGE(mirror(c).primary_drive_count = 2), ris_copy_unsupported},
       {CHANGE(mirror(c).drive_map[1] = 32), ris_copy_unsupported},
       {CHANGE(map_add(mirror(c).spare_assignment_map, 32)), ris_copy_unsupported},
