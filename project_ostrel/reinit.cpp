@@ -9,39 +9,23 @@
 #include "project_ostrel/start_steps.h"
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
+#include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/encl/common/enclosures.h"
-#include "src/resource/memory.h"
 #include "src/resource/shram.h"
 
 uint8_t reinit_in_progress;
 
 namespace {
 
-void clear_cache_flags(uint32_t flags) {
-  spin_guard lock(cache_lock);
-  cache.cache_flags &= ~flags;
-}
-
-void release_table(void*& table) {
-  if (table) __mem_free(LPRAM, static_cast<void**>(table)[-1]);
-  table = nullptr;
-}
-
 void release_cache() {
   constexpr uint32_t configured = cache_read_configured | cache_write_configured;
-  if (!(cache.cache_flags & configured)) return;
+  if (!cache_has(configured)) return;
   stack_lock_guard lock;
   clear_cache_flags(configured);
   debug_printf(0, "\n Uninitializing cache...\n");
-  clear_cache_flags(cache_memory_configured);
-  release_table(cache.line_table);
-  release_table(cache.line_usage);
-  release_table(cache.dirty_q_alloc_aligned);
-  for (void*& table : cache.first_set_entry) release_table(table);
-  release_table(cache.clean_line_list);
-  cache.total_cache_lines = 0;
+  release_cache_tables();
 }
 
 void restart_hardware() {
@@ -71,7 +55,7 @@ void HAL_API_ReInit(uint8_t rac) {
     restart_hardware();
   }
   start_cache_controller();
-  restart_cache(1);
+  restart_cache(true);
   if (cache.flush_disable) {
     debug_printf(0, "turning off flush_disable\n");
     stack_lock_guard lock;

@@ -29,3 +29,9 @@ void pms_drive_read(uint32_t, uint32_t) {}
 void pms_drive_write(uint32_t, uint32_t) {}
 void pms_drive_load(uint32_t, uint32_t) {}
 controller_options ctlr_feature_record;
+void pms_cache_hit(uint32_t) {}
+void pms_cache_miss(uint32_t) {}
+void pms_cache_filled(uint32_t, uint32_t) {}
+void pms_write_posted(uint32_t) {}
+void pms_clear_cache_stats() {}
+void pms_store_cache_stats() {}

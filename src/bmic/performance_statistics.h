@@ -20,6 +20,15 @@ void pms_host_idle();  // no host command is held any more
 void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
 void pms_account_request(const lreq_struct& request);
 void pms_dma_waited(uint32_t time);  // in units of OS_timestamp
+// Fed by the cache, while the statistics are kept.
+void pms_cache_hit(uint32_t unit);
+void pms_cache_miss(uint32_t unit);
+void pms_cache_filled(uint32_t unit, uint32_t blocks);
+void pms_write_posted(uint32_t unit);
+// The error counts of the cache's NVRAM: zeroed, and copied into the image.
+void pms_clear_cache_stats();
+void pms_store_cache_stats();
+
 // A stamped request is back from its drive and counted off: latency, and gaps between completions.
 void pms_drive_request_done(const preq_struct& request, uint32_t now);
 

@@ -13,7 +13,11 @@ extern uint32_t rc_size;
 // Where the cache keeps its configuration: in the write region, or without one in the read region.
 extern uint8_t* config_start;
 
-enum backup_power : uint32_t { backup_power_good = 1, backup_power_short = 2 };
+enum backup_power : uint32_t {
+  backup_power_good = 1,
+  backup_power_short = 2,
+  backup_power_third_state = 3
+};
 extern uint32_t backup_power_state;
 
 void cache_find_write_region();

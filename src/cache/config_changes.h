@@ -6,8 +6,14 @@
 // Forgets every line of the unit, dirty or not.
 void invalidate_unit_cache(uint32_t unit);
 // Sizes in MiB; the map has a bit for each unit that the cache must not serve.
-void configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
-void cache_set_unit_disable_map(const uint32_t (&disabled)[8]);
+// Empties the cache. When it fails, the cache is as before.
+bool configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
+// True when some unit keeps its cache.
+bool cache_set_unit_disable_map(const uint32_t (&disabled)[8]);
+// After a transformation has given the memory back.
+void reapply_cache_config();
+// Before the hardware is initialised again.
+void release_cache_tables();
 
 // The header of the preserved data takes the image's signature.
 void cache_store_config_signature();

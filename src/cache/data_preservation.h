@@ -15,13 +15,37 @@ struct pswc_flash_status {
 };
 static_assert(sizeof(pswc_flash_status) == 16);
 
-// The hooks of the hardware behind it, null where there is none. They return 0 for success.
+// The hooks of the hardware behind it, null where there is none.
 struct data_preservation_hooks {
+  uint32_t dp_type;  // 2: dp_release follows the disarming
   void (*dp_set_backup)(uint32_t on);
+  void (*dp_release)();
+  bool (*dp_query)(uint32_t code);
+  bool (*dp_ready)(uint32_t code);  // it can hold the memory now
+  void (*dp_report)(uint32_t code, uint32_t value);
+  uint32_t (*dp_backend_status)();
+  void (*dp_notify)(uint32_t code);
+  bool (*dp_power_ok)();
+  bool (*dp_alt_ready)();
+  void (*dp_fill_info)(uint32_t code, void* scratch);
+  // Both return 0 for success.
   uint32_t (*gb_get_flash_status)(pswc_flash_status* status);
   uint32_t (*gb_start_flash_erase)(uint32_t zero);
+  void* reserved[9];
 };
+static_assert(sizeof(data_preservation_hooks) == 176);
 extern data_preservation_hooks data_preservation_ops;
+
+// A hook that is absent answers false.
+inline bool dp_query(uint32_t code) {
+  return data_preservation_ops.dp_query && data_preservation_ops.dp_query(code);
+}
+inline bool dp_power_ok() {
+  return data_preservation_ops.dp_power_ok && data_preservation_ops.dp_power_ok();
+}
+inline void dp_report(uint32_t code, uint32_t value) {
+  if (data_preservation_ops.dp_report) data_preservation_ops.dp_report(code, value);
+}
 
 // The write region carries the signature and backup power is engaged.
 extern uint8_t data_preservation_armed;

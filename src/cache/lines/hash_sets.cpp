@@ -1,0 +1,41 @@
+#include "src/cache/lines/hash_sets.h"
+
+#include "src/cache/cache.h"
+
+namespace {
+
+void leave_set(uint32_t line) {
+  cache_line_entry& entry = cache.line_table[line];
+  if (entry.prev_in_set != no_line) {
+    cache.line_table[entry.prev_in_set].NextInSet = entry.NextInSet;
+  } else {
+    // The tag may have changed since the line was chained, so it doesn't tell the table.
+    for (uint32_t* table : cache.first_set_entry) {
+      if (table[entry.Set] == line) table[entry.Set] = entry.NextInSet;
+    }
+  }
+  if (entry.NextInSet != no_line) cache.line_table[entry.NextInSet].prev_in_set = entry.prev_in_set;
+  entry.NextInSet = entry.prev_in_set = no_line;
+}
+
+}  // namespace
+
+uint32_t cache_find_line(uint32_t unit, uint64_t number) {
+  const uint64_t tag = make_tag(unit, number);
+  uint32_t line = cache.first_set_entry[tag_table(tag)][tag_set(tag)];
+  while (line != no_line && cache.line_table[line].tag != tag) {
+    line = cache.line_table[line].NextInSet;
+  }
+  return line;
+}
+
+void cache_move_line_to_set(uint32_t line, uint16_t set) {
+  cache_line_entry& entry = cache.line_table[line];
+  if (entry.Set != no_set) leave_set(line);
+  entry.Set = set;
+  if (set == no_set) return;
+  uint32_t& head = cache.first_set_entry[tag_table(entry.tag)][set];
+  entry.NextInSet = head;
+  if (head != no_line) cache.line_table[head].prev_in_set = line;
+  head = line;
+}

@@ -1,0 +1,10 @@
+// Finds lines by their tags. The caller holds the stack lock.
+#pragma once
+
+#include <cstdint>
+
+// The line that holds this line number of the unit, or no_line.
+uint32_t cache_find_line(uint32_t unit, uint64_t number);
+// Takes the line out of its chain and, unless `set` is no_set, puts it at the head of that set in
+// the table of its current tag.
+void cache_move_line_to_set(uint32_t line, uint16_t set);
