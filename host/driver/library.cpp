@@ -16,9 +16,16 @@ namespace {
   std::abort();
 }
 
-// The loader gives the same copy back for the same file, so every life needs a file of its own. It
-// stays on disk while it is loaded: sanitizers read function names from it.
-std::string make_copy() {
+bool is_loaded(const std::string& path) {
+  void* const handle = dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD);
+  if (handle) dlclose(handle);
+  return handle;
+}
+
+// For a file that is still loaded the loader gives the same copy back, so then the life needs a
+// file of its own. It stays on disk while it is loaded: sanitizers read function names from it.
+std::string copy_if_loaded() {
+  if (!is_loaded(library::path())) return "";
   std::string name = std::filesystem::temp_directory_path() / "ostrel-XXXXXX";
   const int file = mkstemp(name.data());
   if (file < 0) fail("can't make a file for the library", name.c_str());
@@ -35,7 +42,9 @@ std::string library::path() {
   return chosen ? chosen : OSTREL_LIBRARY;
 }
 
-library::library() : copy_(make_copy()), handle_(dlopen(copy_.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+library::library()
+    : copy_(copy_if_loaded()),
+      handle_(dlopen((copy_.empty() ? path() : copy_).c_str(), RTLD_NOW | RTLD_LOCAL)) {
   if (!handle_) fail("can't load the library", dlerror());
   using initialise = uint32_t (*)();
   using fill_interface = void (*)(ts_interface*);
@@ -45,7 +54,7 @@ library::library() : copy_(make_copy()), handle_(dlopen(copy_.c_str(), RTLD_NOW 
 
 library::~library() {
   dlclose(handle_);
-  std::filesystem::remove(copy_);
+  if (!copy_.empty()) std::filesystem::remove(copy_);
 }
 
 void* library::symbol(const char* name) const { return dlsym(handle_, name); }

@@ -270,7 +270,7 @@ void ahci_port::issue(uint32_t slots) {
 
 void ahci_port::stop() {
   abandon_commands();
-  issued_data_ = {};
+  for (std::vector<uint8_t>& data : issued_data_) data.clear();
   issued_ = queued_ = lost_ = 0;
   current_slot_ = 0;
   next_slot_ = 0;
@@ -597,14 +597,14 @@ void ahci_port::take_buffer(unsigned slot) {
   dma_buffer data(issued.descriptors);
   if (issued.command.reads_blocks()) data.scribble(bytes_of_blocks(issued.command));
   if (issued.command.writes_blocks())
-    issued_data_[slot] = data.take(bytes_of_blocks(issued.command));
+    data.append_to(issued_data_[slot], bytes_of_blocks(issued.command));
 }
 
 void ahci_port::check_buffer(unsigned slot) {
-  const std::vector<uint8_t> before = std::exchange(issued_data_[slot], {});
-  if (!before.empty() && dma_buffer(commands_[slot].descriptors).take(before.size()) != before)
+  if (!dma_buffer(commands_[slot].descriptors).begins_with(issued_data_[slot]))
     complain("the data of the write to block " + std::to_string(commands_[slot].command.lba) +
              " changed after its issue");
+  issued_data_[slot].clear();
 }
 
 bool ahci_port::fetch(unsigned slot) {

@@ -54,13 +54,23 @@ void dma_buffer::put(std::span<const uint8_t> data) {
 }
 
 std::vector<uint8_t> dma_buffer::take(size_t most) {
-  std::vector<uint8_t> data(std::min<uint64_t>(most, size()));
-  size_t filled = 0;
-  for (std::span<uint8_t> piece; !(piece = next(data.size() - filled)).empty();
-       filled += piece.size())
-    std::memcpy(&data[filled], piece.data(), piece.size());
-  data.resize(filled);
+  std::vector<uint8_t> data;
+  append_to(data, most);
   return data;
+}
+
+void dma_buffer::append_to(std::vector<uint8_t>& data, size_t most) {
+  data.reserve(data.size() + std::min<uint64_t>(most, size()));
+  for (std::span<uint8_t> piece; !(piece = next(most)).empty(); most -= piece.size())
+    data.insert(data.end(), piece.data(), piece.data() + piece.size());
+}
+
+bool dma_buffer::begins_with(std::span<const uint8_t> data) {
+  for (std::span<uint8_t> piece; !data.empty(); data = data.subspan(piece.size())) {
+    piece = next(data.size());
+    if (piece.empty() || std::memcmp(piece.data(), data.data(), piece.size()) != 0) return false;
+  }
+  return true;
 }
 
 void dma_buffer::scribble(size_t most) {

@@ -1,7 +1,6 @@
 #include "host/hardware/disk_medium.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,6 +10,7 @@
 #include <optional>
 #include <stdexcept>
 
+#include "host/hardware/sparse_memory.h"
 #include "host/kernel/thread.h"
 
 namespace host {
@@ -35,10 +35,7 @@ void move_all(const std::filesystem::path& path, uint64_t offset, std::span<Byte
 disk_medium::disk_medium(uint64_t size, uint32_t block_size, const std::filesystem::path& file)
     : block_size_(block_size), size_(size), path_(file) {
   if (path_.empty()) {
-    void* const mapped = mmap(nullptr, size_, PROT_READ | PROT_WRITE,
-                              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (mapped == MAP_FAILED) throw std::runtime_error("no addresses are left for a disk");
-    memory_ = static_cast<uint8_t*>(mapped);
+    memory_ = std::make_unique<sparse_memory>();
     return;
   }
   file_ = open(path_.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
@@ -49,15 +46,12 @@ disk_medium::disk_medium(uint64_t size, uint32_t block_size, const std::filesyst
 }
 
 disk_medium::~disk_medium() {
-  if (memory_)
-    munmap(memory_, size_);
-  else
-    close(file_);
+  if (!memory_) close(file_);
 }
 
 void disk_medium::load(uint64_t offset, std::span<uint8_t> out) const {
   if (memory_) {
-    std::memcpy(out.data(), memory_ + offset, out.size());
+    memory_->load(offset, out);
   } else {
     move_all(path_, offset, out, [this](uint8_t* data, size_t length, uint64_t at) {
       return pread(file_, data, length, at);
@@ -67,7 +61,7 @@ void disk_medium::load(uint64_t offset, std::span<uint8_t> out) const {
 
 void disk_medium::store(uint64_t offset, std::span<const uint8_t> data) {
   if (memory_) {
-    std::memcpy(memory_ + offset, data.data(), data.size());
+    memory_->store(offset, data);
   } else {
     move_all(path_, offset, data, [this](const uint8_t* bytes, size_t length, uint64_t at) {
       return pwrite(file_, bytes, length, at);

@@ -4,6 +4,7 @@
 
 #include <deque>
 #include <filesystem>
+#include <memory>
 #include <random>
 #include <vector>
 
@@ -11,6 +12,8 @@
 #include "host/hardware/block_ranges.h"
 
 namespace host {
+
+class sparse_memory;
 
 // What becomes of writes that the disk had only in its cache when the power went.
 enum class unflushed : uint8_t {
@@ -65,7 +68,7 @@ class disk_medium {
 
   const uint32_t block_size_;
   uint64_t size_;
-  uint8_t* memory_ = nullptr;
+  std::unique_ptr<sparse_memory> memory_;
   int file_ = -1;
   std::filesystem::path path_;
   block_ranges unreadable_;

@@ -16,6 +16,7 @@ namespace {
 
 constexpr size_t page = 4096;
 constexpr size_t space_size = size_t{4} << 30;
+constexpr size_t largest_cleared_block = 1 << 20;
 constexpr uint64_t bus_mark = uint64_t{1} << 50;
 
 // All memory that devices reach lies in one range, so that looking up an address is one load.
@@ -119,8 +120,9 @@ void take_back_memory(void* block) {
   to.blocks.erase(found);
   to.mark(first, size, false);
   ASAN_UNPOISON_MEMORY_REGION(block, size);
-  // Its next user finds zeros. Clearing a little is quicker than getting fresh pages.
-  if (size <= 16 * page)
+  // Its next user finds zeros. Clearing is quicker than getting fresh pages, unless most of the
+  // block was never used.
+  if (size <= largest_cleared_block)
     std::memset(block, 0, size);
   else
     madvise(block, size, MADV_DONTNEED);
