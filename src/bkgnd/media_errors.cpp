@@ -344,6 +344,12 @@ void media_error_clear_drive(uint32_t drive) {
       [=](const media_error& entry) { return entry.is_in(drive, 0, UINT64_MAX); });
 }
 
+bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count) {
+  if (!has_entries(drive)) return false;
+  spin_guard guard(list_lock);
+  return find_locked([=](const media_error& entry) { return entry.is_in(drive, block, count); });
+}
+
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block) {
   if (!has_entries(drive)) return false;
   spin_guard guard(list_lock);

@@ -32,6 +32,7 @@ bool media_error_fail_listed_read(preq_struct& request);
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count);
 void media_error_mark_unfixable(uint32_t drive, uint64_t block);
 void media_error_clear_drive(uint32_t drive);
+bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count);
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
 
 // Tries to repair one of them. For the BKGND task.

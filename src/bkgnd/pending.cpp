@@ -2,7 +2,6 @@
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/drivefw.h"
 #include "src/bkgnd/ssd_wear.h"
-#include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
 #include "src/resource/lreq.h"
@@ -14,7 +13,6 @@ uint8_t drive_temperatures_polled;
 void ssd_wear_read_workload_page(uint32_t, lreq_struct&, std::span<uint8_t>) {}
 void ssd_wear_read_percent_used(uint32_t, lreq_struct&, std::span<uint8_t>) {}
 void ssd_wear_read_power_on_hours(uint32_t, lreq_struct&, std::span<uint8_t>) {}
-uint32_t surface_drive_scan_period_hours(uint32_t, workload_page) { return 14 * 24; }
 
 constinit expand_record xp = {};
 uint8_t expand_disable_code;
@@ -31,15 +29,6 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
 void expand_resume() {}
 void expand_request_done(lreq_struct&) {}
 
-surface_state sa;
-uint32_t surface_operations_outstanding;
-void surface_init() {}
-void surface_step(uint32_t) {}
-void surface_update_unit_scan_period(uint32_t) {}
-void surface_reset_unit(uint32_t) {}
-void surface_set_scan_period(uint32_t) {}
-void surface_info_show() {}
-void surface_request_complete(uint32_t) {}
 
 uint8_t monitor_insert_countdown;
 uint8_t monitor_pass_after_hotplug;

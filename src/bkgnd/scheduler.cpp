@@ -1,9 +1,7 @@
 #include "src/bkgnd/scheduler.h"
 
-#include <algorithm>
-#include <iterator>
 
-#include "project_ostrel/services.h"
+#include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
@@ -93,7 +91,7 @@ bool analyse_surface(uint32_t now, const host_load& host) {
   const bool off = delay == 0 || IoPathVars.diags_options & diags_no_surface_analysis ||
                    IoPathVars.abnormal_volume_state;
   sa_safe_to_run = !off && (delay == 1 || surface_analysis_is_due(now, delay, idle));
-  surface_wait_remaining = off || sa_safe_to_run ? 0 : delay - idle;
+  write_interlocked(surface_wait_remaining, off || sa_safe_to_run ? 0 : delay - idle);
   if (!sa_safe_to_run) return false;
   if (!IoPathVars.expand_needed) {
     surface_step(now);
@@ -105,6 +103,7 @@ bool analyse_surface(uint32_t now, const host_load& host) {
 }  // namespace
 
 bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
+  stack_lock_guard lock;
   if (idle > delay || (sa.initialization_pass && idle >= 1)) return true;
   const uint32_t since_scan = now - sa.last_scan_completion_time;
   constexpr uint32_t usual_delay = 30;
@@ -126,7 +125,5 @@ bool bkgnd_schedule_step(uint32_t now, bool force_monitor, uint32_t idle_ticks) 
     return true;
   }
   if (!analyse_surface(now, host)) return false;
-  return sa_safe_to_run &&
-         std::any_of(std::begin(sa.vol), std::end(sa.vol),
-                     [](const surface_unit_record& unit) { return unit.running; });
+  return surface_is_running();
 }

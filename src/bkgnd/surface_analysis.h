@@ -24,6 +24,7 @@ enum surface_status_bits : uint8_t {
   surface_inconsistent = 0x02,
   surface_unrecoverable_seen = 0x10,  // a block that no redundancy gives back
   surface_unrecoverable_this_pass = 0x20,
+  surface_migrated = 0x40,  // to be initialised because other firmware made it
 };
 
 struct surface_unit_record {
@@ -50,6 +51,7 @@ struct surface_unit_record {
   uint8_t check_operation_size;
   uint32_t next_operation_size;
   uint32_t outstanding_sub_operations;
+  uint32_t operation_block_count;  // of the operation in flight
 };
 FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scanned_since_reset),
             FIELD(new_dirt_just_cleared), FIELD(current_blocks_per_row), FIELD(current_stripe),
@@ -59,7 +61,7 @@ FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scan
             FIELD(consistency_check_failed), FIELD(consistency_counter),
             FIELD(inconsistency_event_count), FIELD(inconsistent_sector), FIELD(error_encountered),
             FIELD(non_blocking_outstanding), FIELD(check_operation_size),
-            FIELD(next_operation_size), FIELD(outstanding_sub_operations));
+            FIELD(next_operation_size), FIELD(outstanding_sub_operations), FIELD(operation_block_count));
 
 struct surface_state {
   uint8_t last_unit_started;
@@ -76,18 +78,25 @@ FIELD_TABLE(surface_state, FIELD(last_unit_started), FIELD(current_pass),
             FIELD(initialization_pass), FIELD(drive_inconsistencies_repaired), FIELD(current_block),
             FIELD(last_scan_completion_time), FIELD(current_max_mem_usage),
             FIELD(current_mem_deficit), FIELD(vol));
-extern surface_state sa;
+extern surface_state sa;  // guarded by the stack lock
 
-extern uint32_t surface_operations_outstanding;
+extern uint32_t surface_operations_outstanding;  // written under the stack lock
 
 void surface_init();
+// For the BKGND task. Waits while every running unit has an operation in flight.
 void surface_step(uint32_t now);
+bool surface_is_running();
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
 // Stores in the unit's record how often its drives want to be scanned.
 void surface_update_unit_scan_period(uint32_t unit);
-// Seconds of an hour that the next scan may take.
+// The hours of the units' periods can be shortened, for tests.
+constexpr uint16_t longest_scan_hour = 3600;  // seconds
 void surface_set_scan_period(uint32_t seconds);
+uint32_t surface_scan_hour_seconds();
+// For the periodic job: such an hour is over; a day is.
+void surface_timer_tick();
+void surface_daily_report();
 void surface_info_show();
 // One sub-operation of the unit's asynchronous check is over. May run in completion context.
 void surface_request_complete(uint32_t unit);

@@ -27,6 +27,7 @@ uint32_t queue_watch_interval;
 void queue_watch(uint32_t) {}
 
 void cli_postmsg_test_check(uint8_t, void*) {}
+void cli_postmsg_test_check_surface(uint32_t, void*) {}
 void diags_run_queue() {}
 bool diags_queue_ready() { return false; }
 uint32_t diags_retention_test_active;

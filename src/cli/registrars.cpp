@@ -5,6 +5,7 @@
 #include "src/cli/test_commands.h"
 #include "src/core/debug/request_commands.h"
 #include "src/pal/device_table.h"
+#include "src/bkgnd/surface/commands.h"
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
 void cli_register_all() {
@@ -13,5 +14,6 @@ void cli_register_all() {
   cli_hal_register();
   cli_test_register();
   request_core_cli_register();
+  surface_cli_register();
   pal_cli_init();
 }

@@ -74,3 +74,4 @@ constexpr event_code event_scan_pass_complete = {5, 2, 2};
 constexpr event_code event_stripe_inconsistent = {5, 2, 3};
 constexpr event_code event_stripe_fixed = {5, 2, 4};
 constexpr event_code event_parity_repaired = {5, 2, 5};
+constexpr event_code event_scan_pass_count = {5, 2, 7};  // passes

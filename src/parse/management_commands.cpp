@@ -18,6 +18,7 @@
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/task_management/task_management.h"
+#include "src/bkgnd/surface/commands.h"
 
 namespace {
 
@@ -44,6 +45,8 @@ constexpr handled_command handlers[] = {
     {BMIC_RESET_DEVICE, bmic_reset_device},
     {BMIC_GET_RAID_LAYOUT_MAP, get_raid_layout_map},
     {BMIC_START_REBUILD, bmic_start_rebuild},
+    {BMIC_SET_SURFACE_ANALYSIS_CONFIG, bmic_set_surface_analysis_config},
+    {BMIC_SENSE_SURFACE, bmic_sense_surface},
     {BMIC_ID_UNIT, bmic_id_unit},
     {BMIC_ID_UNIT_EXT, bmic_id_unit},
     {BMIC_SENSE_UNIT_STATUS, bmic_sense_unit_status},

@@ -34,7 +34,6 @@ constexpr uint32_t cache_nvram_size = 256;
 constexpr uint32_t cache_nvram_checked = 128;  // its first bytes sum to 0
 constexpr uint32_t spd_info_size = 80;
 
-constexpr uint16_t longest_surface_scan = 3600;  // seconds of an hour
 constexpr uint16_t unlimited_queue_depth = 0xFFFF;
 
 // Where the controller sits on the PCI bus: the same on every server.
@@ -209,8 +208,8 @@ void accept_version(local_nvram& image) {
 
 void apply_settings(local_nvram& image) {
   connector_mode_update_globals();
-  if (image.surface_scan_period_seconds > longest_surface_scan)
-    image.surface_scan_period_seconds = longest_surface_scan;
+  if (image.surface_scan_period_seconds > longest_scan_hour)
+    image.surface_scan_period_seconds = longest_scan_hour;
   surface_set_scan_period(image.surface_scan_period_seconds);
   if (image.max_drive_queue_depth == 0) image.max_drive_queue_depth = unlimited_queue_depth;
   if (image.hal.more_nvram_flags & more_nvram_flag_override_qdepth) {
@@ -326,7 +325,7 @@ void local_nvram_factory_defaults(bool keep_identity) {
     image.extented_pci_slot = old.extented_pci_slot;
     image.write_verify_status = old.write_verify_status;
   }
-  image.surface_scan_period_seconds = longest_surface_scan;
+  image.surface_scan_period_seconds = longest_scan_hour;
   image.max_drive_queue_depth = unlimited_queue_depth;
   save_local_nvram(image);
 }

@@ -5,3 +5,5 @@
 
 // Before the reply to a management command is sent. Does nothing while no test is active.
 void cli_postmsg_test_check(uint8_t command, void* reply);
+// The same for SENSE_SURFACE, after each unit's fields are filled.
+void cli_postmsg_test_check_surface(uint32_t unit, void* reply);

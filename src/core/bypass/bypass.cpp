@@ -71,6 +71,11 @@ bool write_needs_no_save(const host_transfer& transfer, const logical_cfg& unit)
   return unit.no_write_yet_zones == 0 && !ris_writes_are_held(transfer.unit_number);
 }
 
+// The ordinary way notes a unit's first write, which lets the surface analysis make its redundancy.
+bool first_write_is_awaited(const logical_cfg& unit) {
+  return unit.fault_tolerance_mode != raid_0 && unit.surface.waiting_for_first_write;
+}
+
 bool level_allows(const host_transfer& transfer, const logical_cfg& unit,
                   const stripe_location& location) {
   const bool within_strip = transfer.cdb.block_count <= unit.strip_size - location.strip_offset;
@@ -197,6 +202,7 @@ bool bypass_try_request(const host_transfer& transfer, logical_cfg& unit) {
   if (operation != BMIC_READ && !(operation == BMIC_WRITE && write_needs_no_save(transfer, unit))) {
     return false;
   }
+  if (transfer.writes() && first_write_is_awaited(unit)) return false;
   if (!controller_serves_io() || !unit_allows(transfer, unit)) return false;
   const stripe_location location = raid_locate_block(unit, transfer.cdb.block);
   if (!level_allows(transfer, unit, location) || !list_is_plain(transfer)) return false;

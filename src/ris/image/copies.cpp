@@ -141,7 +141,6 @@ void mend_indexes(ris_metadata& copy) {
 
 void migrate(ris_metadata& copy) {
   if (!(copy.ctlr.ris_migration_flags & ris_migration_pending)) return;
-  constexpr uint8_t surface_migrated = 0x40;
   for (ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
     if (entry.cfg.fault_tolerance_mode != raid_6) continue;
     surface_record& surface = entry.cfg.surface;

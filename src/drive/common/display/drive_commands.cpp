@@ -21,9 +21,6 @@
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
-FIELD_TABLE(drive_workload_page, FIELD(page_header).as_block(), FIELD(param_header).as_block(),
-            FIELD(param_bytes).as_block());
-
 namespace {
 
 bool has_one_argument(uint32_t argc, const char* usage) {
@@ -318,4 +315,3 @@ void drive_show_temp(uint32_t, char**) {
   debug_printf(0, "All temperature values are in celsius.  LastUpdate reported in seconds\n");
 }
 
-void drive_print_workload_page(const drive_workload_page& page) { cli_print_record(page); }

@@ -8,11 +8,3 @@ void drive_cli_register();
 // MAX_BMIC_DRIVES or more: of every drive that is present or configured.
 void drive_print_error_log(uint32_t drive);
 void drive_show_temp(uint32_t argc, char** argv);
-
-struct drive_workload_page {
-  uint8_t page_header[4];
-  uint8_t param_header[4];
-  uint8_t param_bytes[252];
-};
-static_assert(sizeof(drive_workload_page) == 260);
-void drive_print_workload_page(const drive_workload_page& page);

@@ -72,6 +72,8 @@ uint32_t read_mode_page(uint32_t drive, lreq_struct* request, mode_page_code cod
 enum class mode_save : uint8_t { no = 0, yes = 1 };
 uint32_t write_mode_page(uint32_t drive, lreq_struct* request, mode_save save, mode_page& page);
 
+constexpr uint8_t log_page_code_mask = 0x3F;  // of a page's first byte
+
 // LOG SENSE of a page's cumulative values. Returns the bytes received: 0 when it failed.
 uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
                        std::span<uint8_t> buffer);

@@ -1,0 +1,140 @@
+// Which unit the surface analysis takes next.
+#include <algorithm>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/media_errors.h"
+#include "src/bkgnd/surface/steps.h"
+#include "src/core/set_bits.h"
+#include "src/drive/common/monitoring.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/ris/load/replacement.h"
+#include "src/ris/ris.h"
+
+uint8_t allow_continuous_surface_scan;
+
+namespace {
+
+// `current_pass` counts the searches since the start of the stack; from this one on it alternates.
+enum search_round : uint8_t {
+  round_of_initialisations = 0,
+  round_of_first_passes = 1,
+  round_periodic = 2,
+  round_periodic_too = 3,
+};
+
+// A bit for each drive that holds the unit's data now.
+uint32_t working_drives(const logical_cfg& unit) {
+  uint32_t drives = 0;
+  for (const uint16_t member : unit.members()) {
+    if (member >= MAX_BMIC_DRIVES) continue;
+    const uint32_t drive = ris_drive_for(member);
+    if (drive < MAX_BMIC_DRIVES) drives |= 1u << drive;
+  }
+  return drives;
+}
+
+uint32_t media_error_sum(const logical_cfg& unit) {
+  uint32_t sum = 0;
+  for (const uint32_t drive : set_bits(working_drives(unit))) {
+    for (const uint32_t counter :
+         {mp_reallocated_sectors, mp_media_failures, mp_marked_bad_blocks}) {
+      sum += mp_get_counter(drive, counter, mp_copy::current);
+    }
+  }
+  return sum;
+}
+
+bool media_look_suspect(const logical_cfg& unit, const surface_unit_record& scan) {
+  for (const uint32_t drive : set_bits(working_drives(unit))) {
+    if (media_error_listed_in(drive, unit.offset_to_data, unit.blocks_per_drive)) return true;
+  }
+  return media_error_sum(unit) != scan.media_errors_when_started;
+}
+
+bool shares_drives_with_a_running_unit(const logical_cfg& unit) {
+  for (const uint32_t number : set_bits(running_units_locked())) {
+    const logical_cfg& other = ris_unit(number);
+    if (other.volume_state != volume_UNUSED && working_drives(other) & working_drives(unit)) {
+      return true;
+    }
+  }
+  return false;
+}
+
+bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan) {
+  if (allow_continuous_surface_scan) return true;
+  const bool due = unit.surface.scan_interval_countdown < 1 ||
+                   (!mix_is_solid_state(unit.drive_type_mix_allowance) &&
+                    media_look_suspect(unit, scan));
+  if (!due || sa.current_pass == round_of_initialisations) return false;
+  return sa.current_pass != round_of_first_passes || !scan.scanned_since_reset;
+}
+
+bool surface_unit_eligible(uint32_t number) {
+  const logical_cfg& unit = ris_unit(number);
+  const surface_record& surface = unit.surface;
+  const surface_unit_record& scan = sa.vol[number];
+  if (unit.miscellaneous_unit_flags & unit_not_served || !can_be_scanned(unit)) return false;
+  // The end of an operation from before a stop must not count for the next pass.
+  if (scan.running || scan.non_blocking_outstanding) return false;
+  if (surface.waiting_for_first_write || surface.control & surface_never_scan) return false;
+  if (shares_drives_with_a_running_unit(unit)) return false;
+
+  const bool repairs_to_confirm = surface.status & surface_inconsistent && has_parity(unit) &&
+                                  !(surface.control & surface_no_repair_once_initialised);
+  return needs_initialisation(unit) || repairs_to_confirm || wants_another_pass(unit, scan);
+}
+
+bool is_more_urgent(uint32_t unit, uint32_t than, uint32_t now) {
+  if (than == no_unit_to_scan) return true;
+  if (needs_initialisation(ris_unit(than))) return false;
+  return needs_initialisation(ris_unit(unit)) ||
+         now - sa.vol[unit].last_pass_start_time > now - sa.vol[than].last_pass_start_time;
+}
+
+uint32_t search_locked(uint32_t now) {
+  uint32_t best = no_unit_to_scan;
+  for (uint32_t step = 1; step <= unit_count; step++) {
+    const uint32_t unit = (sa.last_unit_started + step) % unit_count;
+    if (unit == 0) {
+      sa.current_pass = sa.current_pass == round_periodic_too
+                            ? uint8_t{round_periodic}
+                            : static_cast<uint8_t>(sa.current_pass + 1);
+    }
+    if (surface_unit_eligible(unit) && is_more_urgent(unit, best, now)) best = unit;
+  }
+  return best;
+}
+
+void schedule_pass_after_this_one(uint32_t number) {
+  const int64_t hours = surface_unit_scan_period_hours(number);
+  if (!global_ris) return;
+  surface_record& surface = ris_unit(number).surface;
+  surface.scan_interval_countdown = static_cast<int32_t>(
+      std::min<int64_t>(surface.scan_interval_countdown + hours, surface.scan_interval));
+}
+
+}  // namespace
+
+bool can_be_scanned(const logical_cfg& unit) {
+  return unit.volume_state == volume_OK && unit.fault_tolerance_mode != raid_0 &&
+         raid_methods_of(unit).check_range;
+}
+
+uint32_t surface_pick_next_unit(uint32_t now) {
+  constexpr uint32_t checkpoints_per_pass = 50;
+  stack_lock_guard lock;
+  const uint32_t number = global_ris ? search_locked(now) : no_unit_to_scan;
+  if (number == no_unit_to_scan) return number;
+
+  const logical_cfg& unit = ris_unit(number);
+  surface_unit_record& scan = sa.vol[number];
+  scan.scanned_since_reset = 1;
+  scan.last_pass_start_time = now;
+  scan.media_errors_when_started = media_error_sum(unit);
+  scan.direction_up = 1;
+  scan.block_counter = scan.blocks_left_to_save_ris = unit.blocks_per_drive / checkpoints_per_pass;
+  std::ranges::fill(sa.current_block, 0);
+  if (unit.surface.block == unit.offset_to_data) schedule_pass_after_this_one(number);
+  return number;
+}

@@ -1,0 +1,224 @@
+// The two management commands of the surface analysis.
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/scheduler.h"
+#include "src/bkgnd/surface/commands.h"
+#include "src/bkgnd/surface/steps.h"
+#include "src/cli/diagnostics/post_message_test.h"
+#include "src/core/byte_order.h"
+#include "src/resource/memory.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/ris.h"
+
+namespace {
+
+struct surface_settings {
+  le16 delay;  // in tenths of a second
+  uint8_t parallel_scan_count;
+  uint8_t reserved_3;
+  le16 surface_scan_period_seconds;  // 0: as it is
+  uint8_t reserved_6[506];
+};
+static_assert(sizeof(surface_settings) == 512);
+
+// Older tools know so many units; they find them in the front part of the reply.
+constexpr uint32_t oldest_unit_limit = 8;
+constexpr uint32_t old_unit_limit = 32;
+
+struct surface_reply {
+  uint8_t reserved_0[98];
+  le16 timer_remaining;
+  le16 surface_delay;
+  uint8_t reserved_102[128];
+  uint8_t oldest_status[oldest_unit_limit];
+  uint8_t reserved_238[32];
+  le32 old_pass_time[old_unit_limit];
+  le32 old_pass_count[old_unit_limit];
+  le16 old_resets[old_unit_limit];
+  le32 old_blocks_reassigned[old_unit_limit];
+  le32 old_current_block[MAX_BMIC_DRIVES];
+  uint8_t reserved_846[384];
+  uint8_t old_status[old_unit_limit];
+  le32 old_inconsistent_sector[old_unit_limit];
+  le16 current_volume;
+  uint8_t initialization_percent_complete;
+  uint8_t reserved_1393;
+  le32 status_offset;
+  le32 pass_time_offset;
+  le32 pass_count_offset;
+  le32 resets_offset;
+  le32 blocks_reassigned_offset;
+  le32 inconsistent_sector_offset;
+  le32 current_block_offset;
+  le32 length;
+  le16 units;
+  le16 drives;
+  le32 arrays_offset;
+  le32 volume_inconsistencies_offset;
+  le32 drive_inconsistencies_offset;
+  le32 progress_offset;
+  uint8_t max_parallel_scan_limit;
+  uint8_t current_parallel_scan_limit;
+  le16 current_surface_scan_period;
+  le32 initial_hours_offset;
+  le32 hours_offset;
+  le16 extended_status[unit_count];
+  le32 extended_pass_time[unit_count];
+  le32 extended_pass_count[unit_count];
+  le16 extended_controller_resets[unit_count];
+  le32 extended_blocks_reassigned[unit_count];
+  le64 extended_inconsistent_sector[unit_count];
+  le64 extended_current_block[MAX_BMIC_DRIVES];
+  le32 volume_inconsistencies_repaired[unit_count];
+  le32 drive_inconsistencies_repaired[MAX_BMIC_DRIVES];
+  uint8_t progress[unit_count];
+  le32 initial_hours_until_next_scan[unit_count];
+  le32 hours_until_next_scan[unit_count];
+};
+static_assert(offsetof(surface_reply, old_pass_time) == 270);
+static_assert(offsetof(surface_reply, old_status) == 1230);
+static_assert(offsetof(surface_reply, length) == 1422);
+static_assert(offsetof(surface_reply, extended_status) == 1458);
+static_assert(offsetof(surface_reply, progress) == 3634);
+static_assert(sizeof(surface_reply) == 4210);
+
+constexpr uint16_t no_volume = 0xFFFF;
+
+// Beside the bits of the unit's own `status`.
+enum reported_status_bits : uint16_t {
+  reported_waiting_for_write = 0x004,
+  reported_parity_level = 0x008,
+  reported_scanning = 0x100,
+  reported_percentage = 0x200,
+};
+
+uint32_t saturated(uint64_t block) {
+  return static_cast<uint32_t>(std::min<uint64_t>(block, UINT32_MAX));
+}
+
+void describe_layout(surface_reply& data) {
+  data.status_offset = offsetof(surface_reply, extended_status);
+  data.pass_time_offset = offsetof(surface_reply, extended_pass_time);
+  data.pass_count_offset = offsetof(surface_reply, extended_pass_count);
+  data.resets_offset = offsetof(surface_reply, extended_controller_resets);
+  data.blocks_reassigned_offset = offsetof(surface_reply, extended_blocks_reassigned);
+  data.inconsistent_sector_offset = offsetof(surface_reply, extended_inconsistent_sector);
+  data.current_block_offset = offsetof(surface_reply, extended_current_block);
+  data.volume_inconsistencies_offset = offsetof(surface_reply, volume_inconsistencies_repaired);
+  data.drive_inconsistencies_offset = offsetof(surface_reply, drive_inconsistencies_repaired);
+  data.progress_offset = offsetof(surface_reply, progress);
+  data.initial_hours_offset = offsetof(surface_reply, initial_hours_until_next_scan);
+  data.hours_offset = offsetof(surface_reply, hours_until_next_scan);
+}
+
+void describe_settings(surface_reply& data) {
+  data.timer_remaining = static_cast<uint16_t>(read_interlocked(surface_wait_remaining));
+  data.surface_delay = static_cast<uint16_t>(global_ris->ctlr.surface_time_delay);
+  data.max_parallel_scan_limit = most_parallel_scans;
+  data.current_parallel_scan_limit = global_ris->ctlr.parallel_surface_scan_limit;
+  data.current_surface_scan_period = static_cast<uint16_t>(surface_scan_hour_seconds());
+}
+
+void describe_progress(surface_reply& data, uint32_t number) {
+  const logical_cfg& unit = ris_unit(number);
+  const bool running = sa.vol[number].running;
+  const bool initialised = unit.surface.status & surface_initialised;
+  uint32_t status = unit.surface.status;
+  if (unit.surface.waiting_for_first_write) status |= reported_waiting_for_write;
+  if (has_parity(unit)) status |= reported_parity_level;
+  if (running) status |= reported_scanning;
+  if (running && !initialised) status |= reported_percentage;
+  data.extended_status[number] = static_cast<uint16_t>(status);
+
+  if (initialised || unit.blocks_per_drive == 0) {
+    data.progress[number] = 100;
+  } else if (running) {
+    data.progress[number] = percent_scanned(unit);
+  }
+  if (!running) return;
+  data.current_volume = static_cast<uint16_t>(number);
+  data.initialization_percent_complete = data.progress[number];
+}
+
+void describe_history(surface_reply& data, uint32_t number) {
+  const surface_record& surface = ris_unit(number).surface;
+  data.extended_pass_time[number] = surface.pass_time;
+  data.extended_pass_count[number] = surface.passes;
+  data.extended_controller_resets[number] = static_cast<uint16_t>(surface.resets);
+  data.extended_blocks_reassigned[number] = surface.blocks_reassigned;
+  data.extended_inconsistent_sector[number] = sa.vol[number].inconsistent_sector;
+  data.volume_inconsistencies_repaired[number] = surface.volume_inconsistencies_repaired;
+  data.initial_hours_until_next_scan[number] = static_cast<uint32_t>(surface.scan_interval);
+  data.hours_until_next_scan[number] = static_cast<uint32_t>(surface.scan_interval_countdown);
+}
+
+void repeat_for_older_tools(surface_reply& data, uint32_t number) {
+  const auto status = static_cast<uint8_t>(data.extended_status[number]);
+  if (number < oldest_unit_limit) data.oldest_status[number] = status;
+  if (number >= old_unit_limit) return;
+  data.old_status[number] = status;
+  data.old_pass_time[number] = data.extended_pass_time[number];
+  data.old_pass_count[number] = data.extended_pass_count[number];
+  data.old_resets[number] = data.extended_controller_resets[number];
+  data.old_blocks_reassigned[number] = data.extended_blocks_reassigned[number];
+  data.old_inconsistent_sector[number] = saturated(data.extended_inconsistent_sector[number]);
+}
+
+void describe_drives(surface_reply& data) {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    const uint64_t block = read_interlocked(sa.current_block[drive]);
+    data.extended_current_block[drive] = block;
+    data.old_current_block[drive] = saturated(block);
+    data.drive_inconsistencies_repaired[drive] = sa.drive_inconsistencies_repaired[drive];
+  }
+}
+
+void describe_analysis(surface_reply& data) {
+  data.current_volume = no_volume;
+  data.length = sizeof data;
+  data.units = unit_count;
+  data.drives = MAX_BMIC_DRIVES;
+  data.arrays_offset = offsetof(surface_reply, extended_status);
+  stack_lock_guard lock;
+  if (!global_ris) return;
+  describe_layout(data);
+  describe_settings(data);
+  describe_drives(data);
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_unit(unit).volume_state == volume_UNUSED) continue;
+    describe_progress(data, unit);
+    describe_history(data, unit);
+    repeat_for_older_tools(data, unit);
+    cli_postmsg_test_check_surface(unit, &data);
+  }
+}
+
+}  // namespace
+
+handler_result bmic_set_surface_analysis_config(lreq_struct& request) {
+  if (!global_ris) return refuse(request, sense_medium_failed);
+  write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
+  surface_settings settings;
+  if (!fetch(request, settings)) return handler_result::done;
+  {
+    stack_lock_guard lock;
+    global_ris->ctlr.surface_time_delay = settings.delay;
+    global_ris->ctlr.parallel_surface_scan_limit = valid_scan_limit(settings.parallel_scan_count);
+  }
+  save_ris();
+  surface_keep_scan_period(settings.surface_scan_period_seconds);
+  return good(request);
+}
+
+handler_result bmic_sense_surface(lreq_struct& request) {
+  void* const memory = __mem_alloc(LPRAM, true, sizeof(surface_reply));
+  auto& data = *static_cast<surface_reply*>(memset(memory, 0, sizeof(surface_reply)));
+  describe_analysis(data);
+  const handler_result result = reply(request, data);
+  __mem_free(LPRAM, memory);
+  return result;
+}

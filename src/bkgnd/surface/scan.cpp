@@ -1,0 +1,301 @@
+// A pass over a unit: its start, its operations and its end. The BKGND task starts one operation
+// for each running unit; the completions move the position. After an operation that found anything
+// wrong, one block is checked while the task waits, since only then can the RAID level repair it.
+#include <algorithm>
+#include <bit>
+#include <optional>
+#include <utility>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/pause.h"
+#include "src/bkgnd/scheduler.h"
+#include "src/bkgnd/surface/steps.h"
+#include "src/core/set_bits.h"
+#include "src/event/event_log.h"
+#include "src/raid/common/redundancy.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
+#include "src/ris/ris.h"
+#include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
+
+constinit surface_state sa = {};
+uint32_t surface_operations_outstanding;
+
+namespace {
+
+constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
+
+uint32_t last_empty_search_time;  // only the BKGND task touches it
+bool task_awaits_completion;      // guarded by the stack lock
+
+bool last_save_is_older_than(uint32_t ticks) {
+  return ris_last_save_time == 0 || OS_time_get() - ris_last_save_time > ticks;
+}
+
+void end_running_locked(uint32_t number) {
+  ris_unit(number).surface.block = ris_unit(number).offset_to_data;
+  sa.vol[number].running = 0;
+  surface_balance_iteration_sizes_locked();
+}
+
+void surface_stop_unit_locked(uint32_t number) {
+  if (sa.vol[number].running) end_running_locked(number);
+}
+
+void obey_restart_request_locked(logical_cfg& unit) {
+  if (!(unit.surface.control & surface_restart)) return;
+  unit.surface.control &= ~surface_restart;
+  unit.surface.status &= ~surface_initialised;
+  unit.surface.block = unit.offset_to_data;
+}
+
+// The unit's pass is still the one that was started. Much can happen during an operation.
+bool pass_goes_on_locked(uint32_t number) {
+  return global_ris && sa.vol[number].running && can_be_scanned(ris_unit(number)) &&
+         !(ris_unit(number).surface.control & surface_restart);
+}
+
+void surface_start_unit(uint32_t number, uint32_t now) {
+  stack_lock_guard lock;
+  if (!global_ris || !can_be_scanned(ris_unit(number))) return;  // the choice waited for drives
+  logical_cfg& unit = ris_unit(number);
+  surface_unit_record& scan = sa.vol[number];
+  sa.last_unit_started = static_cast<uint8_t>(number);
+  obey_restart_request_locked(unit);
+
+  sa.initialization_pass = needs_initialisation(unit);
+  if (sa.initialization_pass) {
+    for (const uint32_t other : set_bits(running_units_locked())) surface_stop_unit_locked(other);
+  }
+  scan.iteration_block_count = largest_iteration_size(unit);
+  scan.check_operation_size = 0;
+  scan.consistency_check_failed = 0;
+  scan.consistency_counter = clean_results_to_compare;
+  scan.time = now;
+  scan.running = 1;
+  surface_balance_iteration_sizes_locked();
+
+  if (!(unit.surface.status & surface_inconsistent)) scan.inconsistency_event_count = 0;
+  unit.surface.status &= ~surface_unrecoverable_this_pass;
+  scan.starting_surface_status = unit.surface.status;
+}
+
+// These two may run in completion context, where nobody may wait: the background saves for them.
+
+void surface_finish_pass_locked(uint32_t number) {
+  logical_cfg& unit = ris_unit(number);
+  surface_record& surface = unit.surface;
+  surface_unit_record& scan = sa.vol[number];
+  const uint32_t now = OS_time_get();
+  surface.passes++;
+  surface.resets = 0;
+  surface.pass_time = (now - scan.time) / ticks_per_second;
+  sa.last_scan_completion_time = scan.last_pass_completion_time = now;
+  end_running_locked(number);
+
+  if (!scan.consistency_check_failed) surface.status &= ~surface_inconsistent;
+  if (surface.status & surface_unrecoverable_seen &&
+      !(surface.status & surface_unrecoverable_this_pass)) {
+    surface.status &= ~surface_unrecoverable_seen;
+    _log_event(event_scan_pass_complete, {number});
+  }
+  if (needs_initialisation(unit)) {
+    surface.status = (surface.status & ~surface_migrated) | surface_initialised;
+    ris_save_pending = 1;
+    _log_event(event_parity_initialised, {number});
+  }
+}
+
+void surface_advance_locked(uint32_t number, uint32_t count) {
+  logical_cfg& unit = ris_unit(number);
+  surface_unit_record& scan = sa.vol[number];
+  unit.surface.block += count;
+  if (scan.block_counter >= count) {
+    scan.block_counter -= count;
+  } else {
+    scan.block_counter = scan.blocks_left_to_save_ris;
+    if (sa.initialization_pass && last_save_is_older_than(5 * ticks_per_minute)) {
+      ris_save_pending = 1;
+    }
+  }
+  if (unit.surface.block - unit.offset_to_data >= unit.blocks_per_drive) {
+    surface_finish_pass_locked(number);
+  }
+}
+
+struct operation {
+  uint32_t unit;
+  uint64_t block;
+  uint32_t count;
+  check_timing timing;
+  decltype(raid_methods::check_range) check_range;
+
+  uint32_t run() const { return check_range(unit, block, count, timing); }
+};
+
+// Up to the next boundary, counted from the start of the unit's area: a check never crosses a
+// strip, where the parity changes its drive, or the end of the area.
+uint32_t blocks_to_boundary(const logical_cfg& unit, uint64_t offset, uint32_t size) {
+  const uint64_t in_strip = offset % unit.strip_size;
+  return static_cast<uint32_t>(std::min(
+      {size - in_strip % size, unit.strip_size - in_strip, unit.blocks_per_drive - offset}));
+}
+
+std::optional<operation> prepare_operation(uint32_t number) {
+  stack_lock_guard lock;
+  surface_unit_record& scan = sa.vol[number];
+  if (!global_ris || !scan.running) return {};
+  logical_cfg& unit = ris_unit(number);
+  if (!pass_goes_on_locked(number)) {
+    obey_restart_request_locked(unit);
+    surface_stop_unit_locked(number);
+    return {};
+  }
+  if (scan.non_blocking_outstanding) return {};
+
+  uint64_t& block = unit.surface.block;
+  if (block - unit.offset_to_data >= unit.blocks_per_drive) block = unit.offset_to_data;
+  const uint64_t offset = block - unit.offset_to_data;
+  if (offset % unit.strip_size == 0 && !scan.error_encountered) {
+    surface_apply_iteration_size_locked(scan);
+  }
+  const raid_methods& level = raid_methods_of(unit);
+  if (scan.error_encountered || !level.has_redundancy()) {
+    return operation{number, block, 1, check_timing::synchronous, level.check_range};
+  }
+  scan.operation_block_count = blocks_to_boundary(unit, offset, scan.iteration_block_count);
+  scan.outstanding_sub_operations = level.check_sub_operations(unit, nullptr);
+  scan.non_blocking_outstanding = 1;
+  write_interlocked(surface_operations_outstanding, surface_operations_outstanding + 1);
+  return operation{number, block, scan.operation_block_count, check_timing::asynchronous,
+                   level.check_range};
+}
+
+void check_and_wait(const operation& check) {
+  if (check.run() == range_check_failed) {
+    {
+      stack_lock_guard lock;
+      if (background_pause_requested_by_kx || background_pause_requested_by_host) return;
+      if (!pass_goes_on_locked(check.unit)) return;
+    }
+    check.run();  // a block that fails twice is left behind
+  }
+  stack_lock_guard lock;
+  sa.vol[check.unit].error_encountered = 0;
+  if (pass_goes_on_locked(check.unit)) surface_advance_locked(check.unit, check.count);
+}
+
+bool may_start_another_unit(uint32_t now) {
+  stack_lock_guard lock;
+  if (!global_ris) return false;
+  uint8_t& limit = global_ris->ctlr.parallel_surface_scan_limit;
+  limit = valid_scan_limit(limit);
+  const uint64_t running = running_units_locked();
+  if (std::popcount(running) >= std::min(limit, global_ris->array.logical_drive_count)) {
+    return false;
+  }
+  for (const uint32_t number : set_bits(running)) {
+    if (needs_initialisation(ris_unit(number))) return false;
+  }
+  return now - last_empty_search_time > ticks_per_minute;
+}
+
+void start_another_unit(uint32_t now) {
+  const uint32_t number = surface_pick_next_unit(now);
+  if (number != no_unit_to_scan) return surface_start_unit(number, now);
+  last_empty_search_time = now;
+  stack_lock_guard lock;
+  if (!running_units_locked()) sa.initialization_pass = 0;
+}
+
+// Returns the running units, once one of them has no operation in flight.
+uint64_t await_a_ready_unit() {
+  stack_lock_guard lock;
+  const uint64_t running = running_units_locked();
+  task_awaits_completion = running != 0;
+  for (const uint32_t number : set_bits(running)) {
+    if (!sa.vol[number].non_blocking_outstanding) task_awaits_completion = false;
+  }
+  while (task_awaits_completion) {
+    stack_lock_pause outside;
+    suspend_until_complete();
+  }
+  return running;
+}
+
+bool hourly_save_is_due() {
+  stack_lock_guard lock;
+  return last_save_is_older_than(60 * ticks_per_minute);
+}
+
+// What an operation in flight needs for its end stays.
+void forget_unit_locked(surface_unit_record& scan) {
+  scan = {.non_blocking_outstanding = scan.non_blocking_outstanding,
+          .outstanding_sub_operations = scan.outstanding_sub_operations};
+}
+
+}  // namespace
+
+uint64_t running_units_locked() {
+  uint64_t running = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (sa.vol[unit].running) running |= uint64_t{1} << unit;
+  }
+  return running;
+}
+
+bool surface_is_running() {
+  stack_lock_guard lock;
+  return running_units_locked() != 0;
+}
+
+void surface_init() {
+  stack_lock_guard lock;
+  for (surface_unit_record& scan : sa.vol) forget_unit_locked(scan);
+  std::ranges::fill(sa.drive_inconsistencies_repaired, 0);
+  std::ranges::fill(sa.current_block, 0);
+  sa.last_unit_started = sa.current_pass = 0;
+  sa.current_max_mem_usage = sa.current_mem_deficit = 0;
+  sa.initialization_pass = 1;
+  sa.last_scan_completion_time = OS_time_get();
+  sa_safe_to_run = 0;
+}
+
+void surface_reset_unit(uint32_t unit) {
+  stack_lock_guard lock;
+  if (global_ris) surface_stop_unit_locked(unit);
+  forget_unit_locked(sa.vol[unit]);
+}
+
+void surface_step(uint32_t now) {
+  if (may_start_another_unit(now)) start_another_unit(now);
+  const uint64_t running = await_a_ready_unit();
+  if (!running) return;
+  for (const uint32_t number : set_bits(running)) {
+    const std::optional<operation> check = prepare_operation(number);
+    if (!check) continue;
+    if (check->timing == check_timing::synchronous) {
+      check_and_wait(*check);
+    } else {
+      check->run();
+    }
+  }
+  if (hourly_save_is_due()) save_ris();
+}
+
+void surface_request_complete(uint32_t unit) {
+  {
+    stack_lock_guard lock;
+    surface_unit_record& scan = sa.vol[unit];
+    require(scan.outstanding_sub_operations != 0, LOCKUP_UNEXPECTED_PROGRAM_ERROR);
+    if (--scan.outstanding_sub_operations != 0) return;
+    if (!scan.error_encountered && pass_goes_on_locked(unit)) {
+      surface_advance_locked(unit, scan.operation_block_count);
+    }
+    scan.non_blocking_outstanding = 0;
+    write_interlocked(surface_operations_outstanding, surface_operations_outstanding - 1);
+    if (!std::exchange(task_awaits_completion, false)) return;
+  }
+  wake_suspended_task(task_BKGND);
+}

@@ -1,0 +1,55 @@
+// What the files of the surface analysis share. Functions that end in `_locked` need the stack lock
+// and an image.
+#pragma once
+
+#include <cstdint>
+
+#include "src/bkgnd/surface_analysis.h"
+#include "src/ris/logical_cfg.h"
+
+// How many units are scanned at once.
+constexpr uint8_t usual_parallel_scans = 4;
+constexpr uint8_t most_parallel_scans = 16;
+constexpr uint8_t valid_scan_limit(uint8_t limit) {
+  return limit >= 1 && limit <= most_parallel_scans ? limit : usual_parallel_scans;
+}
+
+// Units are scanned again without waiting for their period. Only the BKGND task touches it.
+extern uint8_t allow_continuous_surface_scan;
+
+constexpr bool needs_initialisation(const logical_cfg& unit) {
+  return !(unit.surface.control & surface_no_repair) &&
+         !(unit.surface.status & surface_initialised);
+}
+constexpr bool has_parity(const logical_cfg& unit) {
+  const uint8_t level = unit.fault_tolerance_mode;
+  return level == raid_4 || level == raid_5 || level == raid_5_1 || level == raid_6;
+}
+constexpr uint64_t blocks_scanned(const logical_cfg& unit) {
+  const uint64_t done = unit.surface.block - unit.offset_to_data;
+  return done < unit.blocks_per_drive ? done : 0;
+}
+constexpr uint8_t percent_scanned(const logical_cfg& unit) {
+  const uint64_t done = blocks_scanned(unit);
+  return done ? static_cast<uint8_t>(done * 100 / unit.blocks_per_drive) : 0;
+}
+// It is healthy, and has redundancy that the stack can check.
+bool can_be_scanned(const logical_cfg& unit);
+
+// A bit for each unit that is being scanned.
+uint64_t running_units_locked();
+
+constexpr uint32_t no_unit_to_scan = unit_count;
+// Reads from the unit's drives, so it may wait.
+uint32_t surface_pick_next_unit(uint32_t now);
+
+// The most blocks of each drive that one operation on the unit may take.
+uint32_t largest_iteration_size(const logical_cfg& unit);
+// After a unit has started or stopped: shares the background's transfer memory among the running.
+void surface_balance_iteration_sizes_locked();
+void surface_apply_iteration_size_locked(surface_unit_record& scan);
+
+constexpr int32_t never_scanned = INT32_MAX;  // as a period
+int32_t surface_unit_scan_period_hours(uint32_t unit);
+// Also in the local NVRAM.
+void surface_keep_scan_period(uint64_t seconds);
