@@ -4,13 +4,13 @@
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/pause.h"
+#include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
-#include "src/bkgnd/surface_analysis.h"
 
 uint32_t threads_stop_requested;
 
@@ -25,7 +25,8 @@ void stop_background_ios() {
   const uint32_t begin = OS_time_get();
   wait_serving_deferred_work([begin] {
     return (bkgnd_rests_for_host() && read_interlocked(stack_ready) &&
-            !read_interlocked(surface_operations_outstanding) && !read_interlocked(ris_save_in_progress)) ||
+            !read_interlocked(surface_operations_outstanding) &&
+            !read_interlocked(ris_save_in_progress)) ||
            OS_time_get() - begin >= longest_wait;
   });
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);

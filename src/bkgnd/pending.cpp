@@ -29,7 +29,6 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
 void expand_resume() {}
 void expand_request_done(lreq_struct&) {}
 
-
 uint8_t monitor_insert_countdown;
 uint8_t monitor_pass_after_hotplug;
 uint8_t monitor_pass_due;

@@ -1,6 +1,5 @@
 #include "src/bkgnd/scheduler.h"
 
-
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/rebuild.h"

@@ -61,7 +61,8 @@ FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scan
             FIELD(consistency_check_failed), FIELD(consistency_counter),
             FIELD(inconsistency_event_count), FIELD(inconsistent_sector), FIELD(error_encountered),
             FIELD(non_blocking_outstanding), FIELD(check_operation_size),
-            FIELD(next_operation_size), FIELD(outstanding_sub_operations), FIELD(operation_block_count));
+            FIELD(next_operation_size), FIELD(outstanding_sub_operations),
+            FIELD(operation_block_count));
 
 struct surface_state {
   uint8_t last_unit_started;

@@ -1,11 +1,11 @@
 #include "hal_ostrel/misc/hal_commands.h"
+#include "src/bkgnd/surface/commands.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
 #include "src/cli/test_commands.h"
 #include "src/core/debug/request_commands.h"
 #include "src/pal/device_table.h"
-#include "src/bkgnd/surface/commands.h"
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
 void cli_register_all() {

@@ -2,6 +2,7 @@
 
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/surface/commands.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/print/severity.h"
@@ -18,7 +19,6 @@
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/task_management/task_management.h"
-#include "src/bkgnd/surface/commands.h"
 
 namespace {
 

@@ -231,6 +231,8 @@ class InterruptedRebuildTest : public RebuildTest {
   void interrupt(const std::string& drive_cfg_flags, const std::string& promise) {
     create_filled({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
     controller->cli("set drive_cfg_flags " + drive_cfg_flags);
+    // No surface analysis, whose reads would look like the rebuild's.
+    ASSERT_TRUE(controller->write_management(0x60, std::vector<uint8_t>(512)).good());
     rebuild_up_to(0);
     for (const unsigned drive : {0, 1}) server.drive(drive).delay(7s);
     server.drive(1).release();

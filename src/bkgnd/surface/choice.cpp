@@ -63,9 +63,9 @@ bool shares_drives_with_a_running_unit(const logical_cfg& unit) {
 
 bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan) {
   if (allow_continuous_surface_scan) return true;
-  const bool due = unit.surface.scan_interval_countdown < 1 ||
-                   (!mix_is_solid_state(unit.drive_type_mix_allowance) &&
-                    media_look_suspect(unit, scan));
+  const bool due =
+      unit.surface.scan_interval_countdown < 1 ||
+      (!mix_is_solid_state(unit.drive_type_mix_allowance) && media_look_suspect(unit, scan));
   if (!due || sa.current_pass == round_of_initialisations) return false;
   return sa.current_pass != round_of_first_passes || !scan.scanned_since_reset;
 }

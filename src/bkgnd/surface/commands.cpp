@@ -1,11 +1,12 @@
 // The two management commands of the surface analysis.
+#include "src/bkgnd/surface/commands.h"
+
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/scheduler.h"
-#include "src/bkgnd/surface/commands.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/diagnostics/post_message_test.h"
 #include "src/core/byte_order.h"

@@ -6,6 +6,7 @@
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/setup/drive_pages.h"
 #include "src/drive/common/workload_page.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
@@ -36,8 +37,12 @@ uint32_t read_workload_rating(uint32_t drive, workload_page mode) {
   if (type != device_SATA && type != device_SAS) return 0;
   stack_lock_pause outside;
   const transfer_buffer buffer(workload_buffer_size);
-  const drive_workload_page* const page =
-      drive_read_workload_page(drive, *get_thread_logical(), buffer.bytes());
+  lreq_struct& request = *get_thread_logical();
+  // Asking a drive for a log that it lacks would stand in its error log, once for every pass.
+  if (type == device_SATA && !drive_has_ata_log(drive, request, ata_workload_log, buffer.bytes())) {
+    return 0;
+  }
+  const drive_workload_page* const page = drive_read_workload_page(drive, request, buffer.bytes());
   if (!page) return 0;
   if (mode == workload_page::print) drive_print_workload_page(*page);
   return drive_is_ssd(drive) ? 0 : uint32_t{page->workload_rating};

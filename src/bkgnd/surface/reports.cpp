@@ -44,7 +44,8 @@ void show_progress(uint32_t number) {
   debug_printf(0, "  unit                     = U%02u %s\n", number,
                unit.surface.status & surface_initialised ? "" : "(init)");
   debug_printf(0, "    surface.block          = 0x%llX = %03u%% of %u GiB\n", unit.surface.block,
-               percent_scanned(unit), static_cast<uint32_t>(unit.blocks_on_volume / blocks_per_gib));
+               percent_scanned(unit),
+               static_cast<uint32_t>(unit.blocks_on_volume / blocks_per_gib));
   const uint32_t seconds = (OS_time_get() - sa.vol[number].time) / ticks_per_second;
   if (seconds == 0 || unit.strip_size == 0) return;
   const uint64_t rate = blocks_scanned(unit) / seconds;

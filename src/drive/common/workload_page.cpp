@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr uint8_t ata_workload_log = 0xB6;
 constexpr uint8_t scsi_workload_page = 0x36;
 
 struct printed_page {

@@ -25,6 +25,7 @@ struct drive_workload_page {
 static_assert(offsetof(drive_workload_page, workload_rating) == 21);
 static_assert(offsetof(drive_workload_page, used) == 26 && sizeof(drive_workload_page) == 260);
 
+constexpr uint8_t ata_workload_log = 0xB6;
 constexpr uint32_t workload_buffer_size = 512;
 // The page, in the transfer buffer; null when the drive has no valid one.
 const drive_workload_page* drive_read_workload_page(uint32_t drive, lreq_struct& request,

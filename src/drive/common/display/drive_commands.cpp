@@ -314,4 +314,3 @@ void drive_show_temp(uint32_t, char**) {
   debug_printf(0, "* indicates drive is currently or has previously overheated\n");
   debug_printf(0, "All temperature values are in celsius.  LastUpdate reported in seconds\n");
 }
-

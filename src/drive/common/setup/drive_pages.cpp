@@ -81,6 +81,13 @@ bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
   return send_ata_cdb(drive, request, cdb, buffer);
 }
 
+bool drive_has_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
+                       std::span<uint8_t> buffer) {
+  constexpr uint8_t directory = 0;
+  return read_ata_log(drive, request, directory, buffer) &&
+         from_bytes<le16>(&buffer[address * sizeof(le16)]) != 0;
+}
+
 bool read_smart_log(uint32_t drive, lreq_struct& request, uint8_t address,
                     std::span<uint8_t> buffer) {
   constexpr uint8_t smart = 0xB0, read_log = 0xD5, blocks = 1, key_mid = 0x4F, key_high = 0xC2;

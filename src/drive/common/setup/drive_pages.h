@@ -83,6 +83,9 @@ constexpr uint32_t ata_log_size = 512;
 bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer);
 bool read_smart_log(uint32_t drive, lreq_struct& request, uint8_t address,
                     std::span<uint8_t> buffer);
+// By the directory of its logs, for which it needs the buffer.
+bool drive_has_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
+                       std::span<uint8_t> buffer);
 // SMART READ DATA and its like, by the routine that fills in their registers.
 bool read_smart_table(uint32_t drive, lreq_struct& request, taskfile_routine filler,
                       std::span<uint8_t> buffer);

@@ -14,6 +14,7 @@
 #include "src/drive/common/setup/drive_pages.h"
 #include "src/drive/common/setup/key_names.h"
 #include "src/drive/common/temperature.h"
+#include "src/drive/common/workload_page.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/ris/image/reserved_area.h"
@@ -67,7 +68,6 @@ struct ata_log_directory {
 enum ata_log_address : uint8_t {
   ata_log_of_logs = 0x00,
   ata_log_statistics = 0x04,
-  ata_log_workload = 0xB6,
 };
 
 void read_bus_location(uint32_t drive) {
@@ -192,7 +192,7 @@ void read_supported_ata_logs(uint32_t drive, lreq_struct& request, std::span<uin
       entry.support_flags |= support_solid_state_statistics;
     }
   }
-  if (entry.rpm == rpm_solid_state && read_ata_log(drive, request, ata_log_workload, buffer)) {
+  if (entry.rpm == rpm_solid_state && read_ata_log(drive, request, ata_workload_log, buffer)) {
     entry.ssd_gas_gauge_flags = gas_gauge_workload_page;
   }
 }
