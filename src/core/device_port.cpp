@@ -1,6 +1,7 @@
 #include "src/core/device_port.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "src/encl/common/locations.h"
 #include "src/hw/board/board.h"
