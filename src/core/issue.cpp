@@ -10,6 +10,7 @@
 #include "src/core/port_reset.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/schedule.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/management_commands.h"
@@ -62,6 +63,13 @@ bool ends_with_device(const preq_struct& request, uint32_t state) {
   if (state & DevState::FAILED) return true;
   return state & DevState::HOT_REMOVED &&
          (is_firmware_request(request) || !drive_or_non_disk_present(request.actual_drive));
+}
+
+// For a request whose path has no root. Nobody restarts the queue of a device that isn't there, and
+// whatever waited at its head would also block the device that takes the index next.
+bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) {
+  if (read_interlocked(discovery_in_progress) && !pal_discovery_done()) return true;
+  return device.PathsPresent != 0 && request.code.originator_code != ORIG_PASS_THROUGH;
 }
 
 preq_reject finish_unsent(preq_struct& request) {
@@ -261,6 +269,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   if (!root) {
     debug_printf(0, "FAILED: QDR PALRootPtr is NULL for PR=0x%08p D%03u p%u\n", &request, drive,
                  request.path);
+    if (!path_may_appear(request, device)) return finish_unsent(request);
     return refuse(request, reject_device_state);
   }
   send(request, type, *root);

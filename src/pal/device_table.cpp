@@ -47,11 +47,12 @@ void release_abandoned_handles() {
 
 void forget_devices() {
   stack_lock_guard lock;
+  // First, so that a request that finds its path gone also finds that a scan is to come.
+  PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
   if (PALMGR.PALDeviceInfo) {
     release_abandoned_handles();
     memset(PALMGR.PALDeviceInfo, 0, controller_device * sizeof(PAL_DEVICE_INFO));
   }
-  PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
   memset(PAL_FEI, 0, sizeof PAL_FEI);
   discard_waiting_arrivals();
 }
