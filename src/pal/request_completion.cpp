@@ -104,8 +104,9 @@ void complete(preq_struct& request) {
   const bool drive_is_full =
       request.driver_status != 0 && request.iop_scsi_status == scsi_task_set_full;
   const bool gone = hand_back(request);
-  // The drive gets its next request before the slower work on this one.
-  if (!drive_is_full) issue_queued_drive_requests(drive);
+  // The drive gets its next request before the slower work on this one. A full drive gets it with
+  // the retry of this one, if there is any.
+  if (!drive_is_full || !gone) issue_queued_drive_requests(drive);
   if (!gone) physical_request_complete(request);
 }
 

@@ -43,7 +43,7 @@ bool owner_wants_no_retry(const preq_struct& request, const PAL_DEVICE_INFO& dev
       originator != ORIG_INTERNAL_OTHER) {
     return true;
   }
-  return request_type_of(request) & (req_reset_check | req_marked_block | req_media_test);
+  return request_type_of(request) & (req_marked_block | req_media_test);
 }
 
 // The drive would only say the same again, or the ERROR task has to hear of it.
@@ -107,6 +107,8 @@ verdict judge_failure(preq_struct& request) {
   stack_lock_guard lock;
   const PAL_DEVICE_INFO& device = pal_device(request.actual_drive);
   freeze_if_unreachable(request, device);
+  // The check after a bus reset must never wait in a queue: the next reset sends the same request.
+  if (request_type_of(request) & req_reset_check) return verdict::give_up;
   if (request.iop_scsi_status == scsi_aborted_with_others ||
       request.iop_scsi_status == scsi_target_reset) {
     if (!(request.xor_read & xor_read_in_flight)) return verdict::retry;

@@ -5,6 +5,11 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
+#include "src/core/drive_queue.h"
+#include "src/core/port_reset.h"
+#include "src/drive/common/discovery.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 #include "tests/unit/core/request_core_fixture.h"
 
 using testing::ElementsAre;
@@ -211,6 +216,39 @@ TEST_F(InternalCommandTest, ASpunDownDriveIsStartedAndAwaitedBeforeTheCommandGoe
       });
   EXPECT_THAT(opcodes, ElementsAre(SCSI_START_UNIT, 0, 0, 0, 0, SCSI_READ_10));
   EXPECT_EQ(drive_params[0].drive_spin_state, drive_spinning);
+}
+
+TEST_F(InternalCommandTest, ADeviceWithoutAPathFailsItsCommandsUnlessAScanMayStillFindIt) {
+  pal_device(0).Path[0].PALRootPtr = nullptr;
+  uint32_t result = 0;
+  run_task([&] { result = internal_test_unit_ready(0, nullptr); }, [](preq_struct&) {});
+  EXPECT_EQ(result, FATAL_ERROR);
+  EXPECT_THAT(text(), HasSubstr("QDR PALRootPtr is NULL"));
+
+  discovery_in_progress = 1;
+  schedule_physical_requests(&request(0, 7, req_physical_device));
+  discovery_in_progress = 0;
+  pal_device(0).Path[0].PALRootPtr = &pal_roots[0];
+  restart_drive_queue(0);
+  EXPECT_THAT(finish_all(), testing::ElementsAre(7));
+}
+
+TEST_F(InternalCommandTest, TheCheckAfterABusResetGoesOnceEvenIfTheNextResetEndsIt) {
+  lreq_struct& check = *lreq_alloc();
+  check.physical_count = 0;
+  reset_logical_request = &check;
+  pal_device(0).Flags |= device_takes_scsi;
+  port_reset_complete(0);
+  bus_reset[0].countdown = 8;
+  IoPathVars.bus_reset_occurred = 1;
+  finish(scsi_target_reset);
+  OS_thread_sleep(1);
+  bus_reset[0].countdown = 0;
+  port_reset_complete(0);
+  EXPECT_EQ(finish_all().size(), 1u);
+  EXPECT_EQ(check.physical_count, 0u);
+  EXPECT_FALSE(IoPathVars.bus_reset_occurred);
+  reset_logical_request = nullptr;
 }
 
 TEST_F(InternalCommandTest, ASasDriveThatWaitsToBeStartedCountsAsReady) {

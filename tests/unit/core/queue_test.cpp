@@ -122,6 +122,15 @@ TEST_F(DriveQueueTest, AFullTaskSetCostsNoRetryWhileTheDriveHasOtherCommands) {
   EXPECT_THAT(completed, ElementsAre(0, 0));
 }
 
+TEST_F(DriveQueueTest, TheQueueGoesOnBehindACommandThatAFullDriveRefusedForGood) {
+  drive_params[0].qdepth_limit = 1;
+  read(1, req_physical_device);
+  read(2);
+  sent.front()->retry_count = 0;
+  finish(scsi_task_set_full);
+  EXPECT_THAT(finish_all(), ElementsAre(2));
+}
+
 TEST_F(DriveQueueTest, AWriteReachesASubstituteUnderConstructionAndThenItsMember) {
   image->disk.global_spare_map[0] = 3;
   unit.drive_state[3] = drive_rebuilding;
