@@ -1,6 +1,7 @@
 // The resets that the host may ask for, and who may get them.
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/bypass/bypass.h"
 #include "src/core/byte_order.h"
 #include "src/core/direct_path.h"
 #include "src/core/drive_queue.h"
@@ -89,6 +90,14 @@ tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
   quiesce_logical_io(request, false);
   aio_quiesce_unit(unit);
   set_unit_attention(unit, attention_reset);
+  return tmf_result::done;
+}
+
+tmf_result reset_controller(lreq_struct* request) {
+  debug_printf(0, "LUN Reset from host for D%03u\n", controller_lun_index);
+  const bypass_pause no_new_commands;
+  quiesce_logical_io(request, false);
+  no_new_commands.wait_for_commands_of(any_unit);
   return tmf_result::done;
 }
 
@@ -182,11 +191,7 @@ tmf_result host_passthru_lun_reset(lreq_struct* request, uint32_t device, uint32
 tmf_result host_lun_reset(lreq_struct* request, lun_addressing addressing, uint32_t device,
                           uint32_t path, uint32_t unit) {
   if (addressing == lun_addressing::logical_unit) return reset_unit(request, unit);
-  if (device == controller_lun_index) {
-    debug_printf(0, "LUN Reset from host for D%03u\n", device);
-    quiesce_logical_io(request, false);
-    return tmf_result::done;
-  }
+  if (device == controller_lun_index) return reset_controller(request);
   if (!drive_is_hba_exposed(device)) return tmf_result::rejected;
   return host_passthru_lun_reset(request, device, path, unit);
 }

@@ -18,6 +18,7 @@
 #include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/submit.h"
 #include "src/tasks/intake/unit_cdb.h"
 #include "src/tasks/io_path.h"
@@ -66,9 +67,11 @@ bool unit_allows(const host_transfer& transfer, const logical_cfg& unit) {
          end > transfer.cdb.block && end <= unit.blocks_on_volume;
 }
 
-// Some writes are only complete when the configuration on the drives says what they rely on.
+// Some writes are only complete when the configuration on the drives says what they rely on. And
+// the surface analysis of a new unit begins with a write that went the ordinary way.
 bool write_needs_no_save(const host_transfer& transfer, const logical_cfg& unit) {
-  return unit.no_write_yet_zones == 0 && !ris_writes_are_held(transfer.unit_number);
+  return unit.no_write_yet_zones == 0 && !unit.surface.waiting_for_first_write &&
+         !ris_writes_are_held(transfer.unit_number);
 }
 
 // The ordinary way notes a unit's first write, which lets the surface analysis make its redundancy.
@@ -301,3 +304,10 @@ bool bypass_is_idle(uint32_t unit) { return read_interlocked(gates[unit].command
 
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }
+
+void bypass_pause::wait_for_commands_of(uint32_t wanted) const {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (wanted != any_unit && wanted != unit) continue;
+    wait_serving_deferred_work([unit] { return bypass_is_idle(unit); });
+  }
+}

@@ -30,4 +30,7 @@ class bypass_pause {
   ~bypass_pause();
   bypass_pause(const bypass_pause&) = delete;
   bypass_pause& operator=(const bypass_pause&) = delete;
+
+  // Also for those that still wait for a stripe lock or in a drive's queue. Takes `any_unit`.
+  void wait_for_commands_of(uint32_t unit) const;
 };

@@ -284,4 +284,6 @@ void aio_quiesce_unit(uint32_t unit) {
     }
     aio_set_drive_access(drive, true);
   }
+  // A drive that is frozen after its reset is idle although commands wait for it.
+  no_new_commands.wait_for_commands_of(unit);
 }
