@@ -9,7 +9,7 @@
 #include "src/bkgnd/scheduler.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/geometry.h"

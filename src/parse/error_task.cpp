@@ -5,7 +5,7 @@
 #include "project_ostrel/locks.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"

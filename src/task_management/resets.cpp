@@ -4,7 +4,7 @@
 #include "src/core/bypass/bypass.h"
 #include "src/core/byte_order.h"
 #include "src/core/direct_path.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"

@@ -25,7 +25,8 @@ class RequestPathTest : public RaidFixture {
 
   // Eight writes at once. Each block then holds the data of one that covered it, or else is as it
   // was.
-  void write_over_each_other(uint64_t blocks, const std::function<void()>& meanwhile = [] {}) {
+  void write_over_each_other(
+      uint64_t blocks, const std::function<void()>& meanwhile = [] {}) {
     struct writer {
       uint64_t first, count, version;
       pending_reply reply;
@@ -210,9 +211,11 @@ TEST_F(RequestPathTest, TheFirstWriteToAnUncachedMirrorLetsItsSurfaceAnalysisBeg
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
   restart();
-  ASSERT_THAT(controller->cli("ris show_logicals"), ContainsRegex("waiting_for_first_write[ =:]+(0x)?0*1"));
+  ASSERT_THAT(controller->cli("ris show_logicals"),
+              ContainsRegex("waiting_for_first_write[ =:]+(0x)?0*1"));
   write(0, 1);
-  EXPECT_THAT(controller->cli("ris show_logicals"), ContainsRegex("waiting_for_first_write[ =:]+(0x)?0+\\s"));
+  EXPECT_THAT(controller->cli("ris show_logicals"),
+              ContainsRegex("waiting_for_first_write[ =:]+(0x)?0+\\s"));
 }
 
 }  // namespace

@@ -9,7 +9,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
 #include "src/core/bypass/direct_path_state.h"
-#include "src/core/queue_depth.h"
+#include "src/core/queues/queue_depth.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"

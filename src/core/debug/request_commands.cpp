@@ -9,7 +9,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/bypass/direct_path_control.h"
-#include "src/core/queue_depth.h"
+#include "src/core/queues/queue_depth.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"

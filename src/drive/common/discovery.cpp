@@ -14,7 +14,7 @@
 #include "src/cli/print/severity.h"
 #include "src/core/crc32.h"
 #include "src/core/device_port.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/set_bits.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/subcomponents.h"

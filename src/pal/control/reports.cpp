@@ -1,7 +1,7 @@
 // What adapters report about their devices, and the I/O freezes that follow from it.
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/pal/device_control.h"
 #include "src/pal/devices/expanders.h"
 #include "src/task_management/task_management.h"

@@ -4,7 +4,7 @@
 
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"

@@ -2,7 +2,7 @@
 
 #include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/port_reset.h"
+#include "src/core/queues/port_reset.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/encl/common/hot_plug.h"
 #include "src/pal/device_control.h"

@@ -5,7 +5,7 @@
 #include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/encl/common/enclosures.h"

@@ -7,8 +7,8 @@
 #include <span>
 
 #include "project_ostrel/locks.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
-#include "src/core/schedule.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"

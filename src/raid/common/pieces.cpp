@@ -2,10 +2,10 @@
 
 #include "src/bkgnd/transformation.h"
 #include "src/core/block.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
-#include "src/core/schedule.h"
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 

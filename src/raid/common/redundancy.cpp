@@ -5,7 +5,7 @@
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/core/internal/internal_command.h"
-#include "src/core/schedule.h"
+#include "src/core/queues/schedule.h"
 #include "src/event/event_log.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"

@@ -4,7 +4,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/write_cache.h"
 #include "src/ris/debug/debug_commands.h"
 #include "src/ris/image/ris_metadata.h"

@@ -10,7 +10,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/connector_mode.h"

@@ -7,8 +7,8 @@
 #include <span>
 
 #include "src/core/byte_order.h"
-#include "src/core/drive_queue.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"

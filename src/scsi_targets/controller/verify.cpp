@@ -5,7 +5,7 @@
 #include "src/cache/host_requests.h"
 #include "src/core/block.h"
 #include "src/core/byte_order.h"
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"

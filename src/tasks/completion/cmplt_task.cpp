@@ -2,8 +2,8 @@
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/severity.h"
-#include "src/core/drive_queue.h"
-#include "src/core/port_reset.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
 #include "src/resource/memory.h"
 #include "src/ris/image/reserved_area.h"

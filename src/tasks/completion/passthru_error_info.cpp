@@ -7,7 +7,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/schedule.h"
+#include "src/core/queues/schedule.h"
 #include "src/drive/common/drive_params.h"
 #include "src/scsi_targets/controller/pass_through.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"

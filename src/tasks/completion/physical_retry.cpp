@@ -1,9 +1,9 @@
 // Whether a request that failed at its drive is simply sent again.
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
-#include "src/core/schedule.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"

@@ -5,9 +5,9 @@
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/intrusive.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
-#include "src/core/schedule.h"
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/runtime/lockup.h"
 

@@ -12,7 +12,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/host_time.h"
-#include "src/core/port_reset.h"
+#include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/hw/oob_msg/kivo_channel.h"

@@ -2,11 +2,11 @@
 
 #include "src/core/crc32.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/port_reset.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
-#include "src/core/drive_queue.h"
-#include "src/core/port_reset.h"
 #include "src/drive/common/discovery.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/timeout_ladder.h"

@@ -1,7 +1,7 @@
 #include "src/core/direct_path.h"
 
 #include "src/core/bypass/direct_path_state.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/ris/ris.h"
 #include "tests/unit/core/request_core_fixture.h"
 

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/read_write_cdb.h"
-#include "src/core/stripe_lock_table.h"
+#include "src/core/stripe_locks/stripe_lock_table.h"
 #include "src/pal/request_completion.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/cmplt_task.h"

@@ -5,7 +5,7 @@
 #include <functional>
 #include <vector>
 
-#include "src/core/schedule.h"
+#include "src/core/queues/schedule.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "tests/support/pool_fixture.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "src/bkgnd/pause.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_control.h"
 #include "src/pal/devices/entries.h"

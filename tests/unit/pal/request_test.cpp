@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "hal_ostrel/hw/shared_info.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/read_write_cdb.h"
 #include "src/pal/request_completion.h"
 #include "src/pal/virtual/vm_task.h"

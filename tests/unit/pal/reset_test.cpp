@@ -1,5 +1,5 @@
 // Resets that take their time, fail or are refused, and the host requests that wait for them.
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/pal/device_control.h"
 #include "src/pal/devices/phys.h"
 #include "src/task_management/tmf_list.h"

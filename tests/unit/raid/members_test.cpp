@@ -5,7 +5,7 @@
 
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/raid1.h"
 #include "src/raid/common/raid_methods.h"

@@ -1,7 +1,7 @@
 // Requests that their drives don't finish in time.
 #include "hal_ostrel/misc/nvram/local_nvram.h"
-#include "src/core/drive_queue.h"
-#include "src/core/port_reset.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/pal/events/event_ring.h"

@@ -8,7 +8,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
-#include "src/core/queue_depth.h"
+#include "src/core/queues/queue_depth.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"

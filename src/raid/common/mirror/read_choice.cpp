@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/mirror/operations.h"

@@ -1,12 +1,12 @@
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild_throttle.h"
-#include "src/core/drive_queue.h"
-#include "src/core/schedule.h"
-#include "src/core/stripe_lock_table.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
+#include "src/core/stripe_locks/stripe_lock_table.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/tasks/intake/deferred_work.h"

@@ -1,4 +1,4 @@
-#include "src/core/queue_depth.h"
+#include "src/core/queues/queue_depth.h"
 
 #include <algorithm>
 #include <utility>

@@ -4,7 +4,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/debug/request_commands.h"
-#include "src/core/stripe_lock_table.h"
+#include "src/core/stripe_locks/stripe_lock_table.h"
 #include "src/resource/display_guard.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"

@@ -1,13 +1,13 @@
-#include "src/core/drive_queue.h"
+#include "src/core/queues/drive_queue.h"
 
 #include <array>
 
 #include "project_ostrel/locks.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/issue.h"
-#include "src/core/port_reset.h"
-#include "src/core/schedule.h"
+#include "src/core/queues/issue.h"
+#include "src/core/queues/port_reset.h"
+#include "src/core/queues/schedule.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "src/core/intrusive.h"
-#include "src/core/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"
 
