@@ -67,11 +67,9 @@ bool unit_allows(const host_transfer& transfer, const logical_cfg& unit) {
          end > transfer.cdb.block && end <= unit.blocks_on_volume;
 }
 
-// Some writes are only complete when the configuration on the drives says what they rely on. And
-// the surface analysis of a new unit begins with a write that went the ordinary way.
+// Some writes are only complete when the configuration on the drives says what they rely on.
 bool write_needs_no_save(const host_transfer& transfer, const logical_cfg& unit) {
-  return unit.no_write_yet_zones == 0 && !unit.surface.waiting_for_first_write &&
-         !ris_writes_are_held(transfer.unit_number);
+  return unit.no_write_yet_zones == 0 && !ris_writes_are_held(transfer.unit_number);
 }
 
 // The ordinary way notes a unit's first write, which lets the surface analysis make its redundancy.
