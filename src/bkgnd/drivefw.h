@@ -1,4 +1,6 @@
-// Firmware updates that wait on the drives themselves.
+// The deferred flash of drive firmware: a tool stores a request on each drive, and the next start
+// plays it to the drive, as long as the host leaves the drives alone.
 #pragma once
 
+// All of it, before the background task enters its loop.
 void ddff_scan_drives();

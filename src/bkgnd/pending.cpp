@@ -1,6 +1,5 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/drive_monitor.h"
-#include "src/bkgnd/drivefw.h"
 #include "src/bkgnd/ssd_wear.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
@@ -38,5 +37,4 @@ void drive_monitor_pass() { monitor_pass_due = monitor_pass_after_hotplug = 0; }
 uint8_t seek_test_active;
 void drive_seek_test() {}
 
-void ddff_scan_drives() {}
 uint32_t wear_poll_time;

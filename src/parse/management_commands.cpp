@@ -4,6 +4,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface/commands.h"
 #include "src/bmic/cli_pass_thru.h"
+#include "src/bmic/drive_firmware.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
@@ -47,6 +48,10 @@ constexpr handled_command handlers[] = {
     {BMIC_START_REBUILD, bmic_start_rebuild},
     {BMIC_SET_SURFACE_ANALYSIS_CONFIG, bmic_set_surface_analysis_config},
     {BMIC_SENSE_SURFACE, bmic_sense_surface},
+    {BMIC_WRITE_DRIVE_FW_UPDATE, bmic_write_drive_fw_update},
+    {BMIC_READ_DRIVE_FW_UPDATE, bmic_read_drive_fw_update},
+    {BMIC_SET_DRIVE_FW_STATUS, bmic_set_drive_fw_status},
+    {BMIC_SENSE_DRIVE_FW_STATUS, bmic_sense_drive_fw_status},
     {BMIC_ID_UNIT, bmic_id_unit},
     {BMIC_ID_UNIT_EXT, bmic_id_unit},
     {BMIC_SENSE_UNIT_STATUS, bmic_sense_unit_status},

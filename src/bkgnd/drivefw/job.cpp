@@ -1,0 +1,195 @@
+// The start and the end of a drive's flash.
+#include "src/bkgnd/drivefw/job.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
+#include "src/bkgnd/pause.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/block.h"
+#include "src/core/crc32.h"
+#include "src/core/internal/internal_command.h"
+#include "src/drive/common/drive_leds.h"
+#include "src/drive/common/drive_params.h"
+#include "src/resource/memory.h"
+#include "src/resource/xrram.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+constexpr uint8_t asc_invalid_image = 0x13;
+
+uint32_t sectors_for(uint32_t bytes) { return (bytes + block_size - 1) / block_size; }
+
+enum class image_result : uint8_t { loaded, out_of_memory, read_error, invalid };
+
+image_result ddff_read_image(uint32_t drive, const ddff_first_block& request, ddff_model& model) {
+  const uint32_t lead = request.image_offset % drive_round_up_to_block(drive, 1);
+  const uint32_t length = drive_round_up_to_block(drive, lead + request.image_length);
+  auto* const bytes =
+      static_cast<uint8_t*>(XRRAM_Alloc_No_Wait(sectors_for(length), &model.image_node));
+  if (!bytes) return image_result::out_of_memory;
+  model.image = {bytes, request.image_length};
+
+  const uint32_t sector = (request.image_offset - lead) / block_size;
+  if (command_failed(ddff_read_reserved(drive, sector, {bytes, length}))) {
+    return image_result::read_error;
+  }
+  memmove(bytes, bytes + lead, request.image_length);
+  return crc32_ieee(bytes, request.image_length) == request.image_crc ? image_result::loaded
+                                                                      : image_result::invalid;
+}
+
+image_result load_model(uint32_t drive, const ddff_header_buffer& buffer, ddff_model& model) {
+  const std::span<const ddff_instruction> list = buffer.instructions();
+  if (!list.empty()) {
+    auto* const copy = static_cast<ddff_instruction*>(__mem_alloc(LPRAM, false, list.size_bytes()));
+    if (!copy) return image_result::out_of_memory;
+    memcpy(copy, list.data(), list.size_bytes());
+    model.instructions = {copy, list.size()};
+  }
+  const image_result result = ddff_read_image(drive, buffer.header().first, model);
+  if (result != image_result::loaded) model.unload();
+  return result;
+}
+
+void fail_for_invalid_image(uint32_t drive, uint32_t unit, ddff_header_buffer& buffer) {
+  debug_printf(0, "DDFF: D%03u: Image data not valid\n", drive);
+  ddff_state |= ddff_trouble_seen;
+  const ddff_failure_record record = {
+      .instruction_offset = static_cast<uint32_t>(buffer.instructions().size_bytes()),
+      .drive = static_cast<uint8_t>(drive),
+      .box = drive_params[drive].box_index,
+      .unit = static_cast<uint8_t>(unit),
+      .sense_key = sense_illegal_request,
+      .asc = asc_invalid_image};
+  ddff_status_write(drive, ddff_failed, &record, ddff_write_mode::deferred, buffer);
+}
+
+uint32_t scratch_length(const ddff_model& model) {
+  uint32_t longest = 0;
+  for (const ddff_instruction& instruction : model.instructions) {
+    if (instruction.type == ddff_scsi_instruction && instruction.cdb[0] != SCSI_WR_BUFFER &&
+        instruction.data_length <= model.image.size()) {
+      longest = std::max<uint32_t>(longest, instruction.data_length);
+    }
+  }
+  return longest;
+}
+
+void free_job(ddff_job* job) {
+  if (job->scratch) XRRAM_Free(job->scratch_node);
+  if (job->request) lreq_free(job->request);
+  __mem_free(LPRAM, job);
+}
+
+// Null when memory is short.
+ddff_job* make_job(uint32_t drive, const ddff_descriptor& request, const ddff_model& model) {
+  auto* const job = static_cast<ddff_job*>(__mem_alloc(LPRAM, false, sizeof(ddff_job)));
+  if (!job) return nullptr;
+  *job = {.drive = drive,
+          .list_only = (request.options & ddff_list_only) != 0,
+          .due_time = OS_time_get(),
+          .model = &model};
+  if (const uint32_t length = scratch_length(model)) {
+    job->scratch =
+        static_cast<uint8_t*>(XRRAM_Alloc_No_Wait(sectors_for(length), &job->scratch_node));
+    if (!job->scratch) {
+      free_job(job);
+      return nullptr;
+    }
+  }
+  job->request = lreq_alloc();
+  return job;
+}
+
+// The copy has the host's latest word on the request. The drive has to know too, or it would be
+// flashed again after a power cut.
+ddff_start_result mark_as_flashing(uint32_t drive, ddff_header_buffer& buffer) {
+  if (!ddff_host_stays_quiet()) return ddff_start_result::host_io;
+  if (ddff_state & ddff_postponed) return ddff_start_result::postponed;
+  for (const ddff_write_mode mode : {ddff_write_mode::deferred, ddff_write_mode::write_through}) {
+    if (ddff_status_write(drive, ddff_flashing, nullptr, mode, buffer) != ddff_write_result::done) {
+      return ddff_start_result::not_in_this_pass;
+    }
+  }
+  return ddff_start_result::started;
+}
+
+}  // namespace
+
+bool ddff_model::matches(const ddff_descriptor& request) const {
+  return in_use && std::ranges::equal(vendor_id, request.vendor_id) &&
+         std::ranges::equal(product_id, request.product_id) &&
+         std::ranges::equal(target_revision, request.target_revision);
+}
+
+void ddff_model::unload() {
+  if (!instructions.empty()) __mem_free(LPRAM, instructions.data());
+  if (!image.empty()) XRRAM_Free(image_node);
+  instructions = {};
+  image = {};
+}
+
+bool ddff_must_make_way() {
+  stack_lock_guard lock;
+  return background_pause_requested_by_kx || background_pause_requested_by_host ||
+         read_interlocked(threads_stop_requested);
+}
+
+bool ddff_host_stays_quiet() {
+  for (uint32_t tick = 0; tick <= 2 * ticks_per_second; tick++) {
+    if (tick) sleep_ticks(1);
+    if (read_interlocked(IoPathVars.stop_background_bs) || ddff_must_make_way()) {
+      debug_printf(0, "DDFF: Host IO detected, postponing remaining drives until next reboot\n");
+      ddff_state |= ddff_postponed;
+      return false;
+    }
+  }
+  return true;
+}
+
+ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_buffer& buffer,
+                                   std::span<ddff_model> models, ddff_job*& job) {
+  if (!ddff_read_request_header(drive, buffer, revision_test::make)) {
+    return ddff_start_result::unreadable;
+  }
+  const ddff_header& header = buffer.header();
+  const auto model = std::ranges::find_if(
+      models, [&header](const ddff_model& each) { return each.matches(header.descriptor); });
+  if (header.state.status != ddff_pending || model == models.end()) {
+    return ddff_start_result::not_in_this_pass;
+  }
+  switch (model->image.empty() ? load_model(drive, buffer, *model) : image_result::loaded) {
+    case image_result::loaded:
+      break;
+    case image_result::out_of_memory:
+      return ddff_start_result::out_of_memory;
+    case image_result::read_error:
+      return ddff_start_result::unreadable;
+    case image_result::invalid:
+      fail_for_invalid_image(drive, unit, buffer);
+      return ddff_start_result::not_in_this_pass;
+  }
+
+  ddff_job* const made = make_job(drive, header.descriptor, *model);
+  if (!made) return ddff_start_result::out_of_memory;
+  const ddff_start_result result = mark_as_flashing(drive, buffer);
+  if (result != ddff_start_result::started) {
+    free_job(made);
+    return result;
+  }
+  drive_led_request_update(drive);
+  job = made;
+  return result;
+}
+
+// For a drive that has failed, the change of status is refused.
+void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer) {
+  debug_printf(0, "D%03u: Completed\n", job->drive);
+  ddff_status_write(job->drive, ddff_completed, nullptr, ddff_write_mode::deferred, buffer);
+  drive_led_request_update(job->drive);
+  free_job(job);
+}

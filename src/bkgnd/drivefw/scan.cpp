@@ -1,0 +1,205 @@
+// Finds the pending requests at the start, and groups their drives into passes.
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "project_ostrel/locks.h"
+#include "src/bkgnd/drivefw.h"
+#include "src/bkgnd/drivefw/pass.h"
+#include "src/cache/cache.h"
+#include "src/cli/print/debug_print.h"
+#include "src/core/set_bits.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/setup/identify.h"
+#include "src/encl/common/hot_plug.h"
+#include "src/pal/device_table.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/resource/transfer_buffer.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+// Both have a bit for each drive.
+struct scan_state {
+  uint32_t pending;
+  uint32_t chosen;  // for any pass: a drive gets one chance in a life, so that the passes end
+};
+
+void count_as_pending(scan_state& scan, uint32_t drive, const ddff_header& header) {
+  if (has_bit(scan.pending, drive)) return;
+  scan.pending |= 1u << drive;
+  ddff_pending_count++;
+  if (!(header.descriptor.options & ddff_keep_redundancy)) {
+    ddff_state &= static_cast<uint8_t>(~ddff_redundancy_aware);
+  }
+}
+
+// A drive that counts as done stays in the pending count, which is the whole of the progress.
+void drop_pending(scan_state& scan, uint32_t drive, bool stays_counted) {
+  if (!has_bit(scan.pending, drive)) return;
+  scan.pending &= ~(1u << drive);
+  if (!stays_counted) ddff_pending_count--;
+}
+
+void mark_failed(uint32_t drive, ddff_header_buffer& buffer) {
+  ddff_status_write(drive, ddff_failed, nullptr, ddff_write_mode::write_through, buffer);
+}
+
+void find_pending_requests(scan_state& scan, ddff_header_buffer& buffer) {
+  for (const uint32_t drive : set_bits(ddff_eligible_drives())) {
+    if (!ddff_read_request_header(drive, buffer, revision_test::skip)) continue;
+    if (buffer.header().state.status == ddff_flashing) {
+      mark_failed(drive, buffer);  // a restart has cut it off
+    } else if (ddff_request_is_valid(drive, buffer.header())) {
+      count_as_pending(scan, drive, buffer.header());
+    }
+  }
+  debug_printf(0, "DDFF: %u drive(s) found with firmware upgrade request(s) pending\n",
+               ddff_pending_count.load());
+}
+
+// True, with the request's header, when the drive is to be flashed. Keeps the pending count.
+bool examine_drive(scan_state& scan, uint32_t drive, ddff_header_buffer& buffer) {
+  ddff_header& header = buffer.header();
+  if (!ddff_drive_is_eligible(drive)) {
+    const std::optional<ddff_header> copy = ddff_copy_of(drive);
+    drop_pending(scan, drive, copy && copy->state.status & (ddff_completed | ddff_failed));
+    return false;
+  }
+  if (!ddff_read_request_header(drive, buffer, revision_test::make)) {
+    const uint32_t status = header.state.status;
+    if (has_bit(scan.pending, drive) && status == ddff_pending) mark_failed(drive, buffer);
+    drop_pending(scan, drive, status == ddff_completed);
+    return false;
+  }
+  if (header.state.status == ddff_flashing) {
+    mark_failed(drive, buffer);
+    return false;
+  }
+  header = ddff_keep_copy(drive, header);
+  if (!ddff_request_is_valid(drive, header)) {
+    drop_pending(scan, drive, header.state.status != ddff_failed);
+    return false;
+  }
+  count_as_pending(scan, drive, header);
+  return !has_bit(scan.chosen, drive);
+}
+
+bool drives_are_left_alone() {
+  if (cache_power_up_flush()) {
+    cease_cache_activity(1);
+    write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 0);
+  }
+  return ddff_host_stays_quiet();
+}
+
+// False when the pass has its two models already.
+bool join_model(ddff_pass& pass, const ddff_descriptor& request) {
+  for (ddff_model& model : pass.models) {
+    if (model.matches(request)) return true;
+    if (model.in_use) continue;
+    model.in_use = true;
+    std::ranges::copy(request.vendor_id, model.vendor_id);
+    std::ranges::copy(request.product_id, model.product_id);
+    std::ranges::copy(request.target_revision, model.target_revision);
+    return true;
+  }
+  return false;
+}
+
+void enter_drive(ddff_pass& pass, uint32_t drive) {
+  stack_lock_guard lock;
+  uint64_t& units = pass.units_of_drive[drive];
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit)) {
+      units |= uint64_t{1} << unit;
+    }
+  }
+  pass.waiting |= 1u << drive;
+
+  debug_printf(0, "DDFF: D%03u: Firmware upgrade request and ", drive);
+  if (!units) {
+    debug_printf(0, "D%03u is not configured\n", drive);
+    return;
+  }
+  debug_printf(0, "is part of unit(s):");
+  for (const uint32_t unit : set_bits(units)) {
+    const logical_cfg& cfg = ris_unit(unit);
+    debug_printf(0, " %02u (RAID %s)", unit,
+                 get_raid_level_name(cfg.fault_tolerance_mode, cfg.data_distribution_mode));
+  }
+  debug_printf(0, "\n");
+}
+
+// Returns how many it has chosen.
+uint32_t ddff_choose_drives(scan_state& scan, ddff_pass& pass, ddff_header_buffer& buffer) {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (!examine_drive(scan, drive, buffer)) continue;
+    if (!pass.waiting && !drives_are_left_alone()) return 0;
+    if (join_model(pass, buffer.header().descriptor)) enter_drive(pass, drive);
+  }
+  scan.chosen |= pass.waiting;
+  return static_cast<uint32_t>(std::popcount(pass.waiting));
+}
+
+// Of the eight characters of a SATA drive, INQUIRY shows the last four unless they are blank.
+void record_new_revision(uint32_t drive, const char (&revision)[4]) {
+  stack_lock_guard lock;
+  drive_params_entry& entry = drive_params[drive];
+  std::ranges::copy(revision, entry.inquiry.product_revision);
+  if (pal_device(drive).DeviceType == device_SATA) {
+    char* const second_half = entry.firmware_version + sizeof revision;
+    const bool is_short = memcmp(second_half, "    ", sizeof revision) == 0;
+    std::ranges::copy(revision, is_short ? entry.firmware_version : second_half);
+  }
+  drive_check_model_quirks(drive);
+}
+
+// New firmware may have stopped the drive, and forgotten its settings.
+void bring_up(uint32_t drive) {
+  const transfer_buffer buffer(drive_setup_buffer_size);
+  encl_bring_up_drive(drive, buffer.bytes().first<drive_setup_buffer_size>());
+}
+
+void write_back_after_pass(ddff_header_buffer& buffer) {
+  ddff_release_copies();
+  for (const uint32_t drive : set_bits(ddff_changed_copies() & ddff_eligible_drives())) {
+    bring_up(drive);
+    const ddff_header header = ddff_write_back(drive, buffer);
+    if (header.state.status == ddff_completed && !(header.descriptor.options & ddff_list_only)) {
+      record_new_revision(drive, header.descriptor.target_revision);
+    }
+  }
+}
+
+void run_passes(scan_state& scan, ddff_header_buffer& buffer) {
+  while (!(ddff_state & ddff_postponed) && ddff_pending_count >= ddff_done_count) {
+    ddff_pass pass = {};
+    const uint32_t chosen = ddff_choose_drives(scan, pass, buffer);
+    if (chosen == 0) return;
+    debug_printf(0, "DDFF: %u drive(s) being done in this pass\n", chosen);
+    ddff_flash_pass(pass, buffer);
+    write_back_after_pass(buffer);
+  }
+}
+
+}  // namespace
+
+void ddff_scan_drives() {
+  ddff_state |= ddff_redundancy_aware;
+  ddff_header_buffer buffer;
+  scan_state scan = {};
+  if (buffer && !ddff_blocked_by_transformation()) find_pending_requests(scan, buffer);
+  if (!scan.pending) {
+    ddff_state |= ddff_scanned;
+    return;
+  }
+  ddff_state |= ddff_scanned | ddff_running;
+  run_passes(scan, buffer);
+  // The host has been told that its changes were made, also of those that no pass followed.
+  while (!ddff_retire_copies()) {
+    for (const uint32_t drive : set_bits(ddff_changed_copies())) ddff_write_back(drive, buffer);
+  }
+}
