@@ -1,5 +1,6 @@
 // Units are labelled, renumbered, split, joined and brought back from failure.
 #include <numeric>
+#include <random>
 
 #include "tests/system/config_fixture.h"
 
@@ -135,6 +136,90 @@ TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 4u);
   server.drive(1).plug();
   wait_for(unit_state::ok);
+}
+
+TEST_F(ConfigTest, AUnitThatGrowsDuringARebuildIsRebuiltToItsNewEnd) {
+  start();
+  unit_layout layout = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 16384};
+  create(layout);
+  write(0, 16384);
+  server.drive(1).overwrite(block{8192}, pattern(0, 8192, 9));
+  server.drive(1).delay(std::chrono::milliseconds(100));
+  controller->cli("test force_rebuild 1");
+  wait_for(unit_state::rebuilding);
+  layout.blocks = 32768;
+  create(layout);
+  ASSERT_NE(unit().status().rebuilding, 0u);
+  write(32768 - 100, 8, 2);
+  server.drive(1).delay({});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, 16384));
+  EXPECT_TRUE(holds(0, 16384));
+  EXPECT_TRUE(holds(32768 - 100, 8, 2));
+}
+
+TEST_F(ConfigTest, WhateverRunOfChangesIsAcceptedIsThereAfterARestart) {
+  start();
+  std::mt19937 random(static_cast<uint32_t>(server.kernel().options().seed));
+  constexpr uint8_t units = 4;
+  const auto some_drives = [&] {
+    drive_set drives;
+    for (unsigned drive = 0; drive < 4; drive++) {
+      if (random() % 2) drives.push_back(drive);
+    }
+    return drives;
+  };
+  const auto change = [&]() -> reply {
+    const auto number = static_cast<uint8_t>(random() % units);
+    const auto other = static_cast<uint8_t>(random() % units);
+    const buffer_field signature = {0, 4, 1 + random() % 3};
+    unit_layout layout = unit(number).layout().value_or(unit_layout{});
+    if (layout.members.empty() || random() % 16 == 0) {
+      constexpr raid_level levels[] = {raid_level::raid0, raid_level::raid1, raid_level::raid5};
+      layout = {.level = levels[random() % 3],
+                .members = some_drives(),
+                .blocks = 1024,
+                .first_block = 1024 * (random() % 3)};
+      return send(set_config, with(configuration_buffer(layout), {signature}), number);
+    }
+    switch (random() % 8) {
+      case 0: {
+        bytes order(40);
+        std::iota(order.begin(), order.begin() + 32, 0);
+        std::swap(order[number], order[other]);
+        return send(reorder_units, order);
+      }
+      case 1:
+        layout.spares = some_drives();
+        return send(set_config, with(configuration_buffer(layout), {signature}), number);
+      case 2:
+      case 3:
+      case 4:
+        layout.level = raid_level::raid0;
+        layout.members.resize(layout.members.size() / 2);
+        return send(split_resync, with(mirror_request(layout, split, other), {signature}), number);
+      default:
+        layout.level = raid_level::raid1;
+        for (const unsigned drive : members_of(other)) layout.members.push_back(drive);
+        return send(split_resync,
+                    with(mirror_request(layout, join | (random() & 12), other), {signature}),
+                    number);
+    }
+  };
+  const auto describe = [&] {
+    std::vector<bytes> all;
+    for (uint8_t number = 0; number < units; number++) {
+      all.push_back(ask(id_unit, 118, number));
+      all.push_back(part_of(ask(sense_config, 372, number), 308, 64));
+    }
+    return all;
+  };
+  for (int round = 0; round < 6; round++) {
+    for (int accepted = 0; accepted < 5;) accepted += change().good();
+    const std::vector<bytes> before = describe();
+    restart_after_power_cut();
+    ASSERT_EQ(describe(), before) << "round " << round << '\n' << log_tail();
+  }
 }
 
 }  // namespace

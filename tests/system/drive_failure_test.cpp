@@ -153,6 +153,36 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
   }
 }
 
+TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpare) {
+  create({.members = {0}, .blocks = 1024, .first_block = 1024}, 1);
+  controller->cli("set drive_cfg_flags 0x80");
+  create_with_exchange({.members = {0}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+  predict_failure(0);
+  wait_for(unit_state::needs_rebuild);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 1024));
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+}
+
+TEST_F(DriveFailureTest, ARetiredDriveDoesNotTakeItsUnitBackAfterTheSignatureHasChanged) {
+  create({.members = {0}, .blocks = 1024});
+  controller->cli("set drive_cfg_flags 0x80");
+  create({.members = {0}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  predict_failure(0);
+  wait_for_rebuild(3);
+  write(0, 1024, 2);
+  std::vector<uint8_t> with_other_signature = configuration_buffer({.members = {1}});
+  with_other_signature[0] ^= 1;
+  ASSERT_TRUE(unit(1).configure(with_other_signature).good());
+  restart();
+  EXPECT_EQ(unit().status().substitutes, 0b1000u);
+  EXPECT_TRUE(holds(0, 1024, 2)) << log_tail();
+}
+
 TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   EXPECT_THAT(controller->cli("test fail_drive 1"), HasSubstr("reason code 0x39"));

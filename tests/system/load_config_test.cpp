@@ -293,6 +293,214 @@ TEST_F(LoadTest, APowerCutInTheSaveAfterAMoveLosesNothing) {
   }
 }
 
+TEST_F(LoadTest, AFailedMemberWithAnEarlierSignatureNeverWinsTheVote) {
+  const bytes mirror =
+      configuration_buffer({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  ASSERT_TRUE(unit().configure(mirror).good());
+  write(0, 1024);
+  const auto go_on_without_drive_1 = [&](uint64_t pattern) {
+    controller->cli("test fail_drive 1");
+    write(0, 1024, pattern);
+  };
+  const auto beside = [](uint64_t signature, uint64_t blocks) {
+    return with(configuration_buffer({.members = {2}, .blocks = blocks}), {{0, 4, signature}});
+  };
+
+  // A tool that sends back what it has read brings the signature of an older unit back.
+  go_on_without_drive_1(2);
+  ASSERT_TRUE(unit(1).configure(beside(77, 128)).good());
+  ASSERT_TRUE(unit(1).configure(beside(number_in(mirror, 0, 4), 256)).good());
+  restart();
+  ASSERT_TRUE(holds(0, 1024, 2));
+  wait_for(unit_state::ok);
+
+  // The drives in service have a new signature, but local NVRAM has not got it yet.
+  go_on_without_drive_1(3);
+  cut_save_before_it_reaches(2, [&] {
+    controller->begin(management_command(set_config, 1, buffer(beside(78, 512)), true));
+  });
+  for (int life = 0; life < 2; life++) {
+    restart();
+    ASSERT_TRUE(holds(0, 1024, 3));
+    EXPECT_EQ(unit(1).state(), unit_state::ok);
+  }
+}
+
+TEST_F(LoadTest, ANewMemberThatMissesItsFirstSaveIsNoWrongReplacement) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  restart_without({1});
+  for (const bool cached : {false, true}) {
+    unit(1).remove();
+    const bytes request = configuration_buffer({.members = {2, 3}, .cached = cached});
+    cut_save_before_it_reaches(
+        3, [&] { controller->begin(management_command(set_config, 1, buffer(request), true)); });
+    start();
+    ASSERT_TRUE(holds(0, 1024)) << "cached: " << cached;
+    write(0, 256, 2, 1);
+  }
+
+  // Once it holds data, a drive without a copy is not believed.
+  controller.reset();
+  for (const copy_at place : {copy_at::first, copy_at::second}) {
+    StoredCopy(server.drive(4)).store(server.drive(3), place);
+  }
+  start();
+  EXPECT_EQ(unit(1).state(), unit_state::wrong_replacement);
+}
+
+TEST_F(LoadTest, ADriveUnderRebuildThatMissesASaveKeepsItsOtherUnits) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  controller.reset();
+  const uint32_t count = StoredCopy(server.drive(0)).update_count();
+  patch_copies(server.drive(0), [count](StoredCopy& copy) {
+    copy.set(update_count_at, 4, count + 1);
+    copy.set(unit_at(0) + 4, 1, uint8_t(unit_state::needs_rebuild));
+    copy.set(drive_state_at(0, 1), 1, 2);
+    copy.set(92376 + 1, 1, 2);  // its state across the units
+  });
+  start();
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+}
+
+TEST_F(LoadTest, ADriveThatBringsOneUnitBackIsRebuiltForTheOther) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  restart_without({1});
+  write(0, 1024, 3);
+  restart_without({});
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
+TEST_F(LoadTest, ADeletedUnitDoesNotComeBackIntoSpaceThatIsUsedAgain) {
+  unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  create(mirror);
+  create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
+  controller->cli("test fail_drive 1");
+  ASSERT_TRUE(unit(1).remove().good());
+  mirror.blocks = 2048;
+  constexpr buffer_field accept_absent_drives = {57, 1, 4};
+  ASSERT_TRUE(send(set_config, with(configuration_buffer(mirror), {accept_absent_drives})).good());
+  write(0, 2048);
+  restart();
+  EXPECT_TRUE(holds(0, 2048));
+  EXPECT_EQ(unit(1).state(), unit_state::unused);
+}
+
+TEST_F(LoadTest, AHybridMirrorTakesOnlyTheKindOfDriveThatItHasLost) {
+  const uint64_t size = server.drive(1).blocks() * 512;
+  const auto restart_with_new_drive = [&](bool solid_state) {
+    controller.reset();
+    server.drive(1).replace({.size = size, .solid_state = solid_state});
+    sleep_for(std::chrono::seconds(3));
+    start();
+  };
+  restart_with_new_drive(true);
+  const bytes mirror =
+      configuration_buffer({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  const bytes hybrid_of_sata_drives = with(mirror, {{26, 1, 0x10}, {57, 1, 0}, {131, 1, 8}});
+  ASSERT_TRUE(send(set_config, hybrid_of_sata_drives).good()) << log_tail();
+  EXPECT_EQ(members_of(), (drive_set{1, 0}));
+  write(0, 1024);
+  restart_with_new_drive(false);
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 38u) << log_tail();
+  restart_with_new_drive(true);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
+TEST_F(LoadTest, AForeignDriveInTheBayOfAMemberIsNotTakenToHoldItsData) {
+  const bytes foreign = configuration_buffer({.members = {4}, .blocks = 512, .first_block = 4096});
+  ASSERT_TRUE(unit().configure(with(foreign, {{0, 4, 77}})).good());
+  write(0, 512, 7);
+  restart_without({4});
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  controller.reset();
+  server.drive(0).unplug();
+  move_disks({{4, 0}});
+  start();
+  EXPECT_TRUE(holds(0, 512, 7, 1));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({4, 1}, 0, 1024));
+}
+
+TEST_F(LoadTest, AUnitThatWasChangedOnAnotherControllerIsMergedAgain) {
+  create({.members = {0}});
+  create({.members = {1, 2}, .blocks = 1024}, 1);
+  write(0, 1024, 2, 1);
+  controller.reset();
+  for (const unsigned drive : {1, 2}) {
+    patch_copies(server.drive(drive), [drive](StoredCopy& copy) {
+      copy.set(0, 2, drive + 4);
+      copy.set(signature_at, 4, 77);
+      copy.set(update_count_at, 4, 1);
+      copy.set(unit_at(1) + 16, 4, 0x0006'0005);
+      copy.set(drive_state_at(1, 5), 2, 0);
+    });
+  }
+  move_disks({{1, 2}, {2, 1}});
+  start();
+  EXPECT_TRUE(logged("Re-merging previously branched unit U01"));
+  EXPECT_EQ(members_of(1), (drive_set{2, 1}));
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+}
+
+TEST_F(LoadTest, AForeignUnitFindsItsSpareWhereItHasMovedWithTheMembers) {
+  const unit_layout layout = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 1024};
+  ASSERT_TRUE(unit().configure(with(configuration_buffer(layout), {{0, 4, 77}})).good());
+  write(0, 1024, 7);
+  move_disks({{0, 4}, {1, 5}, {2, 6}, {3, 0}, {4, 2}});
+  restart_without({0, 1, 2});
+  create({.members = {0}, .blocks = 1024});
+  controller->cli("set drive_cfg_flags 0x80");
+  create({.members = {0}, .spares = {2}, .blocks = 1024});
+  restart_without({});
+  EXPECT_EQ(members_of(1), (drive_set{4, 5})) << log_tail();
+  EXPECT_EQ(unit(1).layout().value_or(unit_layout{}).spares, drive_set{6});
+  EXPECT_EQ(unit(0).layout()->spares, drive_set{2});
+  EXPECT_TRUE(holds(0, 1024, 7, 1));
+}
+
+TEST_F(LoadTest, AnInterruptedBlockRepairIsFinishedEvenOnADriveThatHasMoved) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  constexpr uint32_t record = 90152, interrupted = record + 2180, kept_blocks = 0x6318;
+  disk& damaged = server.drive(1);
+  for (const bool data_was_kept : {false, true}) {
+    controller.reset();
+    for (const unsigned drive : {0, 1}) {
+      patch_copies(server.drive(drive), [&](StoredCopy& copy) {
+        copy.set(record, 8, 40);       // the block to repair
+        copy.set(record + 64, 8, 40);  // and to restore
+        copy.set(record + 2176, 2, 1);
+        copy.set(record + 2178, 2, data_was_kept);
+        copy.set(interrupted, 1, 1);
+      });
+    }
+    if (data_was_kept) {
+      damaged.overwrite(block{damaged.blocks() - reserved_blocks + kept_blocks}, pattern(40, 1));
+      damaged.overwrite(block{40}, pattern(40, 1, 9));
+      move_disks({{1, 6}});
+    } else {
+      damaged.make_unreadable(block{40});
+    }
+    start();
+    EXPECT_TRUE(damaged.readable(block{40}, 1)) << log_tail();
+    EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024)) << log_tail();
+    EXPECT_EQ(unit().state(), unit_state::ok);
+    EXPECT_EQ(StoredCopy(server.drive(0)).get(interrupted), 0u);
+  }
+}
+
 // As the firmware before version 280 wrote it: big-endian, with a byte for each drive index.
 StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive) {
   StoredCopy copy(blank);
@@ -326,16 +534,22 @@ StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive) {
   return copy;
 }
 
-TEST_F(LoadTest, TheOldLayoutIsConverted) {
-  controller.reset();
-  server.drive(1).unplug();
-  for (const unsigned drive : {0, 2}) {
-    disk& member = server.drive(drive);
-    const StoredCopy copy = old_copy_of_mirror(member, drive);
-    member.overwrite(block{256}, pattern(0, 4096));
-    member.overwrite(block{block_of(member, copy_at::first)}, copy.bytes);
-    member.overwrite(block{block_of(member, copy_at::old_second)}, copy.bytes);
+class OldLayoutTest : public LoadTest {
+ protected:
+  OldLayoutTest() {
+    controller.reset();
+    server.drive(1).unplug();
+    for (const unsigned drive : {0, 2}) {
+      disk& member = server.drive(drive);
+      const StoredCopy copy = old_copy_of_mirror(member, drive);
+      member.overwrite(block{256}, pattern(0, 4096));
+      member.overwrite(block{block_of(member, copy_at::first)}, copy.bytes);
+      member.overwrite(block{block_of(member, copy_at::old_second)}, copy.bytes);
+    }
   }
+};
+
+TEST_F(OldLayoutTest, ItIsConverted) {
   for (const bool converts : {true, false}) {
     restart();
     EXPECT_EQ(bool(logged("update_ris_format D000 - update RIS format from version 279 to 280")),
@@ -350,6 +564,28 @@ TEST_F(LoadTest, TheOldLayoutIsConverted) {
     EXPECT_EQ(saved.get_big(16, 2), 280u);
     EXPECT_EQ(saved.get(4228, 4), 30u);
   }
+}
+
+TEST_F(OldLayoutTest, APowerCutInTheFirstSaveLosesNothing) {
+  // The new first copy covers both old ones. Its write is cut when it has spoilt them.
+  load();
+  for (const unsigned drive : {0, 2}) {
+    server.drive(drive).add_rule({.opcodes = ata_writes,
+                                  .first = block_of(server.drive(drive)) + 8,
+                                  .count = 1,
+                                  .times = always,
+                                  .action = rule_action::hold});
+  }
+  controller->start(std::chrono::seconds(5));
+  ASSERT_TRUE(server.drive(0).held() && server.drive(2).held()) << log_tail();
+  controller->cut_power();
+  for (const unsigned drive : {0, 2}) {
+    disk& member = server.drive(drive);
+    member.clear_rules();
+    member.overwrite(block{block_of(member) + 8}, pattern(0, 700));
+  }
+  start();
+  EXPECT_TRUE(holds(0, 4096, 1, 1));
 }
 
 }  // namespace

@@ -51,7 +51,7 @@ bool loose_cable_would_fail_a_unit() {
 
 void take_data_as_it_is(uint32_t unit) {
   std::ranges::fill(ris_unit(unit).replaced_marked_ok_map, 0);
-  evaluate_unit_without_checks(unit);
+  evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 
 void revive_failed_unit(uint32_t unit) {

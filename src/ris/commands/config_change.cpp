@@ -64,9 +64,17 @@ void recount_configured_drives() {
   global_ris->array.physical_drive_count = drives;
 }
 
-void evaluate_unit_without_checks(uint32_t unit) {
+void forget_rebuild_of_unit(uint32_t unit) {
+  rebuild_record& checkpoint = global_ris->array.rebuild[0];
+  if (checkpoint.rebuild_unit == unit) checkpoint = {};
+  if (IoPathVars.rebuild_running && rebuild_state.rebuild_unit == unit) {
+    rebuild_forget_drive_locked(rebuild_state.drive_rebuilding);
+  }
+}
+
+void evaluate_unit_without_checks(uint32_t unit, host_paths paths) {
   ris_state_checks_enabled = 0;
-  ris_evaluate_unit(unit, host_paths::reevaluate);
+  ris_evaluate_unit(unit, paths);
   ris_state_checks_enabled = 1;
   if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
 }

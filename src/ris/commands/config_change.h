@@ -7,6 +7,7 @@
 #include <cstdint>
 
 #include "src/core/set_bits.h"
+#include "src/ris/state/volume_state.h"
 
 struct logical_cfg;
 
@@ -24,7 +25,10 @@ void release_substitute(uint32_t drive);
 bool set_volume_state_and_recount(uint32_t unit, uint8_t state);
 void recount_configured_drives();
 // Evaluates the unit and takes its data for good, whatever its drives have been through.
-void evaluate_unit_without_checks(uint32_t unit);
+void evaluate_unit_without_checks(uint32_t unit, host_paths paths);
+
+// The unit's layout changes: a rebuild of it that has begun, or has a checkpoint, starts over.
+void forget_rebuild_of_unit(uint32_t unit);
 
 // If the image has a cache configuration.
 void configure_cache_from_image();

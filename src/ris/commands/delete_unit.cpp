@@ -40,13 +40,6 @@ void forget_identity(ris_logical& entry) {
   memset(entry.volume_label, 0, sizeof entry.volume_label);
 }
 
-// Nothing is wrong with such a drive itself.
-bool failed_as_unfit_for_unit(uint32_t drive) {
-  const uint8_t reason = drive_params[drive].init_failure_reason;
-  return reason == failure_replacement_too_small || reason == failure_added_drive_too_small ||
-         reason == failure_added_drive_wrong_type || reason == failure_replacement_wrong_type;
-}
-
 void reset_write_caches_of_freed(uint32_t drives) {
   stack_lock_pause outside;
   for (const uint32_t drive : set_bits(drives)) {
@@ -68,7 +61,7 @@ void ris_clear_unit_entry(uint32_t unit) {
   clear_unit_attention(unit);
   invalidate_unit_cache(unit);
   for (const uint32_t drive : set_bits(member_bitmap(entry.cfg))) {
-    if (failed_as_unfit_for_unit(drive) && !ris_drive_is_configured(drive)) unfail_device(drive);
+    if (drive_failed_as_unfit(drive) && !ris_drive_is_configured(drive)) unfail_device(drive);
   }
 }
 

@@ -260,6 +260,8 @@ void join(const mirror_change& change) {
 bool apply(const mirror_change& change) {
   stack_lock_guard lock;
   if (!is_acceptable(change)) return false;
+  forget_rebuild_of_unit(change.unit);
+  forget_rebuild_of_unit(change.other);
   store_common_fields(change);
   change.buffer.split_up_flags& split_mirror ? split(change) : join(change);
   configure_cache_from_image();

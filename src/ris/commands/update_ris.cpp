@@ -101,9 +101,10 @@ void keep_previous_layout(const unit_update& update) {
   array.logical_old_cfg[slot] = update.cfg;
 }
 
+// The count of saves goes on under a new signature. Signatures come back, since tools send what
+// they have read; a drive that failed under the same one earlier would then outvote the others.
 void store_image_fields(const config_buffer& buffer) {
   ris_array& array = global_ris->array;
-  if (array.configuration_signature != buffer.cfg_sig) array.updates_since_set_config = 0;
   array.configuration_signature = buffer.cfg_sig;
   array.physical_drive_count = std::min<uint16_t>(buffer.drv_cnt_ctlr, MAX_BMIC_DRIVES);
 }
@@ -314,6 +315,7 @@ void tell_host_of_boot_setting() {
 void settle_state(const unit_update& update) {
   logical_cfg& cfg = update.cfg;
   const uint8_t state = first_state(update);
+  if (state != volume_REBUILDING) forget_rebuild_of_unit(update.unit);
   if (!set_volume_state_and_recount(update.unit, state)) {
     if (spare_bitmap(cfg) != update.old_spares) {
       _log_event(event_unit_state_changed, {update.unit, state, state, cfg.spare_status});
@@ -322,7 +324,9 @@ void settle_state(const unit_update& update) {
   }
   if (unit_has_redundant_paths(cfg)) cfg.redundant_path_flags = paths_redundant;
   ris_group_arrays();  // the evaluation asks for the unit's neighbours
-  evaluate_unit_without_checks(update.unit);
+  // The direct path opens after the save: it marks all zones as written, and until every member has
+  // the image, the load has to see that a new unit has no data.
+  evaluate_unit_without_checks(update.unit, host_paths::leave);
   if (ris_drive_cfg_flags() & drive_cfg_spares_for_predictive_failures) {
     request_spare_activation(update.unit);
   }
@@ -385,7 +389,7 @@ bool update_ris(uint32_t unit, const config_buffer& buffer, const set_cfg_params
   if (change != unit_change::parameters) update.cfg.split_config_sig = 0;
   if (change == unit_change::new_layout) begin_new_unit(update);
   if (change != unit_change::transformation) settle_state(update);
-  remove_spares_that_are_members();
+  remove_spares_that_are_members(serving_spares::remove);
 
   configure_cache_from_image();
   cache_store_config_signature();

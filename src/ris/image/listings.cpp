@@ -11,6 +11,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/event/event_text.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/ris/commands/unit_status.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
@@ -106,22 +107,8 @@ void print_spares(uint32_t unit, const logical_cfg& layout) {
   debug_printf(0, "\n");
 }
 
-uint8_t displayed_state(uint32_t unit, const logical_cfg& layout) {
-  const uint8_t state = ris_effective_volume_state(layout);
-  if (state == volume_FAILED || state == volume_WRONG_REPLACE || state == volume_LOOSE_CABLE) {
-    return state;
-  }
-  if (IoPathVars.abnormal_volume_state) return volume_NOT_AVAILABLE;
-  if (layout.miscellaneous_unit_flags & unit_not_served) return volume_UNSUPPORTED;
-  const bool changes_encryption = state >= volume_PLAINTEXT_CONVERTING &&
-                                  state <= volume_DEK_REKEY_QUEUED &&
-                                  state != volume_CIPHERTEXT_LOCKOUT;
-  if (!expand_unit_is_queued(unit) || changes_encryption) return state;
-  return IoPathVars.expand_running && xp.unit == unit ? volume_EXPANDING : volume_NEEDS_EXPAND;
-}
-
 void print_state(uint32_t unit, const logical_cfg& layout) {
-  const uint8_t displayed = displayed_state(unit, layout);
+  const uint8_t displayed = bmic_sense_unit_status_code(unit, layout).status;
   const uint8_t stored = ris_effective_volume_state(layout);
   const char* differs = displayed != stored ? "**" : "";
   debug_printf(0, "  strip=%u(%uKiB) vol=%s%s%s%s dd=%u pg=%u cache=%s AIO=%s/%s coal=%s\n",

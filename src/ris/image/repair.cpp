@@ -75,6 +75,7 @@ bool repair(uint32_t drive, uint16_t index, const original& winner, ris_metadata
            ris_same_content(found, *ris_write_buffer, winner.length);
   };
   const bool second_is_good = holds_winner(winner.second_sector());
+  const bool second_is_intact = ris_intact_length(found) != 0;
   const bool first_is_good = holds_winner(reserved_image_first);
   if (first_is_good && second_is_good) return true;
 
@@ -86,8 +87,9 @@ bool repair(uint32_t drive, uint16_t index, const original& winner, ris_metadata
   const auto mend_second = [&] {
     return second_is_good || rewrite(drive, winner.second_sector(), winner);
   };
-  const bool first_is_in_use = ris_intact_length(found) != 0;
-  return first_is_in_use ? mend_second() && mend_first() : mend_first() && mend_second();
+  // With neither intact it was an old layout's second copy, which lies within our first.
+  const bool second_is_in_use = second_is_intact && ris_intact_length(found) == 0;
+  return second_is_in_use ? mend_first() && mend_second() : mend_second() && mend_first();
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "hal_ostrel/hw/pci_info.h"
 #include "hal_ostrel/misc/nvram/local_nvram.h"
@@ -26,6 +27,7 @@ uint8_t ris_is_valid_for_saving;
 uint8_t ris_save_pending;
 uint8_t ris_save_in_progress;
 uint8_t ris_save_redo;
+uint8_t ris_old_layout_on_drives;
 uint32_t ris_last_save_time;
 
 // A save holds the stack lock but while it waits. After every wait the image may have changed, or
@@ -170,16 +172,25 @@ uint32_t write_copies(uint32_t drives, uint32_t sector, uint8_t copies) {
       {.command = carrier_command::write, .sector = sector, .copies = copies}, drives);
 }
 
+// One copy, to some of the drives. Gives those that have it on their medium.
+uint32_t write_durably(const carriers& drives, uint32_t some, uint32_t sector) {
+  const uint32_t written = write_copies(some, sector, 1);
+  return (written & ~drives.caching) | flush(written & drives.caching);
+}
+
 // Gives the drives that have the image now.
 uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
+  // Our first copy covers both copies of the old layout, so it must not be the first to be written.
+  if (std::exchange(ris_old_layout_on_drives, 0)) {
+    const uint32_t have_second = write_durably(drives, drives.all, reserved_image_second);
+    return write_durably(drives, have_second, reserved_image_first);
+  }
   const uint32_t direct = write_copies(drives.all & ~drives.caching, reserved_image_first, 2);
-
   // A cache writes back in any order, so it must never hold parts of both copies.
-  uint32_t caching = flush(write_copies(drives.caching, reserved_image_first, 1));
-  caching = flush(write_copies(caching, reserved_image_second, 1));
-  return direct | caching;
+  const uint32_t caching = write_durably(drives, drives.caching, reserved_image_first);
+  return direct | write_durably(drives, caching, reserved_image_second);
 }
 
 void save_once() {

@@ -6,12 +6,14 @@
 
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
+#include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/load/spare_movement.h"
+#include "src/ris/load/vote.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/unit_identity.h"
@@ -23,6 +25,7 @@ constexpr uint32_t no_unit = unit_count;
 // One of the losing copies, and where the drives that carry it are now.
 struct branch {
   const ris_metadata& copy;
+  uint32_t drives_of_image;                   // those that hold what the adopted image says of them
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
 
@@ -56,6 +59,15 @@ uint32_t find_same_unit(const logical_cfg& wanted) {
   return no_unit;
 }
 
+// The unit has moved to spares, and has taken writes that the branch's drives have missed.
+bool lives_without(const branch& from, const logical_cfg& ours) {
+  return ours.volume_state != volume_FAILED &&
+         std::ranges::all_of(ours.members(), [&](uint32_t member) {
+           const uint32_t drive = raid_effective_drive(ours, member);
+           return ours.drive_state[drive] != drive_good || has_bit(from.drives_of_image, drive);
+         });
+}
+
 // The branch's record of the unit replaces the image's, unless the image knows better.
 bool remerges(const branch& from, uint32_t unit) {
   const ris_array& ours = global_ris->array;
@@ -67,6 +79,25 @@ bool remerges(const branch& from, uint32_t unit) {
   }
   return ris_unit(unit).volume_state == volume_FAILED ||
          theirs.updates_since_set_config >= ours.updates_since_set_config + 2;
+}
+
+// The host has deleted the unit while its drives were out of service, and used its space again.
+// Taking it over would make the image inconsistent.
+bool has_been_superseded(const branch& from, const logical_cfg& theirs) {
+  const ris_array& ours = global_ris->array;
+  const bool related = from.copy.array.configuration_signature == ours.configuration_signature ||
+                       share_a_unit(from.copy, *global_ris);
+  if (!related || from.copy.array.updates_since_set_config >= ours.updates_since_set_config) {
+    return false;
+  }
+  uint32_t drives = 0;
+  for (const uint32_t old : theirs.members()) drives |= 1u << from.now[old];
+  for (const uint32_t unit : existing_units()) {
+    if (ris_range_overlaps_unit(unit, drives, theirs.offset_to_data, theirs.blocks_per_drive)) {
+      return true;
+    }
+  }
+  return false;
 }
 
 uint32_t claim_free_unit(const branch& from, uint32_t origin) {
@@ -142,16 +173,18 @@ void find_moved_spares(uint32_t unit, uint32_t shift) {
   if (last_tried) set_spare_bitmap(cfg, found);
 }
 
-// True when the image has changed.
-bool merge_unit(const branch& from, uint32_t origin) {
+// Gives the unit's number in the image, or no_unit when nothing has changed.
+uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
   const bool complete = std::ranges::none_of(
       theirs.cfg.members(), [&from](uint32_t old) { return from.now[old] == no_such_drive; });
-  if (!complete) return false;
+  if (!complete) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
-  if (unit != no_unit && !remerges(from, unit)) return false;
-  if (unit == no_unit) unit = claim_free_unit(from, origin);
-  if (unit == no_unit) return false;
+  if (unit != no_unit && (lives_without(from, ris_unit(unit)) || !remerges(from, unit)))
+    return no_unit;
+  if (unit == no_unit && !has_been_superseded(from, theirs.cfg))
+    unit = claim_free_unit(from, origin);
+  if (unit == no_unit) return no_unit;
 
   ris_logical& ours = global_ris->array.logical[unit];
   memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
@@ -160,16 +193,17 @@ bool merge_unit(const branch& from, uint32_t origin) {
   translate_members(from, theirs.cfg, ours.cfg);
   find_moved_spares(unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;
-  return true;
+  return unit;
 }
 
-bool alloc_and_init_new_array(const branch& from) {
-  if (from.copy.array.expand_unit_count) return false;
-  bool merged = false;
-  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
-    if (from.copy.array.logical[unit].cfg.volume_state != volume_UNUSED) {
-      merged |= merge_unit(from, unit);
-    }
+// Gives a bit for each unit of the image that it has added or replaced.
+uint64_t alloc_and_init_new_array(const branch& from) {
+  if (from.copy.array.expand_unit_count) return 0;
+  uint64_t merged = 0;
+  for (uint32_t origin = 0; origin < max_configured_units; origin++) {
+    if (from.copy.array.logical[origin].cfg.volume_state == volume_UNUSED) continue;
+    const uint32_t unit = merge_unit(from, origin);
+    if (unit != no_unit) merged |= uint64_t{1} << unit;
   }
   return merged;
 }
@@ -179,17 +213,22 @@ bool alloc_and_init_new_array(const branch& from) {
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
 // just deleted or laid out anew.
 void merge_branched_units(config_load& load) {
-  uint32_t handled = load.cut_off_drives;
+  uint32_t drives_of_image = load.cut_off_drives;
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    if (load.drives[drive].ris_valid) drives_of_image |= 1u << drive;
+  }
+  uint32_t handled = drives_of_image;
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const drive_ris_data& record = load.drives[first];
-    if (!record.ris || record.ris_valid || has_bit(handled, first)) continue;
-    branch from = {*record.ris, {}};
+    if (!record.ris || has_bit(handled, first)) continue;
+    branch from = {*record.ris, drives_of_image, {}};
     from.now.fill(no_such_drive);
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
       if (load.drives[drive].ris != record.ris || has_bit(handled, drive)) continue;
       from.now[load.drives[drive].bmic_index] = static_cast<uint16_t>(drive);
       handled |= 1u << drive;
     }
-    if (alloc_and_init_new_array(from)) load.ris_update_needed = true;
+    load.merged_units |= alloc_and_init_new_array(from);
   }
+  if (load.merged_units) load.ris_update_needed = true;
 }

@@ -1,6 +1,7 @@
 // Members that are gone, the drives that have taken their places, and images that cannot be right.
 #include <algorithm>
 
+#include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/connector_mode.h"
@@ -11,6 +12,7 @@
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
 
@@ -27,12 +29,6 @@ bool has_distinct_members(uint32_t unit) {
     return false;
   }
   return true;
-}
-
-bool share_blocks(const logical_cfg& a, const logical_cfg& b) {
-  return member_bitmap(a) & member_bitmap(b) &&
-         a.offset_to_data < b.offset_to_data + b.blocks_per_drive &&
-         b.offset_to_data < a.offset_to_data + a.blocks_per_drive;
 }
 
 uint8_t& global_state_of(uint32_t drive) { return global_ris->array.global_drive_state[drive]; }
@@ -57,10 +53,20 @@ void take_as_replacement(config_load& load, uint32_t drive) {
   for (const uint32_t unit : existing_units()) {
     const bool member = ris_drive_is_member(drive, unit);
     if (!member && !ris_drive_is_spare(drive, unit)) continue;
+    if (member && has_bit(load.merged_units, unit)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
     load.units_to_evaluate |= uint64_t{1} << unit;
     load.ris_update_needed |= member;
   }
+}
+
+// A drive that has brought units along holds the data of those only.
+bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
+  if (!drive_params[drive].array_drive_added) return false;
+  for (const uint32_t unit : existing_units()) {
+    if (ris_drive_is_member(drive, unit) && !has_bit(load.merged_units, unit)) return true;
+  }
+  return false;
 }
 
 // The user has probably pulled a good drive instead of the failed one. Nothing is saved, so putting
@@ -79,10 +85,7 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
 void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
   const bool member = ris_drive_is_member(drive, any_unit);
   if (member || ris_drive_is_spare(drive, any_unit)) {
-    rebuild_record& checkpoint = global_ris->array.rebuild[0];
-    if (checkpoint.big_blocks_left_to_rebuild && checkpoint.drive_rebuilding == drive) {
-      checkpoint = {};
-    }
+    rebuild_forget_drive_locked(drive);
     if (member && another_has_failed && global_state_of(drive) == drive_good) {
       refuse_as_wrong_replacement(load, drive);
     } else {
@@ -140,9 +143,12 @@ failure_reason objection_to(uint32_t drive) {
 bool configuration_is_consistent() {
   for (const uint32_t unit : existing_units()) {
     if (!has_distinct_members(unit)) return false;
+    const logical_cfg& cfg = ris_unit(unit);
     for (const uint32_t other : existing_units()) {
-      if (member_bitmap(ris_unit(unit)) & spare_bitmap(ris_unit(other))) return false;
-      if (other != unit && share_blocks(ris_unit(unit), ris_unit(other))) return false;
+      if (member_bitmap(cfg) & spare_bitmap(ris_unit(other))) return false;
+      if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,
+                                                   cfg.blocks_per_drive))
+        return false;
     }
   }
   return true;
@@ -158,6 +164,9 @@ void handle_missing_drives(config_load& load) {
   const bool another_has_failed = some_member_is_known_failed();
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     if (is_newcomer(load, drive)) examine_newcomer(load, drive, another_has_failed);
+    if (!is_new_to_some_unit(load, drive)) continue;
+    rebuild_forget_drive_locked(drive);
+    take_as_replacement(load, drive);
   }
   if (load.ris_load_aborted) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {

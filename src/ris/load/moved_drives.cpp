@@ -3,8 +3,10 @@
 #include <array>
 #include <cstring>
 
+#include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/load_config.h"
@@ -22,31 +24,34 @@ uint32_t saves_of(const ris_metadata& image) { return image.array.updates_since_
 // still name the index that it had before.
 bool sits_where_recorded(uint32_t drive) {
   const ris_device& record = global_ris->disk.device[drive];
-  return record.flags & ris_device_disk_present &&
+  return drive_params[drive].drive_present && record.flags & ris_device_disk_present &&
          memcmp(record.identity, drive_params[drive].serial_number, sizeof record.identity) == 0;
 }
 
-bool shares_a_unit(const ris_metadata& copy) {
-  for (const ris_logical& entry : std::span(copy.array.logical).first(max_configured_units)) {
-    if (entry.cfg.volume_state == volume_UNUSED) continue;
-    for (const uint32_t unit : existing_units()) {
-      if (std::ranges::equal(entry.cfg.page_83_data, ris_unit(unit).page_83_data)) return true;
-    }
+// The drive is a member, and no write to any of its units has been acknowledged yet.
+bool has_only_unwritten_units(uint32_t drive) {
+  for (const uint32_t unit : existing_units()) {
+    const logical_cfg& cfg = ris_unit(unit);
+    const uint16_t zones = raid_region_mask(cfg, 0, cfg.blocks_on_volume);
+    const bool written = (cfg.no_write_yet_zones & zones) != zones || expand_unit_is_queued(unit);
+    if (written && ris_drive_is_member(drive, unit)) return false;
   }
-  return false;
-}
-
-// The first save under a new signature reached this drive, but the power went before local NVRAM
-// took the signature. The host has not been told of success, so the old configuration stands.
-bool has_unfinished_successor(const drive_ris_data& record) {
-  if (!record.ris || record.config_sig_match) return false;
-  // Making or changing a unit restarts the count; deleting, splitting and joining do not.
-  const uint32_t saves = saves_of(*record.ris);
-  return saves == 1 || (saves == saves_of(*global_ris) + 1 && shares_a_unit(*record.ris));
+  return ris_drive_is_member(drive, any_unit) && !ris_drive_is_old_member(drive, any_unit);
 }
 
 bool is_one_save_behind(const drive_ris_data& record) {
   return record.out_of_date_ris && saves_of(*record.ris) + 1 == saves_of(*global_ris);
+}
+
+// What the image says about this index holds for the drive, though it does not carry the image.
+bool missed_only_the_last_save(const drive_ris_data& record, uint32_t drive, uint32_t index) {
+  const uint8_t state = global_ris->array.global_drive_state[index];
+  // While it is rebuilt for one unit, it may hold the only data of another.
+  if (is_one_save_behind(record)) return state == drive_good || state == drive_rebuilding;
+  // A new member has no earlier copy that could vouch for it.
+  const bool lacks_the_image = !record.ris || record.out_of_date_ris;
+  return lacks_the_image && state == drive_good && index == drive && sits_where_recorded(drive) &&
+         has_only_unwritten_units(drive);
 }
 
 // A spare may have taken the drive's place since this copy was written.
@@ -124,6 +129,7 @@ void move_image_tables(const renumbering& now) {
   if (array.remap.drive_to_remap < MAX_BMIC_DRIVES) {
     array.remap.drive_to_remap = now[array.remap.drive_to_remap];
   }
+  move_entries(global_ris->disk.device, now);
   move_entries(global_ris->disk.global_spare_map, now);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     global_spare_map[drive] = now[global_spare_map[drive]];
@@ -156,7 +162,7 @@ void locate_drives_in_image(config_load& load) {
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
     const bool ours =
-        record.out_of_date_ris || record.ris_inactive_spare || has_unfinished_successor(record);
+        record.out_of_date_ris || record.ris_inactive_spare || has_only_unwritten_units(drive);
     if (ours && sits_where_recorded(drive)) claim(drive, drive);
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
@@ -164,14 +170,10 @@ void locate_drives_in_image(config_load& load) {
   }
 
   for (uint32_t drive = 0; drive < drives; drive++) {
-    const drive_ris_data& record = load.drives[drive];
     const uint32_t index = load.index_in_image[drive];
-    if (index == no_such_drive ||
-        !(is_one_save_behind(record) || has_unfinished_successor(record))) {
-      continue;
-    }
-    if (global_ris->array.global_drive_state[index] == drive_good)
+    if (index != no_such_drive && missed_only_the_last_save(load.drives[drive], drive, index)) {
       load.cut_off_drives |= 1u << drive;
+    }
   }
 }
 

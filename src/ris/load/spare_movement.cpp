@@ -352,11 +352,11 @@ void remove_spare(logical_cfg& unit, uint32_t spare) {
   }
 }
 
-void remove_spares_that_are_members() {
+void remove_spares_that_are_members(serving_spares serving) {
   for (const uint32_t unit : existing_units()) {
     for (const uint32_t spare : set_bits(spare_bitmap(ris_unit(unit)))) {
-      if (spare_serves_a_member(spare) || !is_data_member(spare)) continue;
-      replace_spare(uint64_t{1} << unit, spare, no_such_drive);
+      if (serving == serving_spares::keep && spare_serves_a_member(spare)) continue;
+      if (is_data_member(spare)) replace_spare(uint64_t{1} << unit, spare, no_such_drive);
     }
   }
 }
@@ -364,7 +364,7 @@ void remove_spares_that_are_members() {
 void handle_spare_movement(config_load& load) {
   spare_search search = {load.drives};
   const bool understood = collect_requirements(search);
-  remove_spares_that_are_members();
+  remove_spares_that_are_members(serving_spares::keep);
   if (!understood || !(local_nvram_image.hal.more_nvram_flags & more_nvram_flag_spares)) return;
   const bool lost_to_units = std::ranges::any_of(search.spares, &spare_record::is_data_member);
   if (!check_spares(search)) return;

@@ -11,4 +11,6 @@ bool spare_serves_a_member(uint32_t spare);
 bool spare_fits_mix(uint32_t drive, uint8_t mix);
 void remove_spare(logical_cfg& unit, uint32_t spare);
 // A drive that holds a unit's data can be nobody's spare.
-void remove_spares_that_are_members();
+// The load keeps one that stands in for a member, so that the image fails its consistency check.
+enum class serving_spares : uint8_t { keep, remove };
+void remove_spares_that_are_members(serving_spares serving);

@@ -89,13 +89,50 @@ void vote_on_signature(std::span<drive_ris_data> drives) {
   }
 }
 
+uint32_t saves_of(const drive_ris_data& record) {
+  return record.ris->array.updates_since_set_config;
+}
+
+// The same controller wrote the copy later than ours, on a drive that ours has not given up.
+bool succeeds(const drive_ris_data& record, const drive_ris_data& ours) {
+  const ris_metadata& later = *record.ris;
+  const ris_metadata& earlier = *ours.ris;
+  const uint32_t index = record.bmic_index;
+  if (saves_of(record) <= saves_of(ours) ||
+      earlier.array.global_drive_state[index] == drive_failed ||
+      !std::ranges::equal(later.ctlr.ctlr_serial_num, earlier.ctlr.ctlr_serial_num)) {
+    return false;
+  }
+  // The change may have replaced the only unit.
+  return share_a_unit(later, earlier) || (saves_of(record) == saves_of(ours) + 1 &&
+                                          std::ranges::equal(later.disk.device[index].identity,
+                                                             earlier.disk.device[index].identity));
+}
+
+// Local NVRAM takes a new signature only after the drives. If the power went in between, those that
+// still have the old one lag behind, or failed long ago: the count of saves has to decide.
+void admit_successors(std::span<drive_ris_data> drives) {
+  const drive_ris_data& ours = *std::ranges::max_element(drives, {}, [](const auto& record) {
+    return record.ris_valid ? uint64_t{saves_of(record)} + 1 : 0;
+  });
+  const auto successor = std::ranges::find_if(drives, [&ours](const drive_ris_data& record) {
+    return record.ris && !record.ris_valid && succeeds(record, ours);
+  });
+  if (successor == drives.end()) return;
+  for (drive_ris_data& record : drives) {
+    if (record.ris && signature_of(record) == signature_of(*successor)) {
+      record.ris_valid = record.config_sig_match = 1;
+    }
+  }
+}
+
 void invalidate_out_of_date_copies(std::span<drive_ris_data> drives) {
   uint32_t latest = 0;
   for (const drive_ris_data& record : drives) {
-    if (record.ris_valid) latest = std::max(latest, record.ris->array.updates_since_set_config);
+    if (record.ris_valid) latest = std::max(latest, saves_of(record));
   }
   for (drive_ris_data& record : drives) {
-    if (!record.ris_valid || record.ris->array.updates_since_set_config == latest) continue;
+    if (!record.ris_valid || saves_of(record) == latest) continue;
     record.ris_valid = 0;
     record.out_of_date_ris = 1;
   }
@@ -153,12 +190,25 @@ copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives) {
                                                            : copies_read::none;
 }
 
+bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
+  for (const ris_logical& one : std::span(a.array.logical).first(max_configured_units)) {
+    for (const ris_logical& other : std::span(b.array.logical).first(max_configured_units)) {
+      if (one.cfg.volume_state != volume_UNUSED && other.cfg.volume_state != volume_UNUSED &&
+          std::ranges::equal(one.cfg.page_83_data, other.cfg.page_83_data)) {
+        return true;
+      }
+    }
+  }
+  return false;
+}
+
 void release_copies(std::span<drive_ris_data> drives) {
   for (drive_ris_data& record : drives) drop_copy(record);
 }
 
 const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read) {
   if (read == copies_read::of_other_signatures) vote_on_signature(drives);
+  if (read == copies_read::of_our_signature) admit_successors(drives);
   invalidate_out_of_date_copies(drives);
   return vote_and_invalidate_mismatches(drives);
 }

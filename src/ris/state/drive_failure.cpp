@@ -305,17 +305,20 @@ void predictive_fail_device(uint32_t drive) {
   }
 }
 
+bool drive_failed_as_unfit(uint32_t drive) {
+  return is_among(replacement_reasons, drive_params[drive].init_failure_reason);
+}
+
 bool unfail_device(uint32_t drive) {
   stack_lock_guard lock;
   if (!may_unfail(drive) || !bring_up(drive)) return false;
 
   ris_update_device_record(drive);
   mp_drive_inserted(drive, get_thread_logical());
-  uint8_t& reason = drive_params[drive].init_failure_reason;
   if (ris_drive_is_configured(drive)) {
     encl_reintegrate_drive(drive);
-  } else if (is_among(replacement_reasons, reason)) {
-    reason = failure_none;
+  } else if (drive_failed_as_unfit(drive)) {
+    drive_params[drive].init_failure_reason = failure_none;
   }
   drive_led_request_update(drive);
   aio_reevaluate_paths();

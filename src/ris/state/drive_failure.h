@@ -64,6 +64,8 @@ enum failure_reason : uint8_t {
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
 // A drive says that it will fail soon.
 void predictive_fail_device(uint32_t drive);
+// Nothing is wrong with the drive itself: it did not fit the units of its index.
+bool drive_failed_as_unfit(uint32_t drive);
 // Blocks. True: the drive is back.
 bool unfail_device(uint32_t drive);
 // Has a present drive rebuilt as if it were new. False: one of its units is in no state for that.

@@ -14,6 +14,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
+#include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
@@ -231,6 +232,8 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
     swap_roles(each, member, spare, source);
     changed |= uint64_t{1} << each;
   }
+  // The member may stay in a unit that does not have this spare.
+  remove_spares_that_are_members(serving_spares::remove);
   evaluate_units(changed, host_paths::leave);
   aio_reevaluate_paths();
   return true;
