@@ -326,6 +326,25 @@ TEST_F(LoadTest, AFailedMemberWithAnEarlierSignatureNeverWinsTheVote) {
   }
 }
 
+TEST_F(LoadTest, ACutChangeOfTheSignatureLosesNothingWhenNvramKnowsNeitherOne) {
+  create({.members = {0, 1, 2}, .blocks = 1536});
+  write(0, 1536);
+  uint32_t signature = 100;
+  for (const drive_set& ahead : {drive_set{2}, {1, 2}}) {
+    controller.reset();
+    signature += 2;
+    for (const unsigned drive : {0, 1, 2}) {
+      const auto step = static_cast<uint32_t>(std::ranges::count(ahead, drive));
+      patch_copies(server.drive(drive), [&](StoredCopy& copy) {
+        copy.set(signature_at, 4, signature + step);
+        copy.set(update_count_at, 4, copy.update_count() + step);
+      });
+    }
+    start();
+    ASSERT_TRUE(holds(0, 1536));
+  }
+}
+
 TEST_F(LoadTest, ANewMemberThatMissesItsFirstSaveIsNoWrongReplacement) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   write(0, 1024);

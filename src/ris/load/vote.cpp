@@ -109,18 +109,25 @@ bool succeeds(const drive_ris_data& record, const drive_ris_data& ours) {
                                                              earlier.disk.device[index].identity));
 }
 
-// Local NVRAM takes a new signature only after the drives. If the power went in between, those that
-// still have the old one lag behind, or failed long ago: the count of saves has to decide.
-void admit_successors(std::span<drive_ris_data> drives) {
-  const drive_ris_data& ours = *std::ranges::max_element(drives, {}, [](const auto& record) {
+const drive_ris_data& newest_valid(std::span<const drive_ris_data> drives) {
+  return *std::ranges::max_element(drives, {}, [](const drive_ris_data& record) {
     return record.ris_valid ? uint64_t{saves_of(record)} + 1 : 0;
   });
-  const auto successor = std::ranges::find_if(drives, [&ours](const drive_ris_data& record) {
-    return record.ris && !record.ris_valid && succeeds(record, ours);
-  });
-  if (successor == drives.end()) return;
+}
+
+// A save that changes the signature may have been cut, and local NVRAM takes the new one only after
+// the drives. So copies of one history vote together, and the count of saves decides among them.
+void admit_other_signatures(std::span<drive_ris_data> drives) {
+  const drive_ris_data& ours = newest_valid(drives);
+  for (const drive_ris_data& successor : drives) {
+    if (!successor.ris || successor.ris_valid || !succeeds(successor, ours)) continue;
+    for (drive_ris_data& record : drives) {
+      if (record.ris == successor.ris) record.ris_valid = record.config_sig_match = 1;
+    }
+  }
+  const drive_ris_data& newest = newest_valid(drives);
   for (drive_ris_data& record : drives) {
-    if (record.ris && signature_of(record) == signature_of(*successor)) {
+    if (record.ris && saves_of(record) + 1 == saves_of(newest) && succeeds(newest, record)) {
       record.ris_valid = record.config_sig_match = 1;
     }
   }
@@ -208,7 +215,7 @@ void release_copies(std::span<drive_ris_data> drives) {
 
 const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read) {
   if (read == copies_read::of_other_signatures) vote_on_signature(drives);
-  if (read == copies_read::of_our_signature) admit_successors(drives);
+  if (read != copies_read::none) admit_other_signatures(drives);
   invalidate_out_of_date_copies(drives);
   return vote_and_invalidate_mismatches(drives);
 }
