@@ -4,7 +4,8 @@
 namespace host {
 namespace {
 
-// Counts. A thread that comes by while the lock is free may take it before those that are only
+// Recursive: every acquire needs its release.
+// A thread that comes by while the lock is free may take it before those that are only
 // waking up: always waiting for them would make each change of hands last as long as a wake-up. But
 // nobody is overtaken for longer than this.
 constexpr nanoseconds longest_overtaking = std::chrono::microseconds(100);

@@ -5,15 +5,15 @@
 
 #include "src/parse/command_handler.h"
 
-// Who changes the configuration, or needs the drives quiet, pauses the background first. Returns
-// when it is at rest.
+// Call it before changing the configuration, or to get the drives quiet. Returns when the
+// background task is at rest.
 void bkgnd_pause_for_config();
 // Once for each pause: the background goes on when nobody needs it paused any more.
 void bkgnd_resume_after_config();
 
 // The host's own pause: by command, or before it changes its power state.
 void bkgnd_set_host_pause(bool on);
-// The background has seen it, or waits for the caller itself.
+// The background has acknowledged the host's pause, or can't because it waits for the caller.
 bool bkgnd_rests_for_host();
 
 // The background task's side, once a cycle: acknowledges what is asked for. True: it has to pause.
@@ -29,7 +29,7 @@ extern uint8_t background_paused;           // for any of these, or the cache's 
 
 enum hotplug_hold : uint8_t {
   hotplug_held_back = 0x01,     // events of devices are dropped
-  hotplug_event_missed = 0x80,  // there was one
+  hotplug_event_missed = 0x80,  // an event was dropped
 };
 extern uint8_t disable_hotplug_events;
 extern uint32_t sep_scan;  // the host had the enclosures scanned meanwhile

@@ -25,6 +25,6 @@ struct alloc_wait_ring {
   bool remove(uint32_t task);
 };
 
-// For a task that finds nothing, before it is listed as a waiter: what it wants may be behind
-// requests that the rebuild holds back. Letting them go may wait, too, and would use up the wake.
+// Call it before listing a task as a waiter: requests that the rebuild holds back may own the
+// memory. Releasing them may itself wait, which would use up the waiter's wake-up.
 void prepare_to_wait();

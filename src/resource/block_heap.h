@@ -30,7 +30,7 @@ struct block_heap {
   // Null when no free block is large enough. Blocks come from the end of a free one, or are a whole
   // free one, even a larger one when no descriptor is left.
   heap_block* take(uint32_t size);
-  // Waits until one is. Counts its waits, if somebody wants to know.
+  // Waits until a free block is large enough. Each wait raises the counter, if one is given.
   heap_block* take_or_wait(uint32_t size, uint32_t* stalls = nullptr);
   void give_back(heap_block* block);
 

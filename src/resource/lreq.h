@@ -40,14 +40,14 @@ enum request_type_bits : uint32_t {
   req_own_stripe_locks = 0x00008000,  // its issuer locks the stripes itself
   req_task_waits = 0x00010000,        // the completion wakes `wake_id`, which frees the request
   req_listed = 0x00020000,            // on the outstanding list (next_outst, prev_outst)
-  req_boosted = 0x00040000,           // somebody more urgent waits for it
+  req_boosted = 0x00040000,           // a more urgent request waits for this one
   req_write_region = 0x00080000,      // has cache lines in the write region
   req_marked_block = 0x00100000,      // reads a block that must fail; such errors aren't logged
   req_media_test = 0x00200000,        // recovered errors count as media errors; never retried
   req_coalesced = 0x00400000,         // its inline list is in use beside a longer one
   req_controller_lun = 0x01000000,    // addresses the controller's own LUN
   req_unit = 0x02000000,              // addresses a unit
-  req_own_timeout = 0x04000000,       // as the next two: goes by its `timeout_seconds`
+  req_own_timeout = 0x04000000,       // its physical request sets `timeout_seconds` itself
   req_spin_up = 0x08000000,
   req_physical_device = 0x10000000,  // the host addresses a drive; keeps its order
   req_message = 0x20000000,          // a CISS message

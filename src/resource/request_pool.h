@@ -30,15 +30,15 @@ class request_pool {
     return pop_any();
   }
 
-  // Waits until there is one. A task that is woken and finds none, because another was quicker,
-  // waits behind the others.
+  // Waits until a request is free. A task that is woken and finds none, because another was
+  // quicker, queues again behind the other waiters.
   Request* take_or_wait(uint32_t& stalls) {
     Request* request = take();
     while (!request) {
       prepare_to_wait();
       {
         spin_guard guard(*lock_);
-        // Whoever keeps a request at hand from here on sees this; the search finds all others.
+        // Releases from now on see this flag; the search finds the requests kept before.
         write_interlocked(tasks_wait_, true);
         request = pop_any();
         if (!request) {
@@ -60,7 +60,7 @@ class request_pool {
   // Wakes the oldest waiter.
   void give_back(Request* request) {
     const bool at_hand = !read_interlocked(tasks_wait_) && put_at(own_place(), request);
-    // A task that has begun to wait since may have looked there too early.
+    // A task that began to wait meanwhile may have searched before the request was kept.
     if (at_hand && !read_interlocked(tasks_wait_)) return;
     uint32_t waiter;
     {
@@ -91,7 +91,7 @@ class request_pool {
     return number ? &records_[number - 1] : nullptr;
   }
 
-  // False when there is another.
+  // False when this processor already keeps a request.
   bool put_at(place& there, Request* request) {
     const auto number = static_cast<uint32_t>(request - records_.data()) + 1;
     return OS_atomic_compare_exchange(&there.request, number, 0) == 0;

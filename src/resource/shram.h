@@ -6,12 +6,12 @@
 constexpr uint32_t shram_size = 0x3FF000;
 
 uint32_t SHRAM_Init();
-// Waits until a block fits. Null only for a wish that the whole heap couldn't serve.
+// Waits until a block fits. Null only for an allocation larger than the whole heap.
 void* SHRAM_Alloc(uint64_t size);
 // Null when no block fits.
 void* SHRAM_Alloc_No_Wait(uint64_t size);
 void SHRAM_Free(void* address);
-// What the block takes from the heap.
+// The bytes that an allocated block takes from the heap.
 uint32_t SHRAM_Block_Size(const void* address);
 // Free bytes.
 uint32_t SHRAM_Avail();

@@ -11,8 +11,8 @@ struct xrram_node : heap_block {
 };
 
 uint32_t XRRAM_Init();
-// Waits until a block fits; a wish for nothing or for more than the heap has locks up. `node` is
-// what XRRAM_Free gets, once for each share.
+// Waits until a block fits. An allocation of 0 sectors, or of more than the heap has, locks up.
+// Each of the `shares` holders passes `node` to XRRAM_Free.
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares);
 // Null when no block fits.
 void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node);

@@ -173,7 +173,7 @@ command any_command(std::mt19937& random, uint8_t code) {
   } else {
     result.cdb[0] = code;
   }
-  // Who waits for an event may wait for hours.
+  // A command that waits for an event may stay open for hours.
   if (code == 0xD0) result.cdb[2] = result.cdb[3] = 1;
   if (random() % 4 == 0) result.lun = unit_lun(random() % 80);
   if (random() % 16 == 0) {

@@ -8,7 +8,7 @@ struct lreq_struct;
 
 // Counts the request when it goes to the drives, and the blocks of large host writes to mirrors
 // (active_large_block_write_thru_raid1_vol). A host command is taken off the count by its
-// callback below; whoever made another kind of request does that himself.
+// callback below; the issuer of any other request takes it off the count itself.
 void count_host_read(lreq_struct& request);
 void count_host_write(lreq_struct& request);
 

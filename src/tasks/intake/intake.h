@@ -7,14 +7,14 @@ struct lreq_struct;
 
 // Takes in host commands until none is left. For the PARSE task.
 void parse_host_commands();
-extern uint32_t alloc_logical_stall_c2;  // times it had to leave a command for want of a request
+extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
 // For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
 // The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();
 
 // Host commands handed on and not yet completed.
 uint32_t outstanding_logical_io();
-// Requests of the debug command line, say, don't.
+// Whether the request is among those; one from the debug command line, for example, isn't.
 bool counts_as_outstanding(const lreq_struct& request);
-// For a host command that may stay open for long: it counts as outstanding no more.
+// For a host command that may stay open for long: takes it off the outstanding count.
 void exclude_from_outstanding(lreq_struct& request);

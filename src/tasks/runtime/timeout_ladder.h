@@ -16,7 +16,7 @@ void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
-// The next tick of the heartbeat starts it.
+// Marks the device for the action; the next tick of the heartbeat starts it.
 void request_device_action(uint32_t device, uint32_t path, device_action action);
 
 // The heartbeat's part, once a second under the stack lock: the stages of the requests whose time

@@ -29,5 +29,5 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
 
 // Asks for an ABORT COMMAND of a request that is still in the given stage.
 bool timeout_list_want_abort(preq_struct* request, timeout_stage stage);
-// Takes back the first such wish, or returns null.
+// Returns the first request that waits for its ABORT COMMAND and clears its mark; or null.
 preq_struct* timeout_list_take_wanted_abort();
