@@ -15,6 +15,7 @@ void ssd_wear_read_power_on_hours(uint32_t, lreq_struct&, std::span<uint8_t>) {}
 
 constinit expand_record xp = {};
 uint8_t expand_disable_code;
+void expand_update_disable_code() {}
 uint8_t expand_suspend_code;
 uint8_t expand_step_forced;
 lreq_struct* expand_lreq;

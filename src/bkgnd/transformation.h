@@ -44,6 +44,7 @@ FIELD_TABLE(expand_record, FIELD(unit), FIELD(direction_up), FIELD(running), FIE
 extern expand_record xp;
 
 extern uint8_t expand_disable_code;  // why none may start; 0: it may
+void expand_update_disable_code();
 extern uint8_t expand_suspend_code;
 extern uint8_t expand_step_forced;  // a host request waits for blocks that are being moved
 

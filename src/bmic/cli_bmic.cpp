@@ -4,6 +4,8 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bmic/flush_cache.h"
+#include "src/cache/host_requests.h"
+#include "src/cache/state/cache_commands.h"
 #include "src/cli/command_line.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/parameters.h"
@@ -45,6 +47,8 @@ constexpr command_data with_block(management_code code, uint32_t block) {
 constexpr command_data known_data[] = {
     with_record<blink_record>(BMIC_BLINK_DRIVE_LEDS),
     with_record<blink_record>(BMIC_SENSE_BLINKING),
+    with_record<cache_config_header>(BMIC_SET_CACHE),
+    with_record<sense_cache_reply>(BMIC_SENSE_CACHE),
     with_record<flush_parameters>(BMIC_FLUSH_CACHE),
     with_block(BMIC_KIVO_INIT, 0x77F0000),
     with_block(BMIC_SYSTEM_COMPONENT_INFORMATION, 0xFFFF0000),
@@ -268,6 +272,9 @@ bool run(lreq_struct& request) {
   if (queue_debug_request(request)) {
     run_diagnostics(request);
     wait_for_logical_request(request);
+    // Only the host's own writes pass through the cache.
+    if (request.command == BMIC_WRITE && request.unit < unit_count)
+      drop_clean_cache_blocks(request);
     write_interlocked(debug_request_in_progress, uint8_t{0});
   } else {
     request.status = SMGR_ERR_AUTO;

@@ -228,6 +228,11 @@ inline void clear_cache_flags(uint32_t flags) {
   write_interlocked(cache.cache_flags, cache.cache_flags & ~flags);
 }
 
+// There are tables, and the memory is the cache's.
+inline bool cache_lines_exist() {
+  return cache_has(cache_memory_configured) && !cache_has(cache_suspended);
+}
+
 // None of them holds for no_line.
 inline bool is_write_line(uint32_t line) { return line < cache.num_write_cache_lines; }
 inline bool is_real_line(uint32_t line) { return line < cache.num_real_cache_lines; }

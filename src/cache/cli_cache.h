@@ -11,4 +11,6 @@ extern uint32_t cache_watch_interval;
 extern bool cache_watch_locks_up;  // on a fault
 void cli_cache_watch();
 
+void cache_cli_init();
+// As one of several displays: with a banner, and not when an argument is "-cache".
 void cli_show_cache(uint32_t argc, char** argv);

@@ -8,6 +8,8 @@ void invalidate_unit_cache(uint32_t unit);
 // Sizes in MiB; the map has a bit for each unit that the cache must not serve.
 // Empties the cache. When it fails, the cache is as before.
 bool configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
+// With the sizes and the map that the image has.
+bool configure_cache_as_stored();
 // True when some unit keeps its cache.
 bool cache_set_unit_disable_map(const uint32_t (&disabled)[8]);
 // After a transformation has given the memory back.

@@ -6,8 +6,9 @@
 struct logical_cfg;
 struct lreq_struct;
 
-// Bits of cache_io_request's result. 0: the request goes on to the drives as it is.
+// Bits of cache_io_request's result.
 enum cache_result : uint8_t {
+  cache_passes = 0x00,  // the request goes on to the drives, perhaps turned into a fill
   cache_failed = 0x01,
   cache_finished = 0x02,
   cache_keeps_request = 0x04,

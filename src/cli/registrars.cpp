@@ -1,5 +1,6 @@
 #include "hal_ostrel/misc/hal_commands.h"
 #include "src/bkgnd/surface/commands.h"
+#include "src/cache/cli_cache.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
@@ -13,6 +14,7 @@ void cli_register_all() {
   cli_show_register();
   cli_hal_register();
   cli_test_register();
+  cache_cli_init();
   request_core_cli_register();
   surface_cli_register();
   pal_cli_init();

@@ -6,7 +6,6 @@
 #include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/performance_statistics.h"
-#include "src/cache/cache_regions.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/io_path.h"
@@ -60,11 +59,9 @@ uint32_t copy_sg_data_cpu(lreq_struct& request, uint8_t* buffer, uint32_t length
   return 0;
 }
 
-// Lists of requests whose cache lines lie in the write region have bus addresses in them.
+// Lists of requests with a line in the write region have bus addresses, for read lines too.
 uint64_t processor_address(const lreq_struct& request, uint64_t address) {
-  if (!(request.request_type & req_write_region) || address - wcxc_start >= wcxc_size) {
-    return address;
-  }
+  if (!(request.request_type & req_write_region)) return address;
   return reinterpret_cast<uint64_t>(OS_phys_to_virt(address));
 }
 
@@ -104,7 +101,8 @@ uint32_t copy_sg_data(lreq_struct& request, void* buffer, uint32_t length, uint3
   uint32_t status = 0;
   for_each_piece(request, offset, length, [&](uint64_t address, uint32_t piece, uint32_t done) {
     if (options & copy_by_processor) {
-      copy_bytes(reinterpret_cast<void*>(address), bytes + done, piece, options);
+      copy_bytes(reinterpret_cast<void*>(processor_address(request, address)), bytes + done, piece,
+                 options);
       return;
     }
     auto source = reinterpret_cast<uint64_t>(bytes + done);

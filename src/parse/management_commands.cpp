@@ -6,6 +6,7 @@
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/drive_firmware.h"
 #include "src/bmic/flush_cache.h"
+#include "src/cache/state/cache_commands.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring/commands.h"
@@ -37,6 +38,8 @@ constexpr handled_command handlers[] = {
     {BMIC_BKGND_ENABLE, host_background_resume},
     {BMIC_SCSI_OP, bmic_scsi_op},
     {BMIC_TAPE_INQ, bmic_tape_inq},
+    {BMIC_SET_CACHE, bmic_set_cache},
+    {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
     {BMIC_NOTIFY_ON_EVENT, bmic_notify_on_event},
     {BMIC_ASYNC_EVENT_NOTIFY, bmic_async_event_notify},

@@ -14,6 +14,8 @@ uint64_t cache_line_address(const lreq_struct& request, uint32_t line, uint32_t 
 // memory, outside the stack lock; lreq_free releases it, but for a host's request.
 void cache_build_sg_list(lreq_struct& request, const uint32_t* lines);
 
+constexpr uint32_t max_transfer_elements = 512;  // of the host's list
+
 enum class transfer_direction : uint8_t { to_cache, to_host };
 
 // Moves the data of a host's request to or from its listed lines, outside the stack lock. The

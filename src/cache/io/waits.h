@@ -17,6 +17,8 @@ void cache_wait_inline(wait_reason reason, uint32_t line);
 void hurry_line_flush(const lreq_struct& request, uint32_t line);
 // Flushes have low priority at the drives: raises those in the request's range, if it has any.
 void boost_flushes_under(const lreq_struct& request);
+// The FLUSH task sleeps long while nothing is dirty; this ends that sleep.
+void wake_idle_flush_task();
 // Parked and ready requests.
 uint32_t cache_queued_retries();
 

@@ -46,6 +46,7 @@ int32_t filter_cache_disable_code(int32_t code);
 bool cache_write_through_forced();
 // Sources are there, but too few of them are good, and the cache may not do without.
 bool cache_lacks_good_backup_power();
+bool cache_module_preserves_data();
 
 enum cache_status_bit : uint32_t {
   status_enabled = 1u << 0,
@@ -72,3 +73,5 @@ struct cache_status_report {
 };
 // With `report_permanent`, an enabled cache still reports the permanent code that the image has.
 cache_status_report cache_status_flags(bool report_permanent);
+// What it will be once a cache that drains is disabled.
+cache_status_report cache_status_when_disabled();

@@ -2,6 +2,7 @@
 
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
+#include "src/cache/config_changes.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
@@ -26,6 +27,8 @@ namespace {
 
 void map_memory() {
   stack_lock_guard lock;
+  // Tables that outlived a disable fit only the old map.
+  if (cache_has(cache_memory_configured)) release_cache_tables();
   cache_size = (wcxc_size >> 20) + (rc_size >> 20);
   non_battery_backed_bytes = rc_size;
   cache_preserved_header = config_start;

@@ -82,8 +82,8 @@ void evaluate_unit_without_checks(uint32_t unit, host_paths paths) {
 void configure_cache_from_image() {
   const ris_ctlr_cache& settings = global_ris->ctlr.cache;
   if (!(settings.cache_status & cache_status_configured)) return;
-  configure_cache(settings.read_cache_memory, settings.posted_write_memory,
-                  settings.logical_drive_disable_map);
+  // Whatever else fails, the cache must keep away from the units that are now excluded.
+  if (!configure_cache_as_stored()) cache_set_unit_disable_map(settings.logical_drive_disable_map);
 }
 
 void stamp_config_change() {

@@ -1,6 +1,5 @@
 #include "src/tasks/completion/host_io_count.h"
 
-#include "src/cache/cache.h"
 #include "src/cache/host_requests.h"
 #include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
@@ -47,9 +46,8 @@ callback_result host_read_done_accounting(lreq_struct* request, void*, uint8_t) 
 }
 
 callback_result host_write_done_accounting(lreq_struct* request, void*, uint8_t) {
-  if (cache.enabled && cache.cache_flags & cache_read_configured) {
-    drop_clean_cache_blocks(*request);
-  }
+  // Also while the cache is disabled: it may be enabled again before it has been emptied.
+  drop_clean_cache_blocks(*request);
   if (is_large_mirror_write(*request)) {
     OS_atomic_add(&IoPathVars.active_large_block_write_thru_raid1_vol, -request->block_count);
   }

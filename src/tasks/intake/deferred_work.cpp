@@ -138,6 +138,12 @@ bool queue_debug_request(lreq_struct& request) {
   return true;
 }
 
+void dispatch_queued_requests() {
+  while (auto* request = take_first(IoPathVars.queued_for_dispatch)) {
+    dispatch_logical_request(*request);
+  }
+}
+
 void process_deferred_work() {
   if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
   while (auto* request = take_first(IoPathVars.retry_q)) {
@@ -147,9 +153,7 @@ void process_deferred_work() {
     dispatch_cache_ready_retries();
     resubmit_cache_waiters();
   }
-  while (auto* request = take_first(IoPathVars.queued_for_dispatch)) {
-    dispatch_logical_request(*request);
-  }
+  dispatch_queued_requests();
   dispatch_debug_request();
   dispatch_kivo_command();
 

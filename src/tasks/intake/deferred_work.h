@@ -6,6 +6,8 @@
 struct lreq_struct;
 
 void queue_for_dispatch(lreq_struct* request);
+// Only those; for the PARSE task.
+void dispatch_queued_requests();
 // For a failed request that is to be tried again.
 void retry_logical_request(lreq_struct& request);
 // The same without the queue, for the PARSE task itself.

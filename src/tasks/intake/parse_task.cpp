@@ -30,7 +30,7 @@ void parse_task(uintptr_t) {
     process_deferred_work();
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
-      if (cache.enabled) wake_parse_task();
+      if (read_interlocked(cache.enabled)) wake_parse_task();
     }
     run_spare_activation();
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,

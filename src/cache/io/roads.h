@@ -1,0 +1,50 @@
+// The roads of host requests through the cache. Each request is decided within one hold of the
+// stack lock, which the caller has; the roads leave it only to move data and to wait inline.
+#pragma once
+
+#include <cstdint>
+
+#include "src/cache/host_requests.h"
+
+// Results with cache_failed, by where it happened. Unless memory failed, a line was stuck.
+enum cache_failure : uint8_t {
+  failed_bypass = 0x03,
+  failed_hit_memory = 0x13,
+  failed_after_hit = 0x23,
+  failed_plain_miss = 0x63,
+  failed_no_virtual_line = 0x73,
+  failed_miss_in_write_lines = 0x83,
+  failed_without_room = 0x93,
+  failed_beside_dirty_data = 0xA3,
+  failed_fill = 0xB3,
+  failed_write_without_room = 0xC3,
+  failed_post_memory = 0xE3,
+  failed_write_through = 0xF3,
+};
+
+// Both return a cache_result. With cache_finished alone the data has moved, and the caller ends the
+// transfer once it has left the lock.
+uint8_t cache_read(lreq_struct& request, const logical_cfg& unit);
+uint8_t cache_write(lreq_struct& request, const logical_cfg& unit);
+
+// Turns the host's read into one of its whole lines; `listed` lines have been looked up, and are
+// released here. Without a fill the request is parked or goes to the drives as it is.
+uint8_t cache_fill_lines(lreq_struct& request, const logical_cfg& unit, uint32_t listed);
+// Gives the host's request its own blocks and list back.
+void restore_host_request(lreq_struct& request);
+
+// For a request that is parked behind fills: perhaps queues a read of the lines that follow. It
+// looks up more lines, and returns how many are listed then.
+uint32_t cache_read_ahead(lreq_struct& request, const logical_cfg& unit, uint32_t listed);
+// Marks the line behind the request as part of a stream, unless the cache knows it.
+void cache_mark_next_line(const lreq_struct& request);
+// A virtual line with this stream depth, or more, is filled when it is asked for.
+constexpr uint8_t cached_stream_depth = 5;
+// A real line with this one starts no read-ahead.
+constexpr uint8_t spent_stream_depth = 2;
+
+// The host's commands that are outstanding, on average.
+uint32_t averaged_host_queue_depth();
+// While such a write is in flight, the drives and the clean blocks of a line may differ. Count it
+// before its first line is invalidated; its completion counts it off.
+void count_write_through(lreq_struct& request);
