@@ -65,12 +65,26 @@ foreach(room ${rooms})
   endif()
 endforeach()
 
+# The library once more, for a board with a cache module: each source in tests/hardware_layer takes
+# the place of the stack's own of that name.
+file(GLOB layer_sources CONFIGURE_DEPENDS tests/hardware_layer/*.cpp)
+list(TRANSFORM layer_sources REPLACE ".*/" "" OUTPUT_VARIABLE replaced)
+list(JOIN replaced "|" replaced)
+add_library(ostrel_with_module SHARED ${layer_sources}
+            "$<FILTER:$<TARGET_OBJECTS:stack>,EXCLUDE,/(${replaced})[.]o$>")
+target_compile_options(ostrel_with_module PRIVATE ${stack_options})
+target_link_options(ostrel_with_module PRIVATE
+                    -Wl,--version-script=${CMAKE_SOURCE_DIR}/project_ostrel/exports.map)
+set_target_properties(ostrel_with_module PROPERTIES POSITION_INDEPENDENT_CODE ON)
+add_dependencies(ostrel_with_module stack)
+
 file(GLOB system_sources CONFIGURE_DEPENDS tests/system/*.cpp)
 if(SANITIZE STREQUAL "thread")
   keep_wall_clock_tests(system_sources)
 endif()
 if(system_sources)
   add_test_program(system_tests ${system_sources})
+  add_dependencies(system_tests ostrel_with_module)
 endif()
 
 find_package(benchmark QUIET)

@@ -100,9 +100,8 @@ void start_cache_module() {
   if (wcxc_size != 0) {
     cache_module_init();
     board_start();
-  } else {
-    task_resume(task_SERVICES);
   }
+  task_resume(task_SERVICES);
 }
 
 void wait_for_secondary_adapters() {

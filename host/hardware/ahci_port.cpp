@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "host/hardware/ahci_controller.h"
+#include "host/hardware/cache_module.h"
 #include "host/kernel/machine.h"
 #include "host/kernel/memory.h"
 #include "host/kernel/thread.h"
@@ -601,7 +602,9 @@ void ahci_port::take_buffer(unsigned slot) {
 }
 
 void ahci_port::check_buffer(unsigned slot) {
-  if (!dma_buffer(commands_[slot].descriptors).begins_with(issued_data_[slot]))
+  const auto descriptors = commands_[slot].descriptors;
+  const bool may_change = !descriptors.empty() && cache_module::holds(descriptors.front().address);
+  if (!may_change && !dma_buffer(descriptors).begins_with(issued_data_[slot]))
     complain("the data of the write to block " + std::to_string(commands_[slot].command.lba) +
              " changed after its issue");
   issued_data_[slot].clear();

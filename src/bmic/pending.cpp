@@ -33,5 +33,7 @@ void pms_cache_hit(uint32_t) {}
 void pms_cache_miss(uint32_t) {}
 void pms_cache_filled(uint32_t, uint32_t) {}
 void pms_write_posted(uint32_t) {}
+void pms_flush_read(uint32_t) {}
+void pms_flush_write(uint32_t, uint32_t) {}
 void pms_clear_cache_stats() {}
 void pms_store_cache_stats() {}

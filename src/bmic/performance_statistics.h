@@ -25,6 +25,8 @@ void pms_cache_hit(uint32_t unit);
 void pms_cache_miss(uint32_t unit);
 void pms_cache_filled(uint32_t unit, uint32_t blocks);
 void pms_write_posted(uint32_t unit);
+void pms_flush_read(uint32_t unit);
+void pms_flush_write(uint32_t unit, uint32_t blocks);
 // The error counts of the cache's NVRAM: zeroed, and copied into the image.
 void pms_clear_cache_stats();
 void pms_store_cache_stats();

@@ -36,9 +36,14 @@ struct data_preservation_hooks {
 static_assert(sizeof(data_preservation_hooks) == 176);
 extern data_preservation_hooks data_preservation_ops;
 
+constexpr uint32_t dp_memory_held = 12;  // the code of dp_ready and of the report that follows
+
 // A hook that is absent answers false.
 inline bool dp_query(uint32_t code) {
   return data_preservation_ops.dp_query && data_preservation_ops.dp_query(code);
+}
+inline bool dp_ready() {
+  return data_preservation_ops.dp_ready && data_preservation_ops.dp_ready(dp_memory_held);
 }
 inline bool dp_power_ok() {
   return data_preservation_ops.dp_power_ok && data_preservation_ops.dp_power_ok();

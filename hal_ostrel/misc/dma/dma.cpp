@@ -6,6 +6,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/misc/dma/bulk_memory.h"
+#include "hal_ostrel/misc/dma/lfsr.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/tasks/intake/command_list.h"
@@ -73,12 +74,6 @@ void move_or_xor(uint32_t flags, uint64_t source, uint64_t destination, uint32_t
   check_addresses(source, destination);
   spin_guard lock(xor_spin_lock);
   HalDmaSoftXor(memory_at(destination), memory_at(source), count);
-}
-
-uint32_t not_supported(const char* function, uint32_t line) {
-  debug_printf(0, "BUG IN HAL DMA! function=%s.\n  file=%s, line=%u\n", function,
-               "hal_ostrel/misc/hal_dma", line);
-  return 1;
 }
 
 }  // namespace
@@ -188,6 +183,10 @@ uint32_t HAL_API_DMA_ZeroFill(uint64_t destination, uint32_t count, dma_xfer_sta
   return HAL_API_DMA_PatternFill(flags, 0, 0, destination, count, status);
 }
 
-uint32_t HAL_API_DMA_MulticastMove() { return not_supported("HAL_API_DMA_MulticastMove", 760); }
-uint32_t HAL_API_DMA_LFSRFill() { return not_supported("HAL_API_DMA_LFSRFill", 767); }
-uint32_t HAL_API_DMA_LFSRCheck() { return not_supported("HAL_API_DMA_LFSRCheck", 782); }
+uint32_t dma_not_supported(const char* function, uint32_t line) {
+  debug_printf(0, "BUG IN HAL DMA! function=%s.\n  file=%s, line=%u\n", function,
+               "hal_ostrel/misc/hal_dma", line);
+  return 1;
+}
+
+uint32_t HAL_API_DMA_MulticastMove() { return dma_not_supported("HAL_API_DMA_MulticastMove", 760); }

@@ -126,10 +126,8 @@ static_assert(sizeof(dma_sg_move_request) == 48);
 // Between a list and a linear buffer. A list that ends before `byte_count` is a dma_fatal_error.
 uint32_t HAL_API_DMA_SgMove(const dma_sg_move_request* request);
 
-// This engine can't do these: they say so in the log, touch nothing and return 1.
+// This engine can't do this: it says so in the log, touches nothing and returns 1.
 uint32_t HAL_API_DMA_MulticastMove();
-uint32_t HAL_API_DMA_LFSRFill();
-uint32_t HAL_API_DMA_LFSRCheck();
 
 // The same operations for callers that see to the stack lock themselves.
 void HalDmaSoftMove(uint32_t flags, uint64_t source, uint64_t destination, uint32_t count,

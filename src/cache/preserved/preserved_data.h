@@ -1,6 +1,10 @@
 // What the write region keeps over a power loss: a header, and a status record for each line.
 #pragma once
 
+#include <cstdint>
+
+struct expand_record;  // src/bkgnd/transformation.h
+
 // For cache_preinit, with a write region: looks for data of the previous life.
 void scan_cache_ecc();
 // For restart_cache, with a write region: retains that data, or tests and clears the memory.
@@ -16,5 +20,12 @@ void clear_cache_status_lines();
 void cache_arm_data_preservation();
 // May leave the stack lock.
 void cache_disarm_data_preservation();
+// For a transformation: both copies in the header take the record.
+void cache_store_expand_checkpoint(const expand_record& record);
+// Empties and suspends the cache, and lends so many blocks of the write region until
+// reapply_cache_config. Their offset from the region's start, or no_expand_buffer. For BKGND; waits.
+constexpr uint64_t no_expand_buffer = UINT64_MAX;
+uint64_t expand_reserve_buffer(uint32_t blocks);
+
 // Sets battery_count and good_battery_count.
 void count_backup_power();

@@ -228,6 +228,12 @@ uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
   return handle;
 }
 
+bool stripe_is_locked(uint32_t unit, uint64_t start, uint32_t length) {
+  const stripe_claim claim({start, length}, unit, ris_unit(unit));
+  spin_guard guard(stripe_lock_spin_lock);
+  return find_stripe_lock_locked(claim) != nullptr;
+}
+
 void unlock_stripe(uint32_t unit, uint16_t handle) {
   require(handle < stripe_lock_count && stripe_lock_pool[handle].in_use,
           LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_not_held);

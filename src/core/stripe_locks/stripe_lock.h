@@ -43,6 +43,9 @@ const stripe_lock_entry* try_lock_stripe_range(uint64_t start, uint32_t length, 
 // Sleeps between its tries; returns the handle.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 
+// Somebody holds a lock on blocks of the range.
+bool stripe_is_locked(uint32_t unit, uint64_t start, uint32_t length);
+
 // Pays one unlock. The last one releases the range and schedules those that waited for it.
 void unlock_stripe(uint32_t unit, uint16_t handle);
 

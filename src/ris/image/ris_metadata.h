@@ -95,12 +95,17 @@ enum cache_cfg_flag : uint8_t {
 enum more_cache_cfg_flag : uint32_t {
   cache_cfg_no_cursor_rewind_after_flush = 0x0001,
   cache_cfg_cursor_rewind_at_all_levels = 0x0002,
+  cache_cfg_flush_to_saturated_drives = 0x0004,
   cache_cfg_abandon_flush_at_stripe_lock = 0x0008,
   cache_cfg_end_flush_at_full_stripe = 0x0010,
+  cache_cfg_flush_young_lines = 0x0020,
+  cache_cfg_no_sorting = 0x0040,
   cache_cfg_cursor_follows_gathered_lines = 0x0100,
+  cache_cfg_flush_only_for_space = 0x0400,
   cache_cfg_no_flush_reads = 0x0800,
   cache_cfg_no_write_share_per_unit = 0x1000,
   cache_cfg_no_filler_lines = 0x2000,
+  cache_cfg_no_stripe_lock_check = 0x4000,
 };
 
 struct ris_cache_error {

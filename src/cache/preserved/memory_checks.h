@@ -1,0 +1,12 @@
+// Checks of the write region's memory. They leave the stack lock.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+// False when the move met an uncorrectable error.
+bool read_write_region(uint32_t offset, std::span<uint8_t> into);
+// Reads all of it.
+bool write_region_is_readable();
+// Overwrites all of it. A failure sets parity_write_error.
+void cache_memory_test();
