@@ -28,8 +28,8 @@ void dirtyq_remove(uint32_t line);
 void dirtyq_append_simple(uint32_t line);
 // Empties the unit's sorted queue. The lines stay Dirty_.
 void dirtyq_drop_unit(uint32_t unit);
-// The line of the unit's sorted queue with the lowest number above `number`; when there is none, the
-// lowest of all. The queue must not be empty.
+// The line of the unit's sorted queue with the lowest number above `number`; when there is none,
+// the lowest of all. The queue must not be empty.
 uint32_t dirtyq_line_after(uint32_t unit, uint64_t number);
 
 // When the ring is full the line is only marked, and takes its turn with the others.

@@ -54,8 +54,8 @@ void setup_flush_request(lreq_struct& request, uint32_t line) {
   // The unit may end within its last line.
   const uint64_t line_start = request.cache_tag * blocks_per_line;
   const uint64_t in_unit = request.volume_data->blocks_on_volume - line_start;
-  const uint32_t wanted = ~cache.line_table[line].V_bits &
-                          block_mask(0, std::min<uint64_t>(in_unit, blocks_per_line));
+  const uint32_t wanted =
+      ~cache.line_table[line].V_bits & block_mask(0, std::min<uint64_t>(in_unit, blocks_per_line));
   const uint32_t first = std::countl_zero(wanted);
   const uint32_t end = wanted ? blocks_per_line - std::countr_zero(wanted) : first;
   request.first_offset = static_cast<uint8_t>(first);

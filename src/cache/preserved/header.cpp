@@ -86,7 +86,8 @@ void write_cache_preserved_header() {
   if (!cache_has(cache_suspended)) {
     if (!store(header().signature, &disarmed_marker, sizeof disarmed_marker)) return;
     // What an earlier transformation, or the memory test, has left there is no checkpoint.
-    for (expand_record& copy : header().checkpoint) memset(static_cast<void*>(&copy), 0, sizeof copy);
+    for (expand_record& copy : header().checkpoint)
+      memset(static_cast<void*>(&copy), 0, sizeof copy);
   }
   if (global_ris &&
       !store(header().configuration_signature, global_ris->array.configuration_signature)) {

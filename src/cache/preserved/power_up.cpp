@@ -19,9 +19,9 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/set_bits.h"
+#include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/logical_cfg.h"
-#include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/runtime/lockup.h"
 

@@ -23,7 +23,8 @@ void cache_disarm_data_preservation();
 // For a transformation: both copies in the header take the record.
 void cache_store_expand_checkpoint(const expand_record& record);
 // Empties and suspends the cache, and lends so many blocks of the write region until
-// reapply_cache_config. Their offset from the region's start, or no_expand_buffer. For BKGND; waits.
+// reapply_cache_config. Their offset from the region's start, or no_expand_buffer. For BKGND;
+// waits.
 constexpr uint64_t no_expand_buffer = UINT64_MAX;
 uint64_t expand_reserve_buffer(uint32_t blocks);
 
