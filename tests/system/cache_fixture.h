@@ -5,6 +5,7 @@
 
 #include <map>
 
+#include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
 
 class CacheTest : public UnitTest {
@@ -25,6 +26,16 @@ class CacheTest : public UnitTest {
     restart();
     constexpr uint8_t pause_background = 0x98;  // its reads would be counted with the host's
     controller->run(host::management_command(pause_background, 0));
+  }
+
+  // No command sets a region's size: each is taken whole, unless the image says otherwise.
+  static constexpr uint32_t write_memory_at = 4608 + 4, read_memory_at = 4608 + 6;
+  void restart_with_stored_size(uint32_t offset, uint16_t mib) {
+    stop();
+    for (const unsigned drive : {0, 1}) {
+      patch_copies(server.drive(drive), [=](StoredCopy& copy) { copy.set(offset, 2, mib); });
+    }
+    start();
   }
 
   bytes sense(size_t offset, size_t count) {

@@ -1,6 +1,5 @@
 // Setting, sensing, disabling and showing the cache.
 #include "tests/system/cache_fixture.h"
-#include "tests/system/stored_copy.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -47,15 +46,10 @@ TEST_F(CacheSettingsTest, TheFirstRestartGivesTheCacheTheWholeReadRegion) {
 }
 
 TEST_F(CacheSettingsTest, SizesFromTheDrivesThatExceedTheMemoryLeaveTheCacheUnconfigured) {
-  constexpr uint32_t write_memory_at = 4608 + 4, read_memory_at = 4608 + 6;
   start_with_cache();
   for (const auto& [offset, size] : {std::pair{read_memory_at, 65}, {write_memory_at, 16}}) {
     ASSERT_TRUE(set_cache({}).good());
-    stop();
-    for (const unsigned drive : {0, 1}) {
-      patch_copies(server.drive(drive), [=](StoredCopy& copy) { copy.set(offset, 2, size); });
-    }
-    start();
+    restart_with_stored_size(offset, size);
     EXPECT_EQ(sense(8, 1), bytes{1}) << offset;
     EXPECT_TRUE(holds(0, 1024));
   }

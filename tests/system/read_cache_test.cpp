@@ -255,6 +255,18 @@ TEST_F(ReadCacheTest, StreamsAndWritesAlwaysAgreeWithAShadowCopy) {
   mix_streams_and_writes(300);
 }
 
+TEST_F(ReadCacheTest, AFullCacheGivesUpTheLinesThatWereFilledFirst) {
+  start_with_cache({.level = raid_level::raid1, .members = {0, 1}}, 8192);
+  ASSERT_TRUE(set_cache({}).good());
+  restart_with_stored_size(read_memory_at, 2);
+  ASSERT_EQ(shown("num_read_cache_lines"), 128u);
+  for (uint64_t block = 0; block < 8192; block += 256) hits(block, 256);
+  EXPECT_TRUE(hits(8192 - 2048, 2048));
+  EXPECT_TRUE(hits(8192 - 3968, 64));
+  EXPECT_FALSE(hits(2048, 64));
+  mix_streams_and_writes(1000);
+}
+
 class WallClockReadCacheTest : public ReadCacheTest {
  protected:
   WallClockReadCacheTest()
