@@ -60,25 +60,27 @@ TEST_F(ReadCacheTest, TheSeventhReadOfAStreamIsKeptUntilItIsOverwritten) {
   expect_cache_at_rest();
 }
 
+// The fill lies on two disks: the write lands on the one that has already been read. The longer
+// write goes past the cache.
 TEST_F(ReadCacheTest, AWriteDuringAFillIsNotUndoneByIt) {
-  start_with_cache({.level = raid_level::raid0, .members = {0, 1}});
-  lead_stream_up_to(384);
-  hold_next_read();
-  const started_read fill = begin_read(384, 64);
-  sleep_for(10ms);
-  const started_read parked = begin_read(384, 64);
-  const pending_reply written =
-      controller->begin(unit().write_command(384, buffer(pattern(384, 64, 2))));
-  sleep_for(10ms);
-  release_drives();
+  start_with_cache({.level = raid_level::raid0, .members = {0, 1}}, 8192);
+  for (const auto& [first, written] : {std::pair<uint64_t, uint32_t>{480, 32}, {4576, 2112}}) {
+    lead_stream_up_to(first);
+    server.drive(0).add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+    const started_read fill = begin_read(first, 64);
+    sleep_for(10ms);
+    const started_read parked = begin_read(first, 32);
+    const uint64_t start = first + 32 - written;
+    EXPECT_TRUE(
+        controller->run(unit().write_command(start, buffer(pattern(start, written, 2)))).good());
+    EXPECT_EQ(server.drive(0).held(), 1u);
+    release_drives();
 
-  for (const started_read& read : {fill, parked}) {
-    const bytes data = finish(read);
-    EXPECT_TRUE(data == pattern(384, 64, 1) || data == pattern(384, 64, 2));
+    expect_pattern(fill, 1);
+    expect_pattern(parked, 2);
+    hits(first, 32, 2);
+    expect_cache_at_rest();
   }
-  EXPECT_TRUE(controller->await(written).good());
-  hits(384, 64, 2);
-  expect_cache_at_rest();
 }
 
 // More than a line's count of waiters can hold.
@@ -109,15 +111,19 @@ TEST_F(ReadCacheTest, AReaderWhoOutrunsTheDrivesIsReadAheadOf) {
   EXPECT_EQ(shown("deep_read_ahead_total"), 1u);
 }
 
-// The read-ahead is still in the PARSE task's own queue when that task begins to wait for it.
-TEST_F(ReadCacheTest, TheCacheComesToRestWithAReadAheadQueued) {
-  start_with_cache();
-  lead_stream_up_to(384);
-  for (const unsigned drive : {0, 1}) server.drive(drive).delay(50ms);
-  const started_read reads[] = {begin_read(384, 8), begin_read(392, 8)};
-  EXPECT_TRUE(set_cache({}).good());
+// While PARSE waits for the cache to come to rest, the third read wakes from the first fill, waits
+// for the second, and starts a read-ahead that only PARSE can dispatch.
+TEST_F(ReadCacheTest, TheCacheComesToRestThoughAReadAheadStartsMeanwhile) {
+  start_with_cache({.level = raid_level::raid0, .members = {0, 1}});
+  lead_stream_up_to(480);
+  server.drive(1).delay(1s);
+  server.drive(0).delay(2s);
+  const started_read reads[] = {begin_read(480, 32), begin_read(512, 32), begin_read(500, 20)};
+  sleep_for(10ms);
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(0s);
+  create({.members = {2}}, 1);
   for (const started_read& read : reads) expect_pattern(read);
-  EXPECT_EQ(shown("ready_queued_total"), 1u);
+  EXPECT_EQ(shown("deep_read_ahead_total"), 1u);
   expect_cache_at_rest();
 }
 
