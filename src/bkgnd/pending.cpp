@@ -1,10 +1,8 @@
 // Answers for what isn't built yet.
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/ssd_wear.h"
-#include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
 #include "src/resource/lreq.h"
-#include "src/ris/ris.h"
 
 void bkgnd_periodic_job() {}
 uint32_t bkgnd_periodic_job_seconds;
@@ -12,22 +10,6 @@ uint8_t drive_temperatures_polled;
 void ssd_wear_read_workload_page(uint32_t, lreq_struct&, std::span<uint8_t>) {}
 void ssd_wear_read_percent_used(uint32_t, lreq_struct&, std::span<uint8_t>) {}
 void ssd_wear_read_power_on_hours(uint32_t, lreq_struct&, std::span<uint8_t>) {}
-
-constinit expand_record xp = {};
-uint8_t expand_disable_code;
-void expand_update_disable_code() {}
-uint8_t expand_suspend_code;
-uint8_t expand_step_forced;
-lreq_struct* expand_lreq;
-void expand_step() {}
-void expand_end(uint32_t, uint32_t) {}
-bool expand_cache_blockers() { return false; }
-bool expand_unit_is_queued(uint32_t) { return false; }
-logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
-  return &ris_unit(request.unit);
-}
-void expand_resume() {}
-void expand_request_done(lreq_struct&) {}
 
 uint8_t monitor_insert_countdown;
 uint8_t monitor_pass_after_hotplug;

@@ -35,34 +35,57 @@ struct expand_record {
 static_assert(offsetof(expand_record, buffer) == 64);
 static_assert(offsetof(expand_record, checksum) == 96);
 static_assert(sizeof(expand_record) == 104);
+constexpr uint32_t expand_record_sum = 0x12345678;  // of its words, when it is intact
 FIELD_TABLE(expand_record, FIELD(unit), FIELD(direction_up), FIELD(running), FIELD(step),
             FIELD(current_block), FIELD(current_ending_block), FIELD(count),
             FIELD(blocks_left_to_expand), FIELD(iteration_block_count), FIELD(total_blocks),
             FIELD(starting_block), FIELD(buffer), FIELD(buffer_size_in_512_blocks),
             FIELD(expand_backup_drive), FIELD(expand_backup_checksum), FIELD(backup_in_drive),
             FIELD(global_config_sig), FIELD(update_counter), FIELD(checksum));
-extern expand_record xp;
+extern expand_record xp;  // written under the stack lock, as the following three
 
-extern uint8_t expand_disable_code;  // why none may start; 0: it may
-void expand_update_disable_code();
-extern uint8_t expand_suspend_code;
-extern uint8_t expand_step_forced;  // a host request waits for blocks that are being moved
+enum expand_disable_bit : uint8_t {
+  expand_nothing_queued = 0x01,
+  expand_memory_invalid = 0x04,
+  expand_cache_blocks = 0x08,
+  expand_buffer_too_small = 0x10,  // always, on a board without preserved memory
+  expand_backup_unconfirmed = 0x20,
+  expand_backup_not_ready = 0x40,
+};
+extern uint8_t expand_disable_code;  // expand_disable_bit; 0: it may run
+extern uint8_t expand_suspend_code;  // stays 0: no cache of ours asks for a suspension
+extern uint8_t expand_step_forced;   // a host request waits for blocks that are being moved
 
 // One step of the running transformation, or the start of the next one.
 void expand_step();
+// At the start: goes on with one that the last power loss interrupted, or fails its unit.
+void expand_resume();
+
+enum expand_end_reason : uint8_t {
+  expand_ended_well = 0,
+  expand_ended_without_memory = 1,  // nothing has preserved its record
+  expand_ended_by_foreign_record = 2,
+  expand_ended_by_failure = 3,
+  expand_ended_by_config_change = 4,
+};
+// Takes the unit out of the expansion queue, if it is there.
+void expand_end(uint32_t unit, expand_end_reason reason);
 
 // The unit waits for a transformation or goes through one.
 bool expand_unit_is_queued(uint32_t unit);
-// Takes the unit out of the expansion queue, if it is there.
-constexpr uint32_t expand_ended_by_config_change = 4;
-void expand_end(uint32_t unit, uint32_t reason);
+// The blocks that move together: whole rows of the new layout.
+uint64_t expand_iteration_size(const logical_cfg& old_layout, const logical_cfg& new_layout);
 // The cache or its backup power stands in the way of a transformation.
 bool expand_cache_blockers();
-// The layout that holds the request's blocks now. Waits while they are being moved.
+// Also sets IoPathVars.expand_needed.
+void expand_update_disable_code();
+// Stores the record where it survives a power loss.
+void expand_checkpoint();
+
+// The layout that holds the request's blocks now. Waits while they are being moved; null when that
+// wait would not end.
 logical_cfg* logical_request_to_logical_data(lreq_struct& request);
-// Goes on with a transformation that the last power loss interrupted.
-void expand_resume();
-// Takes a completed request off the list of those that use the old layout.
+// Takes a request with req_listed off the list of those that use the old layout.
 void expand_request_done(lreq_struct& request);
 
 extern lreq_struct* expand_lreq;  // reserved for the transformation

@@ -5,6 +5,7 @@
 #include "src/bkgnd/surface/commands.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/drive_firmware.h"
+#include "src/bmic/expansion_ability.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/print/severity.h"
@@ -55,6 +56,7 @@ constexpr handled_command handlers[] = {
     {BMIC_READ_DRIVE_FW_UPDATE, bmic_read_drive_fw_update},
     {BMIC_SET_DRIVE_FW_STATUS, bmic_set_drive_fw_status},
     {BMIC_SENSE_DRIVE_FW_STATUS, bmic_sense_drive_fw_status},
+    {BMIC_SENSE_EXP_ABILITY, bmic_sense_exp_ability},
     {BMIC_ID_UNIT, bmic_id_unit},
     {BMIC_ID_UNIT_EXT, bmic_id_unit},
     {BMIC_SENSE_UNIT_STATUS, bmic_sense_unit_status},

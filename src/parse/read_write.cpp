@@ -43,12 +43,19 @@ handler_result refuse_request(lreq_struct& request, sense_code sense) {
   return handler_result::done;
 }
 
-logical_cfg& locate_unit(lreq_struct& request) {
+logical_cfg* locate_unit(lreq_struct& request) {
   const bool moves_data = IoPathVars.expand_needed && request.request_type & req_transformation;
   if (!moves_data) write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
   request.volume_data =
       IoPathVars.expand_needed ? logical_request_to_logical_data(request) : &ris_unit(request.unit);
-  return *request.volume_data;
+  return request.volume_data;
+}
+
+handler_result answer_busy(lreq_struct& request) {
+  host_set_command_status(request.host_object, command_target_status, 0);
+  host_get_sense_buffer(request.host_object, scsi_busy, 0);
+  request.status = SMGR_ERR_AUTO;
+  return handler_result::done;
 }
 
 bool in_range(const lreq_struct& request, const logical_cfg& unit) {
@@ -84,6 +91,7 @@ bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
 
 // Comes before the cache, which would take writes and serve reads. False: the request is refused.
 bool unit_allows(lreq_struct& request, const logical_cfg& unit) {
+  if (request.request_type & req_transformation) return true;
   const bool reads = request.command == BMIC_READ;
   if (!(unit.unit_flags & (reads ? unit_read_protected : unit_write_protected))) return true;
   refuse_request(request, reads ? sense_read_protected : sense_write_protected);
@@ -200,7 +208,8 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
   }
   if (host_request.unit >= unit_count) return refuse_request(host_request, sense_out_of_range);
 
-  logical_cfg& unit = locate_unit(host_request);
+  if (!locate_unit(host_request)) return answer_busy(host_request);
+  logical_cfg& unit = *host_request.volume_data;
   if (unit.miscellaneous_unit_flags & unit_not_served) {
     set_unit_state_sense(host_request, volume_UNSUPPORTED);
     return handler_result::done;

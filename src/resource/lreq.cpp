@@ -4,6 +4,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
+#include "src/bkgnd/transformation.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
 #include "src/resource/display_guard.h"
@@ -92,6 +93,8 @@ lreq_struct* lreq_alloc_no_wait() { return pool.take(); }
 
 void lreq_free(lreq_struct* request) {
   if (!request) return;
+  // One that the cache has served ends without the logical completion.
+  if (request->request_type & req_listed) expand_request_done(*request);
   request->lreq_flags &= ~(lreq_physical_used | lreq_force_unit_access);
   if (request->transfer.work_buffer) {
     mem_free_sg_list(request->transfer.work_buffer);

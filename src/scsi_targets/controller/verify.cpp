@@ -1,3 +1,4 @@
+#include "project_ostrel/locks.h"
 #include "src/scsi_targets/controller/verify.h"
 
 #include <cstring>
@@ -52,7 +53,7 @@ bool has_invalid_field(const lreq_struct& request) {
 // Returns the status of the read.
 uint8_t read_unit(const lreq_struct& request, uint64_t block, uint32_t count, void* buffer) {
   lreq_struct& read = *lreq_alloc();
-  read.request_type = req_unit | req_task_waits | req_own_stripe_locks;
+  read.request_type = req_unit | req_task_waits;
   read.volume_data = request.volume_data;
   read.unit = request.unit;
   read.command = BMIC_READ;
@@ -65,10 +66,13 @@ uint8_t read_unit(const lreq_struct& request, uint64_t block, uint32_t count, vo
   read.transfer.sg[0] = {reinterpret_cast<uint64_t>(buffer), count * block_size, 0};
   read.transfer.sg_count = 1;
 
-  const uint16_t lock = lock_stripe_range_wait(block, count, request.unit, read);
+  // The read may have to wait for a transformation, which would wait for our lock.
+  const bool locks = !read_interlocked(IoPathVars.expand_needed);
+  if (locks) read.request_type |= req_own_stripe_locks;
+  const uint16_t lock = locks ? lock_stripe_range_wait(block, count, request.unit, read) : 0;
   dispatch_logical_request(read);
   wait_for_logical_request(read);
-  unlock_stripe(request.unit, lock);
+  if (locks) unlock_stripe(request.unit, lock);
   const uint8_t status = read.status;
   lreq_free(&read);
   return status;

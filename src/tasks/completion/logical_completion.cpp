@@ -157,11 +157,7 @@ void answer_host(lreq_struct& request) {
 lreq_struct* complete_one(lreq_struct& request) {
   if (ris_keep_write_until_saved(request)) return nullptr;
   log_request(request);
-  if (request.request_type & req_listed) {
-    stack_lock_guard lock;
-    expand_request_done(request);
-    request.request_type &= ~req_listed;
-  }
+  if (request.request_type & req_listed) expand_request_done(request);
   if (request.request_type & req_task_waits && !(request.request_type & req_foreground)) {
     wake_waiter(request);
     return nullptr;

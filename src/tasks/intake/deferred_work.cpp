@@ -45,7 +45,7 @@ void dispatch_again(lreq_struct& request) {
         request.command, request.block);
     OS_thread_sleep(1);
   }
-  request.request_type &= ~(req_cache_retry | req_listed);
+  request.request_type &= ~req_cache_retry;
   request.request_type |= req_repeated;
   if (request.lreq_flags & lreq_force_unit_access) request.command = BMIC_WRITE_TO_MEDIA;
   dispatch_logical_request(request);
