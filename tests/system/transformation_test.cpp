@@ -27,7 +27,8 @@ constexpr const char* ended_well = "U00 Transformation ended, reason=0x00";
 constexpr uint64_t blocks = 9216;
 const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks};
 const unit_layout raid5_of_3 = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = blocks};
-const unit_layout raid5_of_4 = {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .blocks = blocks};
+const unit_layout raid5_of_4 = {
+    .level = raid_level::raid5, .members = {0, 1, 2, 3}, .blocks = blocks};
 
 struct transformation {
   unit_layout from;
@@ -44,10 +45,12 @@ class WithQueuedUnit : public Fixture {
   // comes last, so that each of them has an image.
   void queue(const transformation& move, const std::function<void()>& fill) {
     const bool grows = move.to.members.size() >= move.from.members.size();
-    const std::vector<uint8_t> first = record_of(grows ? move.from : move.to, grows ? fill : [] {});
+    const std::vector<uint8_t> first = record_of(
+        grows ? move.from : move.to, grows ? fill : [] {});
     this->start();
     ASSERT_TRUE(this->unit().remove().good());
-    const std::vector<uint8_t> second = record_of(grows ? move.to : move.from, grows ? [] {} : fill);
+    const std::vector<uint8_t> second =
+        record_of(grows ? move.to : move.from, grows ? [] {} : fill);
     patch(grows ? move.to.members : move.from.members, [&](StoredCopy& copy) {
       std::ranges::copy(grows ? first : second, &copy.bytes[old_layouts_at]);
       std::ranges::copy(grows ? second : first, &copy.bytes[unit_at(0)]);
@@ -84,7 +87,8 @@ TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFai
   start();
   std::vector<uint8_t> expected(118);
   expected[0] = 0x10;
-  std::ranges::copy(std::array{0x36, 0, 0x40, 0, 0x76, 0, 0, 0, 0x36, 0, 0, 0, 0x40}, &expected[40]);
+  std::ranges::copy(std::array{0x36, 0, 0x40, 0, 0x76, 0, 0, 0, 0x36, 0, 0, 0, 0x40},
+                    &expected[40]);
   EXPECT_EQ(ability(), expected);
   EXPECT_EQ(unit().state(), needs_expand) << log_tail();
   ASSERT_TRUE(load.run(*controller, 100));
@@ -95,7 +99,8 @@ TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFai
   patch(raid5_of_4.members, [](StoredCopy& copy) { copy.set(running_at, 1, 1); });
   for (const bool first_start : {true, false}) {
     start();
-    EXPECT_EQ(controller->log().find("Transformation ended, reason=0x02") != std::string::npos, first_start);
+    EXPECT_EQ(controller->log().find("Transformation ended, reason=0x02") != std::string::npos,
+              first_start);
     EXPECT_EQ(unit().state(), unit_state::failed);
     EXPECT_FALSE(holds(0, 1));
   }
@@ -113,8 +118,10 @@ class TransformationTest : public WithQueuedUnit<ModuleTest> {
     ControllerTest::load();
     ASSERT_TRUE(controller->start()) << log_tail();
   }
-  void start_until_held(unsigned drive, const std::vector<uint8_t>& opcodes, uint64_t member_block) {
-    server.drive(drive).add_rule({.opcodes = opcodes, .first = member_block, .count = 1, .action = rule_action::hold});
+  void start_until_held(unsigned drive, const std::vector<uint8_t>& opcodes,
+                        uint64_t member_block) {
+    server.drive(drive).add_rule(
+        {.opcodes = opcodes, .first = member_block, .count = 1, .action = rule_action::hold});
     start_without_waiting();
     for (int i = 0; i < 1000 && !server.drive(drive).held(); i++) sleep_for(10ms);
     ASSERT_EQ(server.drive(drive).held(), 1u) << log_tail();
@@ -153,16 +160,19 @@ TEST_P(MoveTest, DataStaysRightUnderLoadAndAfterwards) {
 INSTANTIATE_TEST_SUITE_P(
     Layouts, MoveTest,
     testing::Values(
-        transformation{raid5_of_3, raid5_of_4},
-        transformation{mirror, raid5_of_3},
-        transformation{raid5_of_4, {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 256, .blocks = blocks}},
-        transformation{{.members = {0}, .blocks = blocks}, {.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = blocks}},
+        transformation{raid5_of_3, raid5_of_4}, transformation{mirror, raid5_of_3},
+        transformation{
+            raid5_of_4,
+            {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 256, .blocks = blocks}},
+        transformation{{.members = {0}, .blocks = blocks},
+                       {.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = blocks}},
         transformation{raid5_of_4, mirror, false}),
     [](const auto& each) { return std::to_string(each.index); });
 
 TEST_F(TransformationTest, PowerCutsLoseNothing) {
   queue_filled({raid5_of_3, raid5_of_4});
-  for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).at_power_loss(unflushed::scattered);
+  for (unsigned drive = 0; drive < 4; drive++)
+    server.drive(drive).at_power_loss(unflushed::scattered);
   // The first iteration overwrites its own source, and the other members have taken their part.
   start_until_held(3, ata_writes, 0);
   sleep_for(50ms);
@@ -180,14 +190,16 @@ TEST_F(TransformationTest, PowerCutsLoseNothing) {
   start();
   EXPECT_THAT(controller->log(), HasSubstr("Resuming U00 transformation at LBA 0x1200 (step 0)\n"));
   await_end();
-  EXPECT_TRUE(holds(0, 4000) && holds(4000, 600, 7) && holds(4600, 3400) && holds(8000, 600, 7) && holds(8600, 616));
+  EXPECT_TRUE(holds(0, 4000) && holds(4000, 600, 7) && holds(4600, 3400) && holds(8000, 600, 7) &&
+              holds(8600, 616));
   EXPECT_TRUE(xor_is_zero({0, 1, 2, 3}, 0, blocks / 3));
 }
 
 TEST_F(TransformationTest, AWriteThatHasWaitedForTheMoveSurvivesAPowerCut) {
   queue_filled({raid5_of_3, raid5_of_4});
   start_until_held(3, ata_writes, 0);
-  const pending_reply waiting = controller->begin(unit().write_command(100, buffer(pattern(100, 8, 7))));
+  const pending_reply waiting =
+      controller->begin(unit().write_command(100, buffer(pattern(100, 8, 7))));
   sleep_for(1s);
   EXPECT_EQ(controller->commands_in_flight(), 1u);
   server.drive(3).release();
@@ -202,7 +214,8 @@ TEST_F(TransformationTest, AWriteThatHasWaitedForTheMoveSurvivesAPowerCut) {
 }
 
 TEST_F(TransformationTest, AnUnreadableBlockStaysUnreadableAndNineFailTheUnit) {
-  const transformation move = {{.members = {0}, .blocks = blocks}, {.members = {0, 1}, .blocks = blocks}};
+  const transformation move = {{.members = {0}, .blocks = blocks},
+                               {.members = {0, 1}, .blocks = blocks}};
   queue_filled(move);
   server.drive(0).make_unreadable(block{2200});
   server.drive(0).make_unreadable(block{7000}, 9);
@@ -211,7 +224,8 @@ TEST_F(TransformationTest, AnUnreadableBlockStaysUnreadableAndNineFailTheUnit) {
   EXPECT_FALSE(server.drive(1).readable(block{1048}));
   server.drive(0).release();
   await_end("U00 Transformation ended, reason=0x03");
-  EXPECT_THAT(controller->log(), HasSubstr("expand_handle_read_ure ABORT U00 block=0x00001B60 expand_ure_count=8\n"));
+  EXPECT_THAT(controller->log(),
+              HasSubstr("expand_handle_read_ure ABORT U00 block=0x00001B60 expand_ure_count=8\n"));
   EXPECT_EQ(unit().state(), unit_state::failed);
   EXPECT_EQ(ability()[54], 2);
 }
@@ -220,7 +234,8 @@ TEST_F(TransformationTest, AMemberMayFailDuringTheMove) {
   queue_filled({raid5_of_3, raid5_of_4});
   start_until_held(1, ata_writes, 1000);
   std::vector<uint8_t> reply = ability();
-  EXPECT_THAT((std::array{reply[0], reply[5], reply[8], reply[9], reply[53], reply[117]}), testing::ElementsAre(0x1F, 0x20, 0, 1, 1, 1));
+  EXPECT_THAT((std::array{reply[0], reply[5], reply[8], reply[9], reply[53], reply[117]}),
+              testing::ElementsAre(0x1F, 0x20, 0, 1, 1, 1));
   server.drive(1).unplug();
   await_end();
   EXPECT_EQ(unit().state(), unit_state::degraded);
@@ -230,7 +245,9 @@ TEST_F(TransformationTest, AMemberMayFailDuringTheMove) {
 TEST_F(TransformationTest, AUnitThatOnlyGrowsGetsAClearTailAndNoMove) {
   queue_filled({{.members = {0}, .blocks = blocks}, {.members = {0}, .blocks = 16384}});
   // Both records were made for units of their own.
-  patch({0}, [](StoredCopy& copy) { std::copy_n(&copy.bytes[old_layouts_at + 1680], 16, &copy.bytes[unit_at(0) + 1680]); });
+  patch({0}, [](StoredCopy& copy) {
+    std::copy_n(&copy.bytes[old_layouts_at + 1680], 16, &copy.bytes[unit_at(0) + 1680]);
+  });
   server.drive(0).overwrite(block{14000}, pattern(14000, 2384));
   commands_to({0});
   start();

@@ -15,6 +15,7 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
+#include "src/pal/device_table.h"
 #include "src/resource/shram.h"
 #include "src/ris/image/reserved_area.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -234,7 +235,8 @@ std::span<const ddff_instruction> ddff_header_buffer::instructions() const {
 
 bool ddff_drive_is_eligible(uint32_t drive) {
   stack_lock_guard lock;
-  return drive < MAX_BMIC_DRIVES && drive_params[drive].drive_present && !drive_is_host_side(drive);
+  return drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES) &&
+         drive_params[drive].drive_present && !drive_is_host_side(drive);
 }
 
 uint32_t ddff_eligible_drives() {

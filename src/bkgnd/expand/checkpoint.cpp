@@ -27,9 +27,8 @@ uint8_t expand_suspend_code;
 
 namespace {
 
-constexpr uint8_t codes_without_buffer = expand_nothing_queued | 
-                                         expand_memory_invalid | expand_cache_blocks |
-                                         expand_buffer_too_small;
+constexpr uint8_t codes_without_buffer =
+    expand_nothing_queued | expand_memory_invalid | expand_cache_blocks | expand_buffer_too_small;
 
 bool has_cache_memory() { return wcxc_size != 0; }
 
@@ -64,7 +63,8 @@ void expand_release_buffer() {
   if (memory_is_backed()) reapply_cache_config();
 }
 
-// One buffer serves all queued units. The record names it only after the cache has written its data.
+// One buffer serves all queued units. The record names it only after the cache has written its
+// data.
 void reserve_buffer() {
   const ris_array& array = global_ris->array;
   uint64_t largest = 0;

@@ -13,8 +13,8 @@
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
-#include "src/core/queues/drive_queue.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
@@ -100,7 +100,8 @@ void expand_recompute_zones(const logical_cfg& old_layout, logical_cfg& layout) 
     const uint16_t old_zone = raid_region_mask(old_layout, block, 1);
     const auto others = static_cast<uint16_t>(~raid_region_mask(layout, block, 1));
     const bool written = !(old_layout.no_write_yet_zones & old_zone);
-    if (written || !(old_layout.no_access_yet_zones & old_zone)) layout.no_access_yet_zones &= others;
+    if (written || !(old_layout.no_access_yet_zones & old_zone))
+      layout.no_access_yet_zones &= others;
     if (written) layout.no_write_yet_zones &= others;
   }
 }
@@ -228,8 +229,8 @@ void stop_running_locked(uint32_t unit, expand_end_reason reason) {
   expand_checkpoint();
   drive_led_request_update(every_drive);
   if (reason == expand_ended_well) {
-    quorm_queue_text_event(text_event_transformation, text_event_informational,
-                           "%s ended on U%02u", "Transformation", unit);
+    quorm_queue_text_event(text_event_transformation, text_event_informational, "%s ended on U%02u",
+                           "Transformation", unit);
   } else {
     quorm_queue_text_event(text_event_transformation, text_event_failure,
                            "%s failed on U%02u, reason=%u", "Transformation", unit,
@@ -256,7 +257,8 @@ bool record_describes_move_of(uint32_t unit) {
   const logical_cfg& old_layout = ris_previous_unit(unit);
   return xp.running && xp.unit == unit && xp.step <= expand_moved && !xp.backup_in_drive &&
          xp.iteration_block_count == expand_iteration_size(old_layout, ris_unit(unit)) &&
-         xp.total_blocks == std::min(old_layout.blocks_on_volume, ris_unit(unit).blocks_on_volume) &&
+         xp.total_blocks ==
+             std::min(old_layout.blocks_on_volume, ris_unit(unit).blocks_on_volume) &&
          xp.blocks_left_to_expand <= xp.total_blocks && xp.count <= xp.iteration_block_count &&
          xp.iteration_block_count <= xp.buffer_size_in_512_blocks;
 }

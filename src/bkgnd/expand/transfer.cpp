@@ -1,4 +1,5 @@
-// One iteration: read through the old layout into the preserved buffer, written through the new one.
+// One iteration: read through the old layout into the preserved buffer, written through the new
+// one.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -60,7 +61,8 @@ void prepare_request(lreq_struct& request, uint8_t command) {
   request.wake_id = static_cast<uint16_t>(current_task());
 }
 
-// `position` counts blocks in the buffer. A member that fails under the request asks for another try.
+// `position` counts blocks in the buffer. A member that fails under the request asks for another
+// try.
 uint8_t run_request(uint8_t command, uint64_t block, uint32_t count, uint64_t position) {
   lreq_struct& request = *expand_lreq;
   for (uint32_t tries_left = retries;; tries_left--) {
@@ -171,8 +173,8 @@ void advance() {
   } else {
     xp.current_block -= std::min<uint64_t>(xp.iteration_block_count, xp.current_block);
   }
-  xp.count = static_cast<uint32_t>(
-      std::min<uint64_t>(xp.iteration_block_count, xp.blocks_left_to_expand));
+  xp.count =
+      static_cast<uint32_t>(std::min<uint64_t>(xp.iteration_block_count, xp.blocks_left_to_expand));
   xp.current_ending_block = xp.current_block + xp.count - 1;
   expand_checkpoint();
 }

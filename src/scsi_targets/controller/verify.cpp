@@ -1,8 +1,8 @@
-#include "project_ostrel/locks.h"
 #include "src/scsi_targets/controller/verify.h"
 
 #include <cstring>
 
+#include "project_ostrel/locks.h"
 #include "src/cache/host_requests.h"
 #include "src/core/block.h"
 #include "src/core/byte_order.h"
