@@ -237,7 +237,8 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   const bool force_monitor = monitoring_waits_too_long(now);
 
   share_drive_queues(now);
-  if (!last_phy_error_check_time || now - last_phy_error_check_time >= 11 * ticks_per_minute) {
+  const uint32_t last_phy_check = read_interlocked(last_phy_error_check_time);
+  if (!last_phy_check || now - last_phy_check >= 11 * ticks_per_minute) {
     check_phy_errors();
   }
   obey_diagnostic_options(now);

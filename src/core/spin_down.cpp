@@ -10,7 +10,7 @@
 #include "src/core/internal/internal_command.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
-#include "src/drive/common/expanders.h"
+#include "src/drive/common/expander/smp.h"
 #include "src/pal/devices/expanders.h"
 #include "src/parse/error_task.h"
 #include "src/resource/transfer_buffer.h"
@@ -50,16 +50,7 @@ class borrowed_request {
 };
 
 transfer_buffer smp_buffer(void* given, uint32_t length) {
-  constexpr uint32_t smp_buffer_size = 1072;
   return {{static_cast<uint8_t*>(given), given ? length : 0}, smp_buffer_size};
-}
-
-uint32_t lowest_parent_phy(const PAL_DEVICE_PATH& path) {
-  const uint32_t phys =
-      std::min<uint32_t>(pal_device(path.ParentDevIndex).NumPhys, device_phy_limit);
-  uint32_t phy = 0;
-  while (phy < phys && !(path.ParentPhyMap[phy / 32] >> phy % 32 & 1)) phy++;
-  return phy;
 }
 
 bool expander_holds_spin_up(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t length) {
@@ -182,8 +173,6 @@ uint32_t spin_down_drive(uint32_t drive, lreq_struct* logical) {
 
 uint32_t ChkExpndrNotifyEnableSpinupFailure(uint32_t drive, lreq_struct* given, void* buffer,
                                             uint32_t length, bool& needs_reset) {
-  constexpr uint32_t function_result_offset = 2;
-  constexpr uint32_t spin_up_hold_offset = 50;
   const uint32_t path = drive < device_count ? pal_device(drive).ActivePath : 0;
   const uint32_t parent = drive < device_count ? device_path(drive).ParentDevIndex : device_count;
   if (parent >= device_count) {
@@ -193,12 +182,10 @@ uint32_t ChkExpndrNotifyEnableSpinupFailure(uint32_t drive, lreq_struct* given, 
   const borrowed_request logical(given);
   const transfer_buffer frames = smp_buffer(buffer, length);
   const uint32_t result =
-      get_smp_discover(parent, lowest_parent_phy(device_path(drive)), &*logical, frames.bytes());
+      get_smp_discover(parent, lowest_parent_phy(drive), &*logical, frames.bytes());
   if (command_failed(result)) return result;
-  const bool behind_request = pal_device(parent).Flags & device_bidirectional_sg;
-  const std::span<uint8_t> response =
-      frames.bytes().subspan(behind_request ? smp_response_offset : 0);
-  if (response[function_result_offset] == 0) needs_reset = response[spin_up_hold_offset] != 0;
+  const auto& phy = smp_response_in<smp_discover_response>(parent, frames.bytes());
+  if (phy.header.result == smp_accepted) needs_reset = phy.vendor_specific[0] != 0;  // spin-up hold
   return result;
 }
 

@@ -40,6 +40,8 @@ constexpr event_code event_cache_enabled = {2, 4, 1};   // data2: status
 
 // A phy of a device went up or down; the detail is its phy_link_status. Box, device, phy.
 constexpr event_code event_phy_changed(uint16_t status) { return {2, 6, status}; }
+constexpr event_code event_phy_failed = {2, 6, 12};  // box, expander, phy, box on port, connector
+constexpr event_code event_phy_errors = {2, 6, 13};  // device, path, an expander's or our own phy
 
 // What a root broadcasts; no data.
 constexpr event_code event_of_root(uint16_t subclass, uint16_t detail) {

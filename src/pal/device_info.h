@@ -28,6 +28,9 @@ constexpr bool has_phy(const uint32_t (&map)[device_phy_limit / 32], uint32_t ph
 constexpr void add_phy(uint32_t (&map)[device_phy_limit / 32], uint32_t phy) {
   map[phy / 32] |= 1u << phy % 32;
 }
+constexpr void remove_phy(uint32_t (&map)[device_phy_limit / 32], uint32_t phy) {
+  map[phy / 32] &= ~(1u << phy % 32);
+}
 
 enum phy_route_attribute : uint8_t {
   route_direct = 0,

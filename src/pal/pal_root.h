@@ -41,6 +41,7 @@ constexpr uint32_t protocol_virtual = 3;
 enum root_flag : uint32_t {
   root_may_have_missed_devices = 0x1,  // discovery waits for DiscoveryMissedDevices to reach 0
   root_reset_needs_no_check = 0x2,     // its drives aren't asked after this bus reset
+  root_phy_baselines_stale = 0x4,      // the next check of phy errors takes new ones
   root_discovery_disabled = 0x8,
 };
 

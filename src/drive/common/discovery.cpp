@@ -41,6 +41,7 @@
 
 uint8_t startup_discovery_done;
 uint8_t discovery_in_progress;
+uint8_t devices_enabled = 1;
 uint8_t dual_domain_detected;
 uint8_t swapped_cables;
 
@@ -291,11 +292,11 @@ void disable_all_devices() {
   {
     stack_lock_guard lock;
     disable_hotplug_events = hotplug_held_back;
+    devices_enabled = 0;
     if (global_ris) ris_free_metadata();
   }
   reset_device_tables(entry_part::presence);
   write_interlocked(startup_discovery_done, uint8_t{0});
-  phy_persistent_warning_given = 0;
 }
 
 void discovery_complete() {

@@ -15,6 +15,7 @@ extern uint8_t startup_discovery_done;  // and no topology was refused
 // The device table and `drive_params` are being built anew: a drive may be missing, or present with
 // its size unknown. Nothing may be written to the reserved areas meanwhile.
 extern uint8_t discovery_in_progress;
+extern uint8_t devices_enabled;  // until disable_all_devices
 extern uint8_t dual_domain_detected;
 extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid
 

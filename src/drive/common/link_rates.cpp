@@ -8,13 +8,13 @@
 #include "src/encl/common/boxes.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
+#include "src/pal/devices/phys.h"
 #include "src/pal/devices/expanders.h"
 #include "src/resource/memory.h"
 #include "src/resource/shram.h"
 
 namespace {
 
-constexpr uint8_t rate_mask = 0x0F;
 constexpr uint32_t phys_in_entry = 2;
 
 // The byte of which one half is the phy's limit, or null.
@@ -47,7 +47,7 @@ uint8_t phy_rate_get_max_upstream_for_expander(uint32_t expander) {
     const uint8_t route = expander_info(expander).PhyRouteAttr[phy];
     const bool leads_up = route == route_subtractive || route == route_table ||
                           (route == route_direct && parent == attached_controller);
-    if (device.PhytoIndex[phy] == parent && leads_up) return device.NegLinkRate[phy] & rate_mask;
+    if (device.PhytoIndex[phy] == parent && leads_up) return device.NegLinkRate[phy] & link_rate_mask;
   }
   log_error("%s: upward phy rate not found, expander_idx:%u, parent_idx:%u\n", name, expander,
             parent);
@@ -97,16 +97,16 @@ uint8_t lowest_rate_through_expanders(uint32_t drive) {
 
 uint8_t drive_get_phy_rate_limit(uint32_t drive, uint32_t phy) {
   const uint8_t* const limits = limit_byte(drive, phy);
-  if (const uint8_t limit = limits ? *limits >> limit_shift(phy) & rate_mask : 0) return limit;
+  if (const uint8_t limit = limits ? *limits >> limit_shift(phy) & link_rate_mask : 0) return limit;
   if (drive >= device_not_found || phy >= phy_count(pal_device(drive))) return 0;
-  return pal_device(drive).NegLinkRate[phy] & rate_mask;
+  return pal_device(drive).NegLinkRate[phy] & link_rate_mask;
 }
 
 void drive_set_phy_rate_limit(uint32_t drive, uint32_t phy, uint8_t rate) {
   uint8_t* const limits = limit_byte(drive, phy);
   if (!limits) return;
   const uint32_t shift = limit_shift(phy);
-  *limits = static_cast<uint8_t>((*limits & ~(rate_mask << shift)) | (rate & rate_mask) << shift);
+  *limits = static_cast<uint8_t>((*limits & ~(link_rate_mask << shift)) | (rate & link_rate_mask) << shift);
 }
 
 void drive_allocate_max_rates(uint32_t drive, uint32_t phys) {
@@ -134,13 +134,13 @@ uint8_t drive_get_link_rate(uint32_t drive) {
   if (drive >= MAX_BMIC_DRIVES || !drive_params[drive].drive_present) return 0;
   if (drive_is_direct_attached(drive)) {
     const uint32_t phy = drive_first_ctlr_phy(drive);
-    return phy < controller_phy_limit ? PALMGR.PhyNegLinkRate[phy] & rate_mask : 0;
+    return phy < controller_phy_limit ? PALMGR.PhyNegLinkRate[phy] & link_rate_mask : 0;
   }
   const uint32_t parent = device_path(drive).ParentDevIndex;
   if (parent < PALMGR.MgmtDevEndIndex || parent >= device_not_found) return 0;
   const PAL_DEVICE_INFO& expander = pal_device(parent);
   for (uint32_t phy = 0; phy < phy_count(expander); phy++) {
-    if (expander.PhytoIndex[phy] == drive) return expander.NegLinkRate[phy] & rate_mask;
+    if (expander.PhytoIndex[phy] == drive) return expander.NegLinkRate[phy] & link_rate_mask;
   }
   return 0;
 }

@@ -11,8 +11,6 @@ bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate);
 
 // What the links to the drives can carry, in MB/s.
 uint32_t phy_useful_bandwidth();
-// Set: phy settings may change without the warning that they are kept.
-extern uint8_t phy_persistent_warning_given;
 
 // Formatter of link-rate codes.
 const char* phy_rate_name(const void* rate, uint32_t size, uint32_t depth = 0);

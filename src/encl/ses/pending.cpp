@@ -2,6 +2,8 @@
 #include "src/encl/ses/ses_boxes.h"
 #include "src/encl/ses/ses_pages.h"
 
+uint32_t encl_ses_get_page_length(uint8_t, uint32_t, uint32_t*) { return 4; }
+uint32_t encl_ses_receive_diagnostic(uint8_t, uint32_t, uint8_t*, uint32_t) { return 4; }
 uint32_t encl_ses_send_diagnostic(uint32_t, uint8_t*, uint32_t) { return 4; }
 uint8_t* encl_ses_get_drive_control_element(uint32_t) { return nullptr; }
 void ses_dump_element_by_type(uint8_t, const uint8_t*, uint8_t) {}

@@ -35,9 +35,12 @@ FIELD_TABLE(ses_page_set, FIELD(ses_config_page), FIELD(ses_config_page_size),
 // Status and control pages are a header and then elements.
 constexpr uint32_t ses_header_size = 8;
 constexpr uint32_t ses_element_size = 4;
-enum ses_element_type : uint8_t { ses_display = 0x0C, ses_array_device = 0x17 };
+enum ses_element_type : uint8_t { ses_display = 0x0C, ses_array_device = 0x17, ses_sas_expander = 0x19 };
+enum ses_page_code : uint8_t { ses_configuration_page = 0x01, ses_status_page = 0x02 };
 
-// Returns the status of the command.
+// These three return the status of the command.
+uint32_t encl_ses_get_page_length(uint8_t code, uint32_t sep, uint32_t* length);
+uint32_t encl_ses_receive_diagnostic(uint8_t code, uint32_t sep, uint8_t* page, uint32_t length);
 uint32_t encl_ses_send_diagnostic(uint32_t sep, uint8_t* page, uint32_t length);
 // In the control page of its box, or null.
 uint8_t* encl_ses_get_drive_control_element(uint32_t drive);

@@ -6,6 +6,8 @@
 struct PAL_DEVICE_INFO;      // src/pal/device_table.h
 struct adapter_phy_request;  // src/pal/pal_root.h
 
+constexpr uint8_t link_rate_mask = 0x0F;  // the logical rate; the other half is the physical one
+constexpr uint8_t link_rate_disabled = 1;
 constexpr uint8_t link_rate_negotiated = 0x08;  // in a link rate: the phy has link
 
 // The controller phy that a direct-attached index stands for.

@@ -1,5 +1,6 @@
 #include "src/pal/event_buffers.h"
 
+#include "src/drive/common/expanders.h"
 #include "src/pal/event_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/shram.h"
@@ -24,7 +25,7 @@ void pal_event_take_buffers() {
       .large_transfer = take_sectors(128),
       .registers = {take_bytes(48), take_bytes(48)},
       .tray_data = take_bytes(250),
-      .dual_domain_discovery = take_bytes(1072),
+      .dual_domain_discovery = take_bytes(smp_buffer_size),
   };
   pal_event_lreq = lreq_alloc();
 }

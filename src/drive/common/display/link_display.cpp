@@ -12,15 +12,15 @@
 #include "src/encl/common/locations.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
+#include "src/pal/devices/phys.h"
 #include "src/pal/devices/expanders.h"
 
 namespace {
 
-constexpr uint8_t rate_mask = 0x0F;
 constexpr uint8_t rate_unknown = 0, rate_disabled = 1;
 
 struct phy_census {
-  uint32_t by_rate[rate_mask + 1] = {};
+  uint32_t by_rate[link_rate_mask + 1] = {};
   uint32_t vacant = 0;
 
   uint32_t between(uint32_t first, uint32_t last) const {
@@ -45,7 +45,7 @@ void show_expander_links(uint32_t expander, phy_census& census) {
   show_device_prefix(expander, column_location);
   for (uint32_t phy = 0; phy < phys; phy++) {
     const bool vacant = info.PhyRouteAttr[phy] == route_vacant;
-    const uint8_t rate = device.NegLinkRate[phy] & rate_mask;
+    const uint8_t rate = device.NegLinkRate[phy] & link_rate_mask;
     debug_printf(0, vacant ? "V" : "%1X", rate);
     (vacant ? census.vacant : census.by_rate[rate])++;
   }
@@ -56,8 +56,8 @@ void show_controller_links(phy_census& census) {
   const PAL_ROOT& root = pal_roots[0];
   debug_printf(0, "D%03u (Controller)        ,", controller_device);
   for (const uint8_t rate : PALMGR.PhyNegLinkRate) {
-    debug_printf(0, "%1X", rate & rate_mask);
-    if (!hw_board.number_of_onboard_expander) census.by_rate[rate & rate_mask]++;
+    debug_printf(0, "%1X", rate & link_rate_mask);
+    if (!hw_board.number_of_onboard_expander) census.by_rate[rate & link_rate_mask]++;
   }
   show_link_errors(32, [&](uint32_t phy) { return root.ErrorEventGeneratedMap >> phy & 1; });
   debug_printf(0, "Adapter supported link rates: Min=0x%X, Max=0x%X\n", root.MinSupportedLinkRate,
@@ -66,7 +66,7 @@ void show_controller_links(phy_census& census) {
 
 void show_census(const phy_census& census) {
   debug_printf(0, "Total        Future     phys = %4u\n",
-               census.between(link_rate_12 + 1, rate_mask));
+               census.between(link_rate_12 + 1, link_rate_mask));
   debug_printf(0, "Total       12 Gbps (B) phys = %4u\n", census.by_rate[link_rate_12]);
   debug_printf(0, "Total        6 Gbps (A) phys = %4u\n", census.by_rate[link_rate_6]);
   debug_printf(0, "Total        3 Gbps (9) phys = %4u\n", census.by_rate[link_rate_3]);

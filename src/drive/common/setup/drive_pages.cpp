@@ -72,11 +72,12 @@ uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
 }
 
 bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
-                  std::span<uint8_t> buffer) {
+                  std::span<uint8_t> buffer, uint8_t page) {
   constexpr uint8_t read_log_ext = 0x2F;
   uint8_t cdb[16] = {};
   cdb[ata_cdb_count] = 1;
   cdb[ata_cdb_lba_low] = address;
+  cdb[ata_cdb_lba_mid] = page;
   cdb[ata_cdb_command] = read_log_ext;
   return send_ata_cdb(drive, request, cdb, buffer);
 }

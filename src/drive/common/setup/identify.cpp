@@ -78,8 +78,7 @@ enum class outcome : uint8_t { go_on, stop };
 bool has_enclosure_services(const drive_inquiry& inquiry) { return inquiry.support_bits[1] & 0x40; }
 
 bool is_of_server_maker(const drive_inquiry& inquiry, uint8_t type) {
-  return text_starts_with(inquiry.vendor_id, "VANTOR") ||
-         text_starts_with(inquiry.vendor_id, "KR") ||
+  return names_server_maker(inquiry) ||
          (type == device_SATA && text_starts_with(inquiry.product_revision, "KR"));
 }
 
@@ -299,6 +298,10 @@ outcome identify_by_type(uint32_t device, lreq_struct& request, drive_setup_buff
 }
 
 }  // namespace
+
+bool names_server_maker(const drive_inquiry& inquiry) {
+  return text_starts_with(inquiry.vendor_id, "VANTOR") || text_starts_with(inquiry.vendor_id, "KR");
+}
 
 bool switch_mode_skips_device(uint32_t device) {
   const uint8_t type = pal_device(device).DeviceType;

@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+struct drive_inquiry;  // src/drive/common/drive_params.h
 struct lreq_struct;  // src/resource/lreq.h
 
 // What every step of setting a drive up may need: identification, parameters, bring-up.
@@ -22,6 +23,7 @@ template <size_t size>
 constexpr bool text_starts_with(const char (&text)[size], std::string_view start) {
   return start.size() <= size && std::string_view(text, start.size()) == start;
 }
+bool names_server_maker(const drive_inquiry& inquiry);  // as its vendor
 
 void identify_device(uint32_t device, lreq_struct& request, drive_setup_buffer buffer);
 

@@ -121,7 +121,6 @@ void start_motors(drive_set drives, lreq_struct& request) {
 
 // Some expanders forget to let a drive spin up.
 void release_held_spin_up(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer) {
-  constexpr uint32_t smp_buffer_size = 1536;
   const PAL_DEVICE_PATH& path = device_path(drive);
   if (!drive_params[drive].drive_present || path.NumHops < 2 ||
       path.ParentDevIndex > last_management_device ||
