@@ -48,3 +48,5 @@ void have_write_cache_checked(uint32_t device);
 
 // An expander goes away for a while, or is back: I/O behind it waits or takes other paths.
 void PAL_API_ExpanderRfMode(const PALMGR_EVT& event, uint32_t expander);
+// The part of its return that waits for commands.
+void set_up_after_rf_mode(uint32_t expander);

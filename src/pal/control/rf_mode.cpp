@@ -77,16 +77,6 @@ void enter_rf_mode(uint32_t expander) {
   for_each_affected_child(expander, halt_child);
 }
 
-void identify_processors_again(uint32_t expander) {
-  for (uint32_t index = last_management_device; index >= PALMGR.MgmtDevEndIndex; index--) {
-    const PAL_DEVICE_INFO& device = pal_device(index);
-    if (device.DevPresStatus && device.DeviceType == device_SES &&
-        device_path(index).ParentDevIndex == expander) {
-      perform_device_rescan(index);
-    }
-  }
-}
-
 void exit_rf_mode(uint32_t expander) {
   debug_printf(0, "D%03u exiting RF mode\n", expander);
   if (!in_switch_mode()) {
@@ -95,8 +85,8 @@ void exit_rf_mode(uint32_t expander) {
   }
   for_each_affected_child(expander, resume_child);
   PAL_API_SetDeviceState(expander, IO_FREEZE_EXP_RF_CMPLT);
-  smp_expander_setup(expander);
-  identify_processors_again(expander);
+  // We are on the adapter's thread, which can't wait for the expander's answers.
+  PAL_MGR_SetEvent(event_of_device(pal_event_expander_back, expander));
 }
 
 // Expanders are entered from the highest index down, so a parent comes before its children.
@@ -125,5 +115,17 @@ void PAL_API_ExpanderRfMode(const PALMGR_EVT& event, uint32_t expander) {
   follow_downstream(expander, IO_FREEZE_EXP_RF_CMPLT, exit_rf_mode);
   for (uint32_t index = PALMGR.MgmtDevEndIndex; index <= last_management_device; index++) {
     PAL_API_ClearDeviceState(index, IO_FREEZE_EXP_RF_CMPLT);
+  }
+}
+
+void set_up_after_rf_mode(uint32_t expander) {
+  stack_lock_guard lock;
+  smp_expander_setup(expander);
+  for (uint32_t index = last_management_device; index >= PALMGR.MgmtDevEndIndex; index--) {
+    const PAL_DEVICE_INFO& device = pal_device(index);
+    if (device.DevPresStatus && device.DeviceType == device_SES &&
+        device_path(index).ParentDevIndex == expander) {
+      perform_device_rescan(index);
+    }
   }
 }

@@ -206,6 +206,8 @@ void handle(device_event& event) {
       return handle_phy_status(event);
     case pal_event_new_path:
       return encl_drive_slot_hotplug(event.index, hotplug_arrival);
+    case pal_event_expander_back:
+      return set_up_after_rf_mode(event.index);
     default:
       debug_printf(0, "Unhandled PAL Event 0x%X\n", event.type);
   }

@@ -12,6 +12,7 @@
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_errors.h"
+#include "src/parse/error_task.h"
 #include "src/drive/common/temperature.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"

@@ -164,7 +164,7 @@ uint32_t reset_link_with_own_buffer(uint32_t expander, uint32_t phy, lreq_struct
     log_info("%s could allocate memory\n", phy_control.name);
     return FATAL_ERROR;
   }
-  const uint32_t status = reset_link(expander, phy, request, {sector, block_size});
+  const uint32_t status = reset_link(expander, phy, request, {sector, buffer_size_needed(phy_control, expander)});
   XRRAM_Free(node);
   return status;
 }

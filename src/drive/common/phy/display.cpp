@@ -5,6 +5,7 @@
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/core/byte_order.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy/settings.h"
 #include "src/hw/board/board.h"
@@ -130,7 +131,7 @@ void print_records(const phy_sub_table_header& header, std::span<const uint8_t> 
   const uint32_t size =
       with_sata ? sizeof(phy_analog_settings) : offsetof(phy_analog_settings, sata_pre_cursor_6G);
   const field_desc* const fields =
-      with_sata ? field_table<phy_analog_settings>::rows : sas_analog_settings_table;
+      with_sata ? field_table<phy_analog_settings>::rows : sas_analog_settings_table::rows;
   const size_t count = records.size() / size;
   for (uint32_t i = 0; i < count; i++) {
     debug_printf(0, count == 1 ? "  Sub-Table For All Phys:\n" : "  Sub-Table For Phy %u:\n", i);
