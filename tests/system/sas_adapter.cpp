@@ -186,9 +186,18 @@ sas_answer sas_disk::transfer(const bytes& cdb, const bytes& data_out) {
   const uint64_t first = is_long ? uint64_t{from_bytes<be64>(&cdb[2])} : uint64_t{from_bytes<be32>(&cdb[2])};
   const uint32_t count = is_long ? uint32_t{from_bytes<be32>(&cdb[10])} : uint32_t{from_bytes<be16>(&cdb[7])};
   if (first + count > blocks) return {.sense = {0x05, 0x21, 0}};
+  const bool writes = cdb[0] & 0x02;
+  if (!writes && garbled_reads > 0) {
+    garbled_reads--;
+    return {.sense = {0x0B, 0x47, 0}};
+  }
+  if (unreadable_block >= first && unreadable_block < first + count) {
+    if (!writes) return {.sense = {0x03, 0x11, 0}};
+    unreadable_block.reset();
+  }
   sas_answer answer;
   for (uint32_t i = 0; i < count; i++) {
-    if (cdb[0] & 0x02) {
+    if (writes) {
       medium[first + i].assign(&data_out.at(i * 512), &data_out.at(i * 512 + 511) + 1);
     } else {
       const bytes block = medium.contains(first + i) ? medium[first + i] : bytes(512);

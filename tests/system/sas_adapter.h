@@ -70,6 +70,8 @@ struct sas_disk : sas_device {
   link_errors errors[2];
   std::optional<bytes> false_port_log_page;
   std::map<uint64_t, bytes> medium;
+  std::optional<uint64_t> unreadable_block;  // until it is written
+  unsigned garbled_reads = 0;                // so many reads fail for errors on the link
 
  private:
   sas_answer inquiry(const bytes& cdb) const;

@@ -136,10 +136,10 @@ device_placement place_expander_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
   }
   uint32_t index = device_not_found;
   const bool by_phy = pal_discovery_done() && !(PALMGR.Flags & manager_zoning_reported);
-  if (by_phy) {
+  // The address comes first: two expanders may not be known to share a box yet, and a drive must
+  // not get an index from each.
+  if (pal_find_known_device(descriptor, &index) != present && by_phy) {
     index = index_assigned_by_parent(descriptor);
-  } else if (pal_find_known_device(descriptor, &index) != present) {
-    return place;
   }
   if (index == device_not_found) return place;
   if (is_free(index)) {

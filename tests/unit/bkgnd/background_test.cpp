@@ -19,6 +19,7 @@
 #include "src/event/event_notifier.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
+#include "src/pal/device_table.h"
 #include "src/resource/memory.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -39,6 +40,7 @@ class BackgroundTest : public PoolTest {
     bkgnd_create_work_list();
     threads_stop_requested = 0;
     sa = {};
+    PALMGR.MgmtDevEndIndex = last_management_device + 1;  // there is no device table
     ran.clear();
     text();
   }

@@ -97,6 +97,7 @@ TEST_F(PalTest, AnExpanderThatReturnsGetsItsDriveIndexesAndItsBoxBack) {
   PAL_API_SaveFailedExpanderInfo(first);
   remove_device(first);
   const uint32_t returned = add(expander_on(0x0F, 0xA0));
+  EXPECT_EQ(returned, first);
   PAL_API_AssignExpanderBoxIndex(returned);
   EXPECT_THAT(bay_indexes(returned), ElementsAre(8, 9, 10, 11));
   EXPECT_EQ(expander_info(returned).DefaultBoxIndex, 0);
@@ -106,7 +107,7 @@ TEST_F(PalTest, AnExpanderThatReturnsGetsItsDriveIndexesAndItsBoxBack) {
   remove_device(second);
   const uint32_t stranger = add(expander_on(0xF0, 0xB0, 10));
   EXPECT_THAT(bay_indexes(stranger),
-              ElementsAre(16, 17, 18, 19, 20, 21, 22, 0xFFFF, 0xFFFF, 0xFFFF));
+              ElementsAre(16, 17, 18, 19, 20, 21, 22, 23, 24, 0xFFFF));
   EXPECT_THAT(text(), HasSubstr("Drive Indices overflow!!\n"));
 }
 
