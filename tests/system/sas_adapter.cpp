@@ -183,8 +183,10 @@ sas_answer sas_disk::mode_sense(const bytes& cdb) const {
 
 sas_answer sas_disk::transfer(const bytes& cdb, const bytes& data_out) {
   const bool is_long = cdb[0] & 0x80;
-  const uint64_t first = is_long ? uint64_t{from_bytes<be64>(&cdb[2])} : uint64_t{from_bytes<be32>(&cdb[2])};
-  const uint32_t count = is_long ? uint32_t{from_bytes<be32>(&cdb[10])} : uint32_t{from_bytes<be16>(&cdb[7])};
+  const uint64_t first =
+      is_long ? uint64_t{from_bytes<be64>(&cdb[2])} : uint64_t{from_bytes<be32>(&cdb[2])};
+  const uint32_t count =
+      is_long ? uint32_t{from_bytes<be32>(&cdb[10])} : uint32_t{from_bytes<be16>(&cdb[7])};
   if (first + count > blocks) return {.sense = {0x05, 0x21, 0}};
   const bool writes = cdb[0] & 0x02;
   if (!writes && garbled_reads > 0) {
@@ -398,7 +400,8 @@ sas_adapter::sas_adapter(host::Controller& controller) : controller_(controller)
 sas_adapter::~sas_adapter() { current_ = nullptr; }
 
 void sas_adapter::join(PAL_ROOT* root) {
-  controller_.call([&](const ts_interface& entries) { adapter_ = entries.VmDriver_AddDevice(root); });
+  controller_.call(
+      [&](const ts_interface& entries) { adapter_ = entries.VmDriver_AddDevice(root); });
   adapter_->ScanDevices = [](PAL_ROOT*) -> uint32_t {
     current_->scan();
     return scan_done;

@@ -8,8 +8,8 @@
 #include "src/encl/common/boxes.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
-#include "src/pal/devices/phys.h"
 #include "src/pal/devices/expanders.h"
+#include "src/pal/devices/phys.h"
 #include "src/resource/memory.h"
 #include "src/resource/shram.h"
 
@@ -47,7 +47,8 @@ uint8_t phy_rate_get_max_upstream_for_expander(uint32_t expander) {
     const uint8_t route = expander_info(expander).PhyRouteAttr[phy];
     const bool leads_up = route == route_subtractive || route == route_table ||
                           (route == route_direct && parent == attached_controller);
-    if (device.PhytoIndex[phy] == parent && leads_up) return device.NegLinkRate[phy] & link_rate_mask;
+    if (device.PhytoIndex[phy] == parent && leads_up)
+      return device.NegLinkRate[phy] & link_rate_mask;
   }
   log_error("%s: upward phy rate not found, expander_idx:%u, parent_idx:%u\n", name, expander,
             parent);
@@ -106,7 +107,8 @@ void drive_set_phy_rate_limit(uint32_t drive, uint32_t phy, uint8_t rate) {
   uint8_t* const limits = limit_byte(drive, phy);
   if (!limits) return;
   const uint32_t shift = limit_shift(phy);
-  *limits = static_cast<uint8_t>((*limits & ~(link_rate_mask << shift)) | (rate & link_rate_mask) << shift);
+  *limits = static_cast<uint8_t>((*limits & ~(link_rate_mask << shift)) | (rate & link_rate_mask)
+                                                                              << shift);
 }
 
 void drive_allocate_max_rates(uint32_t drive, uint32_t phys) {

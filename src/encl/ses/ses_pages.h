@@ -35,7 +35,11 @@ FIELD_TABLE(ses_page_set, FIELD(ses_config_page), FIELD(ses_config_page_size),
 // Status and control pages are a header and then elements.
 constexpr uint32_t ses_header_size = 8;
 constexpr uint32_t ses_element_size = 4;
-enum ses_element_type : uint8_t { ses_display = 0x0C, ses_array_device = 0x17, ses_sas_expander = 0x19 };
+enum ses_element_type : uint8_t {
+  ses_display = 0x0C,
+  ses_array_device = 0x17,
+  ses_sas_expander = 0x19
+};
 enum ses_page_code : uint8_t { ses_configuration_page = 0x01, ses_status_page = 0x02 };
 
 // These three return the status of the command.

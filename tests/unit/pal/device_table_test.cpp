@@ -106,8 +106,7 @@ TEST_F(PalTest, AnExpanderThatReturnsGetsItsDriveIndexesAndItsBoxBack) {
   PAL_API_SaveFailedExpanderInfo(second);
   remove_device(second);
   const uint32_t stranger = add(expander_on(0xF0, 0xB0, 10));
-  EXPECT_THAT(bay_indexes(stranger),
-              ElementsAre(16, 17, 18, 19, 20, 21, 22, 23, 24, 0xFFFF));
+  EXPECT_THAT(bay_indexes(stranger), ElementsAre(16, 17, 18, 19, 20, 21, 22, 23, 24, 0xFFFF));
   EXPECT_THAT(text(), HasSubstr("Drive Indices overflow!!\n"));
 }
 

@@ -12,8 +12,8 @@
 #include "src/encl/common/locations.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
-#include "src/pal/devices/phys.h"
 #include "src/pal/devices/expanders.h"
+#include "src/pal/devices/phys.h"
 
 namespace {
 

@@ -34,8 +34,10 @@ constexpr struct {
 } known_expander_boards[] = {
     {"VANTOR", "VD6000 DRAWER", board_takes_parent_box_id},
     {"VANTOR", "VD7000 DRAWER", board_takes_parent_box_id},
-    {"VANTOR", "VD7000 FANOUT", board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
-    {"VANTOR", "VD6000 FANOUT", board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
+    {"VANTOR", "VD7000 FANOUT",
+     board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
+    {"VANTOR", "VD6000 FANOUT",
+     board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
     {"ELMSTRAN", "ES60 FRONT", board_takes_parent_box_id},
     {"ELMSTRAN", "ES60 REAR", board_takes_parent_box_id | board_adjust_bays_by_30},
     {"ELMSTRAN", "ES60 HUB", board_no_routable_phys | board_adjust_child_box_id},
@@ -137,7 +139,8 @@ void expander_mark_fan_out(uint32_t expander) {
     if (flags & expander_no_end_devices) pal_device(expander).Flags |= device_no_routable_phys;
     flags = (flags & ~expander_no_end_devices) | expander_in_fan_out_box;
     const uint32_t parent = device_path(expander, 0).ParentDevIndex;
-    if (parent >= device_count || is_in_fan_out_box(parent) || expander_is_box_top(expander)) return;
+    if (parent >= device_count || is_in_fan_out_box(parent) || expander_is_box_top(expander))
+      return;
     expander = parent;
   }
 }
@@ -145,7 +148,8 @@ void expander_mark_fan_out(uint32_t expander) {
 bool box_shows_fan_out(uint32_t expander) {
   if (is_in_fan_out_box(expander) || expander_shares_parent_box_id(expander)) return true;
   const uint64_t box_id = expander_info(expander).BoxID;
-  for (uint32_t other = PALMGR.MgmtDevEndIndex; box_id && other <= last_management_device; other++) {
+  for (uint32_t other = PALMGR.MgmtDevEndIndex; box_id && other <= last_management_device;
+       other++) {
     if (other != expander && is_present_expander(other) && expander_info(other).BoxID == box_id &&
         (is_in_fan_out_box(other) || device_path(other).ParentDevIndex == expander)) {
       return true;
@@ -241,8 +245,8 @@ uint32_t other_expander_of_target(uint32_t expander, uint32_t phy) {
   if (address == 0) return device_not_found;
   const device_port known = find_port(address, [](const PAL_DEVICE_PATH&) { return true; });
   if (!known.path) {
-    return find_other_expander(expander,
-                               [&](uint32_t other) { return target_behind(other, phy) == address; });
+    return find_other_expander(
+        expander, [&](uint32_t other) { return target_behind(other, phy) == address; });
   }
   const uint32_t parent = known.path->ParentDevIndex;
   const bool is_partner =

@@ -45,7 +45,8 @@ uint8_t slot_of_bay(const PAL_EXP_INFO& block, const smp_discover_response& phy)
   constexpr uint32_t bay_adjustment = 30;
   if (phy.header.length != 0 && phy.device_slot_number != no_slot) return phy.device_slot_number;
   const uint32_t adjustment = block.Flags & expander_adjust_bays_by_30 ? bay_adjustment : 0;
-  return static_cast<uint8_t>(std::min<uint32_t>(phy.connector_element_index + adjustment, no_slot));
+  return static_cast<uint8_t>(
+      std::min<uint32_t>(phy.connector_element_index + adjustment, no_slot));
 }
 
 // Tells whether a number could be derived.

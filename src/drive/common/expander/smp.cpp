@@ -73,9 +73,8 @@ struct smp_function {
 };
 constexpr smp_function report_general = {"get_smp_report_general", 0x00, 4,
                                          sizeof(general_response), long_form::always};
-constexpr smp_function report_manufacturer = {"get_smp_report_manufacturer", 0x01, 4,
-                                              sizeof(manufacturer_response),
-                                              long_form::if_supported};
+constexpr smp_function report_manufacturer = {
+    "get_smp_report_manufacturer", 0x01, 4, sizeof(manufacturer_response), long_form::if_supported};
 constexpr smp_function discover = {"get_smp_discover", 0x10, 12, sizeof(smp_discover_response),
                                    long_form::if_supported};
 constexpr smp_function report_phy_error_log = {"get_smp_report_phy_error_log", 0x11, 12,
@@ -112,14 +111,15 @@ uint32_t send(const smp_function& function, const smp_request& frame, uint32_t e
   memcpy(physical.scsi_cdb, &frame, sizeof frame);
   physical.scsi_cdb[offsetof(smp_request, ignore_zone_group)] = in_switch_mode();
   request.physical_count = 1;
-  internal_command_desc command = {.opcode = SMP_REQUEST_OPCODE,
-                                   .drive = expander,
-                                   .options = two_parts ? uint8_t{option_smp_two_buffers} : uint8_t{},
-                                   .wait = 1,
-                                   .buffer = buffer.data(),
-                                   .length = function.response_length,
-                                   .logical = &request,
-                                   .physical = &physical};
+  internal_command_desc command = {
+      .opcode = SMP_REQUEST_OPCODE,
+      .drive = expander,
+      .options = two_parts ? uint8_t{option_smp_two_buffers} : uint8_t{},
+      .wait = 1,
+      .buffer = buffer.data(),
+      .length = function.response_length,
+      .logical = &request,
+      .physical = &physical};
   const uint32_t status = internal_command(command);
   request.lreq_flags &= static_cast<uint8_t>(~lreq_physical_used);
   return status;
@@ -164,7 +164,8 @@ uint32_t reset_link_with_own_buffer(uint32_t expander, uint32_t phy, lreq_struct
     log_info("%s could allocate memory\n", phy_control.name);
     return FATAL_ERROR;
   }
-  const uint32_t status = reset_link(expander, phy, request, {sector, buffer_size_needed(phy_control, expander)});
+  const uint32_t status =
+      reset_link(expander, phy, request, {sector, buffer_size_needed(phy_control, expander)});
   XRRAM_Free(node);
   return status;
 }

@@ -34,7 +34,8 @@ void check_expander_phy_errors(lreq_struct& request, uint32_t expander, uint32_t
                                std::span<uint8_t> buffer);
 void expander_flag_box_phy_error(uint32_t expander);
 
-// The elements that precede the expanders' in an enclosure's status page, by its configuration page.
+// The elements that precede the expanders' in an enclosure's status page, by its configuration
+// page.
 std::optional<uint32_t> ses_elements_before_expanders(std::span<const uint8_t> configuration);
 bool ses_reports_failed_phy(std::span<const uint8_t> status, uint32_t elements_before,
                             uint32_t phy);

@@ -32,7 +32,8 @@ void cli_set_rates(uint32_t argc, char** argv) {
 }
 
 void cli_set_default_rates(uint32_t, char**) {
-  if (!cli_refused_in_forced_context()) log_pass_fail(0, "Set all connector SAS phy rates default\n");
+  if (!cli_refused_in_forced_context())
+    log_pass_fail(0, "Set all connector SAS phy rates default\n");
 }
 
 void cli_test_error(uint32_t argc, char** argv) {

@@ -36,13 +36,13 @@ struct phy_analog_settings {
   uint8_t sata_pre_cursor_1_5G, sata_amplitue_1_5G, sata_post_cursor_1_5G, sata_impedance_1_5G;
 };
 static_assert(sizeof(phy_analog_settings) == 28);
-#define ANALOG_FIELDS(protocol, rate)                                  \
+#define ANALOG_FIELDS(protocol, rate) \
   FIELD(protocol##_pre_cursor_##rate), FIELD(protocol##_amplitue_##rate), \
       FIELD(protocol##_post_cursor_##rate), FIELD(protocol##_impedance_##rate)
 #define SAS_ANALOG_FIELDS \
   ANALOG_FIELDS(sas, 12G), ANALOG_FIELDS(sas, 6G), ANALOG_FIELDS(sas, 3G), ANALOG_FIELDS(sas, 1_5G)
-FIELD_TABLE(phy_analog_settings, SAS_ANALOG_FIELDS, ANALOG_FIELDS(sata, 6G), ANALOG_FIELDS(sata, 3G),
-            ANALOG_FIELDS(sata, 1_5G));
+FIELD_TABLE(phy_analog_settings, SAS_ANALOG_FIELDS, ANALOG_FIELDS(sata, 6G),
+            ANALOG_FIELDS(sata, 3G), ANALOG_FIELDS(sata, 1_5G));
 NAMED_FIELD_TABLE(sas_analog_settings_table, phy_analog_settings, SAS_ANALOG_FIELDS);
 
 namespace {

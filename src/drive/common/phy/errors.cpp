@@ -1,11 +1,11 @@
 // The round over all phys, and the controller's own. Declared in phy_errors.h.
+#include "src/cli/print/debug_print.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
 #include "src/drive/common/phy/checks.h"
 #include "src/drive/common/phy_errors.h"
-#include "src/cli/print/debug_print.h"
 #include "src/event/event_log.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"

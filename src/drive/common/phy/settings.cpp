@@ -80,9 +80,8 @@ uint32_t phy_enable_sas_phy(uint32_t phy) {
   }
   PAL_ROOT& root = pal_roots[0];
   if (const uint32_t status = PAL_API_WaitForPhyChangesToComplete(root)) {
-    log_error(
-        "PAL_API_WaitForPhyChangesToComplete call failed (0x%X).  Aborting change request.\n",
-        status);
+    log_error("PAL_API_WaitForPhyChangesToComplete call failed (0x%X).  Aborting change request.\n",
+              status);
     root.PhySettingPendingMap &= ~request.phy_map;  // or every later change would find it busy
     return status;
   }

@@ -71,8 +71,8 @@ uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
   return asked - std::min(asked, physical.iop_residual);
 }
 
-bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
-                  std::span<uint8_t> buffer, uint8_t page) {
+bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer,
+                  uint8_t page) {
   constexpr uint8_t read_log_ext = 0x2F;
   uint8_t cdb[16] = {};
   cdb[ata_cdb_count] = 1;

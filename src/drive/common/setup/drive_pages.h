@@ -80,7 +80,8 @@ uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
 
 // One block of an ATA log. These two return false when it could not be read.
 constexpr uint32_t ata_log_size = 512;
-bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer, uint8_t page = 0);
+bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer,
+                  uint8_t page = 0);
 bool read_smart_log(uint32_t drive, lreq_struct& request, uint8_t address,
                     std::span<uint8_t> buffer);
 // By the directory of its logs, for which it needs the buffer.

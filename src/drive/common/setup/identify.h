@@ -6,7 +6,7 @@
 #include <string_view>
 
 struct drive_inquiry;  // src/drive/common/drive_params.h
-struct lreq_struct;  // src/resource/lreq.h
+struct lreq_struct;    // src/resource/lreq.h
 
 // What every step of setting a drive up may need: identification, parameters, bring-up.
 constexpr uint32_t drive_setup_buffer_size = 16384;
