@@ -49,15 +49,6 @@ void print_banner() {
   debug_printf(0, "Operating System: %s\n\n", "Windows");
 }
 
-void show_uefi_version() {
-  if (host_shared_info_present()) {
-    debug_printf(0, "UEFI version: %.4s-%d\n", host_shared_info->firmware_version,
-                 host_shared_info->firmware_build);
-  } else {
-    debug_printf(0, "UEFI version: Unknown\n");
-  }
-}
-
 // Host memory segment 0: the host's header, then the stack's two heaps.
 void setup_xfer_mem_segment() {
   uint8_t count;
@@ -88,6 +79,17 @@ void show_driver_info() {
   debug_printf(0, "Driver Version:  %d\n\n", host_shared_info->driver_version);
 }
 
+}  // namespace
+
+void show_uefi_version() {
+  if (host_shared_info_present()) {
+    debug_printf(0, "UEFI version: %.4s-%d\n", host_shared_info->firmware_version,
+                 host_shared_info->firmware_build);
+  } else {
+    debug_printf(0, "UEFI version: Unknown\n");
+  }
+}
+
 void update_kivo_shared_memory() {
   hal_mem_region region;
   uint8_t count;
@@ -99,8 +101,6 @@ void update_kivo_shared_memory() {
   }
   debug_printf(0, "%s: No segments found\n", __func__);
 }
-
-}  // namespace
 
 // The order is fixed: nearly every step relies on those before it.
 void ts_start() {

@@ -8,6 +8,9 @@ extern uint8_t stack_ready;       // the controller is ready for commands
 extern uint32_t threads_stop_requested;
 
 void ts_start();
+// Steps of it that the background repeats when the host knows its platform.
+void show_uefi_version();
+void update_kivo_shared_memory();
 // The first half of the second start stage, on the PARSE task.
 void wait_for_secondary_adapters();
 void wait_for_ts_start();

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 extern uint8_t monitor_insert_countdown;  // seconds to wait after a drive arrived
 extern uint8_t monitor_pass_after_hotplug;
@@ -12,7 +13,9 @@ extern uint32_t last_monitor_pass_time;  // of its last step, in ticks
 // Looks at the next drive.
 void drive_monitor_pass();
 
-extern uint32_t wear_poll_time;  // in ticks; 0: the next minute step polls the drives
+// Lists the blocks that a drive's own scan has found bad, from what came of its log page.
+void note_background_scan_results(uint32_t drive, std::span<const uint8_t> received);
 
 extern uint8_t seek_test_active;
+// One seek of every drive that the blinking names.
 void drive_seek_test();

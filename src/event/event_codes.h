@@ -50,6 +50,12 @@ constexpr event_code event_of_root(uint16_t subclass, uint16_t detail) {
 constexpr event_code event_connector_modes_conflict = {2, 12, 0};  // two connectors
 constexpr event_code event_connector_mode_changed = {2, 12, 1};
 
+constexpr event_code event_sep_failed = {2, 9, 1};  // the device
+
+// Boxes; data3 is the box.
+constexpr event_code event_box_overheating = {3, 0, 0};
+constexpr event_code event_box_temperature_normal = {3, 0, 2};
+
 // Drives; data1 is the drive.
 constexpr event_code event_drive_failed = {4, 0, 0};
 constexpr event_code event_drive_failure_imminent = {4, 0, 1};

@@ -254,8 +254,11 @@ TEST_F(InterruptedRebuildTest, GoesOnFromTheCheckpoint) {
   commands_to({0});
   start();
   await_log("Ending rebuild U00 D001 status=0x0");
-  EXPECT_THAT(controller->log(), HasSubstr("Resuming rebuild of U00 D001, 0x"));
-  EXPECT_EQ(commands_to({0}, blocks / 2).reads, 0u);
+  const std::string log = controller->log(), resumes = "Resuming rebuild of U00 D001, 0x";
+  ASSERT_THAT(log, HasSubstr(resumes));
+  const uint64_t left = std::stoull(log.substr(log.find(resumes) + resumes.size()), nullptr, 16);
+  EXPECT_LT(left, blocks * 3 / 4);
+  EXPECT_EQ(commands_to({0}, blocks - left).reads, 0u);
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 

@@ -174,6 +174,16 @@ TEST_F(SurfaceTest, ALaterPassRepairsParityAndUnreadableBlocks) {
   EXPECT_TRUE(holds(0, 512, 2));
 }
 
+TEST_F(SurfaceTest, TheNextPassComesWhenItsHoursHaveRunOut) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_EQ(sense().hours_left(0), 336u);
+  controller->cli("set surface_scan_period second");
+  await([](const surface_report& report) { return report.hours_left(0) < 10; }, 20min);
+  EXPECT_EQ(sense().passes(0), 1u);
+  await_passes(2);
+  EXPECT_GT(sense().hours_left(0), 200u);
+}
+
 TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}});
   for (const unsigned drive : {0, 1}) server.drive(drive).delay(3s);

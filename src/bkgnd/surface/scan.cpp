@@ -29,10 +29,6 @@ constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 uint32_t last_empty_search_time;  // only the BKGND task touches it
 bool task_awaits_completion;      // guarded by the stack lock
 
-bool last_save_is_older_than(uint32_t ticks) {
-  return ris_last_save_time == 0 || OS_time_get() - ris_last_save_time > ticks;
-}
-
 void end_running_locked(uint32_t number) {
   ris_unit(number).surface.block = ris_unit(number).offset_to_data;
   sa.vol[number].running = 0;
@@ -115,7 +111,7 @@ void surface_advance_locked(uint32_t number, uint32_t count) {
     scan.block_counter -= count;
   } else {
     scan.block_counter = scan.blocks_left_to_save_ris;
-    if (sa.initialization_pass && last_save_is_older_than(5 * ticks_per_minute)) {
+    if (sa.initialization_pass && ris_last_save_is_older_than(5 * ticks_per_minute)) {
       ris_save_pending = 1;
     }
   }
@@ -224,11 +220,6 @@ uint64_t await_a_ready_unit() {
   return running;
 }
 
-bool hourly_save_is_due() {
-  stack_lock_guard lock;
-  return last_save_is_older_than(60 * ticks_per_minute);
-}
-
 // What an operation in flight needs for its end stays.
 void forget_unit_locked(surface_unit_record& scan) {
   scan = {.non_blocking_outstanding = scan.non_blocking_outstanding,
@@ -281,7 +272,7 @@ void surface_step(uint32_t now) {
       check->run();
     }
   }
-  if (hourly_save_is_due()) save_ris();
+  if (ris_last_save_is_older_than(60 * ticks_per_minute)) save_ris();
 }
 
 void surface_request_complete(uint32_t unit) {

@@ -20,20 +20,6 @@ namespace {
 
 constexpr uint8_t highest_temperature = 127;
 
-struct log_page_header {
-  uint8_t code;
-  uint8_t subpage;
-  be16 length;
-
-  bool is(uint8_t page) const { return (code & 0x3F) == page; }
-};
-
-struct log_parameter_header {
-  be16 code;
-  uint8_t control;
-  uint8_t length;
-};
-
 struct exceptions_page {
   static constexpr uint8_t code = 0x2F;
   log_page_header header;
@@ -74,28 +60,12 @@ struct sct_status {
 };
 static_assert(offsetof(sct_status, threshold) == 205);
 
-// SMART data and SMART thresholds.
-struct smart_table {
-  le16 revision;
-  struct attribute {
-    uint8_t id;
-    uint8_t threshold;  // in the table of thresholds
-    uint8_t flags;
-    uint8_t value;  // in the table of data
-    uint8_t rest[8];
-  } attributes[30];
-};
-static_assert(sizeof(smart_table) == 362);
-
 const smart_table::attribute* read_wear_attribute(uint32_t drive, lreq_struct& request,
                                                   taskfile_routine table,
                                                   std::span<uint8_t> buffer) {
   constexpr uint8_t wear_leveling = 0xAD;
   if (!read_smart_table(drive, request, table, buffer)) return nullptr;
-  const auto& attributes = page_in<smart_table>(buffer).attributes;
-  const auto* const found =
-      std::ranges::find(attributes, wear_leveling, &smart_table::attribute::id);
-  return found != std::end(attributes) ? found : nullptr;
+  return page_in<smart_table>(buffer).find(wear_leveling);
 }
 
 bool smart_says_worn_out(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer) {

@@ -33,7 +33,7 @@ const drive_workload_page* drive_read_workload_page(uint32_t drive, lreq_struct&
     const uint32_t received =
         read_log_page(drive, request, scsi_workload_page, buffer.first(sizeof page));
     valid = received >= offsetof(drive_workload_page, reserved_30) &&
-            (page.code & log_page_code_mask) == scsi_workload_page;
+            page_in<log_page_header>(buffer).is(scsi_workload_page);
   }
   return valid && page.parameter_code == 0 ? &page : nullptr;
 }

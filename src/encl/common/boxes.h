@@ -25,6 +25,8 @@ enum box_protocol : uint32_t {
 };
 
 enum box_flag : uint16_t {
+  box_is_hot = 0x0001,  // by its own sensors
+  box_has_hot_drive = 0x0002,
   box_single_module_by_design = 0x0004,
   box_is_expander_card = 0x0008,
   box_unsupported_upstream_phy = 0x0040,

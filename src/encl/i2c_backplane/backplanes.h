@@ -5,7 +5,11 @@
 
 #include "src/encl/common/hot_plug.h"
 
+void i2c_backplane_api_init();
+void discover_i2c_backplanes();
 void init_i2c_enclosure();
+// Notes which bays hold a drive.
+void i2c_check_drive_install_state(uint32_t box);
 void i2c_print_backplanes();
 void i2c_set_drive_led_state(uint32_t drive);
 

@@ -1,7 +1,10 @@
 // Answers for what isn't built yet.
 #include "src/encl/i2c_backplane/backplanes.h"
 
+void i2c_backplane_api_init() {}
+void discover_i2c_backplanes() {}
 void init_i2c_enclosure() {}
+void i2c_check_drive_install_state(uint32_t) {}
 void i2c_print_backplanes() {}
 void i2c_set_drive_led_state(uint32_t) {}
 void tarvo_update_enclosure_drive_info(uint32_t, hotplug_action) {}

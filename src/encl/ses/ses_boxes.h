@@ -20,3 +20,9 @@ void encl_ses_slot_hotplug(hotplug_action action, uint32_t drive);
 // Both prepare the box's control page.
 void encl_ses_set_drive_slot_leds(uint32_t drive);
 void encl_ses_select_present_slots(uint32_t box);
+void encl_ses_fill_drive_temperatures(uint32_t box, uint8_t* first_element);
+
+enum class status_pass : uint8_t { later, initial };
+// Both act on the status page that was read last.
+void encl_ses_process_status_changes(uint32_t box, status_pass pass);
+void encl_ses_scan_array_slots(uint32_t box);

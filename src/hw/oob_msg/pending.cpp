@@ -12,6 +12,7 @@ callback_result kivo_command_complete(lreq_struct*, void*, uint8_t) {
 }
 void kivo_return_ownership(host_object&) {}
 uint32_t bkgnd_sampling_control;
+uint32_t kivo_command_fetch_interval;
 void kivo_polling_setting(uint16_t) {}
 hal_mem_region kivo_shared_memory;
 void kivo_polling_pause() {}

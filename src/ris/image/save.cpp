@@ -250,3 +250,8 @@ void save_ris() {
   } while (ris_save_redo && may_go_on());
   write_interlocked(ris_save_in_progress, uint8_t{0});
 }
+
+bool ris_last_save_is_older_than(uint32_t ticks) {
+  stack_lock_guard lock;
+  return ris_last_save_time == 0 || OS_time_get() - ris_last_save_time > ticks;
+}

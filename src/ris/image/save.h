@@ -23,6 +23,9 @@ void ris_save_init();
 // load mends it (src/ris/image/repair.h).
 void save_ris();
 
+// Or there has been none.
+bool ris_last_save_is_older_than(uint32_t ticks);
+
 // False: there is no image, or the stack is in a state in which it saves none.
 bool ris_can_be_saved();
 // The same once the drives take requests again: they are held while a removal is handled.

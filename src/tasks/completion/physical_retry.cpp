@@ -1,6 +1,6 @@
 // Whether a request that failed at its drive is simply sent again.
 #include "project_ostrel/locks.h"
-#include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/ssd_wear.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
@@ -92,7 +92,7 @@ verdict prepare_retry(preq_struct& request, const PAL_DEVICE_INFO& device) {
   }
   if (drive_was_full(request)) {
     request.driver_status = 0;
-    if (drive_is_host_side(request.actual_drive)) wear_poll_time = 0;
+    if (drive_is_host_side(request.actual_drive)) write_interlocked(wear_poll_time, 0u);
     return verdict::retry;
   }
   if (request.retry_count == 0) return verdict::give_up;

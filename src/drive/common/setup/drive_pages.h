@@ -9,6 +9,7 @@
 #include "src/core/byte_order.h"
 #include "src/core/internal/internal_command.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/drive/common/setup/log_pages.h"
 
 // The record at the start of a buffer that is large enough for it.
 template <class Page>
@@ -72,14 +73,13 @@ uint32_t read_mode_page(uint32_t drive, lreq_struct* request, mode_page_code cod
 enum class mode_save : uint8_t { no = 0, yes = 1 };
 uint32_t write_mode_page(uint32_t drive, lreq_struct* request, mode_save save, mode_page& page);
 
-constexpr uint8_t log_page_code_mask = 0x3F;  // of a page's first byte
-
 // LOG SENSE of a page's cumulative values. Returns the bytes received: 0 when it failed.
 uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
                        std::span<uint8_t> buffer);
 
 // One block of an ATA log. These two return false when it could not be read.
 constexpr uint32_t ata_log_size = 512;
+constexpr uint8_t ata_statistics_log = 0x04;
 bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer,
                   uint8_t page = 0);
 bool read_smart_log(uint32_t drive, lreq_struct& request, uint8_t address,

@@ -61,15 +61,6 @@ struct ata_statistics_list {
   uint8_t pages[255];
 };
 
-struct ata_log_directory {
-  le16 blocks[256];  // by the log's address
-};
-
-enum ata_log_address : uint8_t {
-  ata_log_of_logs = 0x00,
-  ata_log_statistics = 0x04,
-};
-
 void read_bus_location(uint32_t drive) {
   const PAL_DEVICE_PATH& path = device_path(drive);
   PAL_ROOT* const root = path.PALRootPtr;
@@ -105,8 +96,7 @@ void read_vendor_queue_depths(uint32_t drive, lreq_struct& request, std::span<ui
 bool read_vendor_page(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer) {
   switch (pal_device(drive).DeviceType) {
     case device_SATA:
-      return read_ata_log(drive, request, ata_log_of_logs, buffer) &&
-             page_in<ata_log_directory>(buffer).blocks[vendor_page::code] != 0 &&
+      return drive_has_ata_log(drive, request, vendor_page::code, buffer) &&
              read_ata_log(drive, request, vendor_page::code, buffer);
     case device_SAS:
     case device_NVMe:
@@ -181,10 +171,10 @@ void read_supported_ata_logs(uint32_t drive, lreq_struct& request, std::span<uin
   constexpr uint8_t solid_state_statistics = 0x06;
   drive_params_entry& entry = drive_params[drive];
   entry.support_flags &= ~uint32_t{support_solid_state_statistics};
-  if (read_ata_log(drive, request, ata_log_statistics, buffer)) {
+  if (read_ata_log(drive, request, ata_statistics_log, buffer)) {
     if (ata_log_debug) {
       debug_printf(0, "ATA Read Log EXT. log address = %d, page = %d, drive = %d\n",
-                   ata_log_statistics, 0, drive);
+                   ata_statistics_log, 0, drive);
       cli_hex_dump(buffer.data(), 128, dump_offset);
     }
     const auto& list = page_in<ata_statistics_list>(buffer);
