@@ -10,7 +10,8 @@ struct lreq_struct;  // src/resource/lreq.h
 void ssd_wear_read_workload_page(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer);
 void ssd_wear_read_percent_used(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer);
 void ssd_wear_read_power_on_hours(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer);
-// Stores a reading, in hundredths of a percent, and warns once of each threshold that it has passed.
+// Stores a reading, in hundredths of a percent, and warns once of each threshold that it has
+// passed.
 void ssd_wear_update(uint32_t drive, uint16_t hours, uint16_t used);
 
 // For the periodic job.

@@ -29,11 +29,7 @@ size_t count_of(const std::string& text, std::string_view wanted) {
   return count;
 }
 
-class PollingTest : public UnitTest {
- protected:
-  using UnitTest::UnitTest;
-  size_t events(std::string_view code) { return count_of(controller->cli("show events"), code); }
-};
+using PollingTest = UnitTest;
 
 TEST_F(PollingTest, TheHostsPlatformIsTakenInOnce) {
   start();
@@ -69,6 +65,7 @@ TEST_F(PollingTest, ADriveThatIsPulledWhileItIsAskedHoldsNothingUp) {
 }
 
 TEST_F(PollingTest, AMonitoringPassWritesTheLogsOfTheConfiguredDrives) {
+  constexpr uint8_t SET_MP_DELAY = 0x62;
   constexpr block log_block{area + 0x6200};
   start();
   create({.level = raid_level::raid0, .members = {0, 1}});
@@ -76,16 +73,20 @@ TEST_F(PollingTest, AMonitoringPassWritesTheLogsOfTheConfiguredDrives) {
   sleep_for(1min);
   const bytes before = server.drive(0).dump(log_block, 8);
   EXPECT_FALSE(holds(64, 1));
-  sleep_for(5min);
-  EXPECT_NE(server.drive(0).dump(log_block, 8), before) << "an error brings the pass forward";
+  sleep_for(2min);
+  EXPECT_TRUE(server.drive(0).dump(log_block, 8) == before) << "the next pass isn't due";
+  ASSERT_TRUE(controller->write_management(SET_MP_DELAY, {2, 0}).good());  // minutes
+  sleep_for(10s);
+  EXPECT_FALSE(server.drive(0).dump(log_block, 8) == before);
   EXPECT_THAT(server.drive(2).dump(log_block, 8), Each(0));
 }
 
 TEST_F(PollingTest, TheSeekTestMovesEachDriveByItsPatternUntilTheBlinkingEnds) {
-  constexpr uint8_t BLINK_DRIVE_LEDS = 0x16, ata_verify = 0x42;
+  constexpr uint8_t BLINK_DRIVE_LEDS = 0x16;
   start();
+  create({.members = {3}});  // without a configuration the background only keeps house
   for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(100ms);
-  bytes blink(512);
+  bytes blink(276);
   blink[0] = 20;  // tenths of a second
   std::ranges::copy(bytes{0x03, 0x04, 0x06, 0x01}, &blink[8]);
   ASSERT_TRUE(controller->write_management(BLINK_DRIVE_LEDS, blink).good());
@@ -94,7 +95,7 @@ TEST_F(PollingTest, TheSeekTestMovesEachDriveByItsPatternUntilTheBlinkingEnds) {
   const auto seeks = [&](unsigned drive) {
     std::vector<uint64_t> blocks;
     for (const received_command& command : server.drive(drive).trace()) {
-      if (command.opcode == ata_verify) blocks.push_back(command.lba);
+      if (command.opcode == ata_read_verify) blocks.push_back(command.lba);
     }
     return blocks;
   };
@@ -109,11 +110,9 @@ TEST_F(PollingTest, TheSeekTestMovesEachDriveByItsPatternUntilTheBlinkingEnds) {
   EXPECT_THAT(seeks(0), IsEmpty());
 }
 
-class WearTest : public PollingTest {
+class WearTest : public UnitTest {
  protected:
-  static constexpr char wear_event[] = "C-S-D=0x04-0x01-0x03";
-
-  WearTest() : PollingTest(server_with_disks(1, area, {.solid_state = true})) {}
+  WearTest() : UnitTest(server_with_disks(1, area, {.solid_state = true})) {}
   void start_polling_every_minute() {
     start();
     EXPECT_THAT(controller->cli("set gas_gauge_timer 0"), HasSubstr("30 minutes (Default)"));
@@ -121,8 +120,18 @@ class WearTest : public PollingTest {
   }
   size_t warnings_after_two_polls() {
     sleep_for(125s);
-    return events(wear_event);
+    constexpr uint8_t NOTIFY_ON_EVENT = 0xD0, at_once = 0x01;
+    while (true) {
+      buffer event(512);
+      EXPECT_TRUE(controller->read_management(NOTIFY_ON_EVENT, event, {0, 0, 0, at_once}).good());
+      const bytes head = event.bytes(10), code(head.begin() + 4, head.end());
+      if (code == bytes(6)) return warnings_;
+      warnings_ += code == bytes{4, 0, 1, 0, 3, 0};
+    }
   }
+
+ private:
+  size_t warnings_ = 0;
 };
 
 TEST_F(WearTest, EachThresholdIsToldOnce) {
@@ -131,8 +140,8 @@ TEST_F(WearTest, EachThresholdIsToldOnce) {
     uint8_t percent_used;
     uint32_t hours;
     size_t warnings_so_far;
-  } readings[] = {{0, 100, 0},     {94, 60000, 0}, {95, 60000, 1},
-                  {98, 10, 2},     {96, 10, 2},    {96, 30000, 3}};
+  } readings[] = {{0, 100, 0}, {94, 60000, 0}, {95, 60000, 1},
+                  {98, 10, 2}, {96, 10, 2},    {96, 30000, 3}};
   for (const auto& [percent_used, hours, warnings_so_far] : readings) {
     server.drive(0).set_health({.percent_used = percent_used, .power_on_hours = hours});
     EXPECT_EQ(warnings_after_two_polls(), warnings_so_far) << +percent_used << "% at " << hours;

@@ -295,7 +295,8 @@ TEST_F(ScsiTargetTest, PassThroughMovesDataAndBringsTheDrivesOwnSense) {
 
 TEST_F(ScsiTargetTest, PassThroughWithoutATimeOutWaitsForItsDrive) {
   start();
-  // The background is paused: a poll of its own would time out behind the read, and reset the drive.
+  // The background is paused: a poll of its own would time out behind the read, and reset the
+  // drive.
   ASSERT_TRUE(controller->run({.cdb = {0x26, 0, 0, 0, 0, 0, 0x98, 0, 0, 0}}).good());
   server.drive(1).add_rule(
       {.opcodes = ata_reads, .first = 9, .count = 1, .action = rule_action::hold});

@@ -68,7 +68,8 @@ uint32_t read_scan_results(uint32_t drive, uint32_t room) {
 void check_bgms_results(uint32_t drive) {
   if (!(drive_params[drive].supported_log_page_flags & log_page_background_scan)) return;
   const uint32_t length = read_scan_results(drive, sizeof(log_page_header));
-  if (length > sizeof(log_page_header)) read_scan_results(drive, std::min<uint32_t>(length, UINT16_MAX));
+  if (length > sizeof(log_page_header))
+    read_scan_results(drive, std::min<uint32_t>(length, UINT16_MAX));
 }
 
 // A full pass wakes the drives that are spun down.
@@ -87,7 +88,8 @@ void visit(uint32_t drive) {
   monitor_pass_in_progress = 1;
   drive_check_temperature(drive);
   // It may be pulled during any of these.
-  if (drive_params[drive].drive_present && ris_drive_is_configured(drive)) check_bgms_results(drive);
+  if (drive_params[drive].drive_present && ris_drive_is_configured(drive))
+    check_bgms_results(drive);
   if (drive_params[drive].drive_present) {
     mp_update_drive_stats({.action = 1, .flags = mp_job_refresh_drive, .drive = drive});
   }
@@ -111,9 +113,11 @@ void note_background_scan_results(uint32_t drive, std::span<const uint8_t> bytes
   if (!minutes) return;
   drive_params[drive].bgms_service_time = *minutes;
   for_each_log_parameter(bytes, background_scan_page, [drive](uint16_t code, auto parameter) {
-    if (code == 0 || code > scan_result::last_code || parameter.size() < sizeof(scan_result)) return;
+    if (code == 0 || code > scan_result::last_code || parameter.size() < sizeof(scan_result))
+      return;
     const auto& result = *reinterpret_cast<const scan_result*>(parameter.data());
-    if (result.block_is_still_bad()) media_error_log_add(drive, result.block, media_error_from_scan);
+    if (result.block_is_still_bad())
+      media_error_log_add(drive, result.block, media_error_from_scan);
   });
 }
 

@@ -45,7 +45,8 @@ uint32_t chosen_drives() {
 bool start_seek(uint32_t drive, uint32_t step, lreq_struct& logical, preq_struct& physical) {
   const drive_params_entry& entry = drive_params[drive];
   if (!entry.drive_present) return false;
-  const uint64_t block = seek_target(blink_request.drive[drive] & seek_patterns, step, entry.blocks);
+  const uint64_t block =
+      seek_target(blink_request.drive[drive] & seek_patterns, step, entry.blocks);
   physical.drive = static_cast<uint16_t>(drive);
   internal_command_desc command = {.opcode = block > UINT32_MAX ? SCSI_VERIFY_16 : SCSI_VERIFY_10,
                                    .drive = drive,

@@ -104,7 +104,8 @@ std::optional<uint32_t> read_scsi_wear(uint32_t drive, lreq_struct& request,
   buffer = buffer.first(ata_log_size);
   auto page =
       read_listed_page(drive, request, log_page_start_stop_cycles, utilisation_page, buffer);
-  if (const auto fine = log_parameter_value<be16>(page, utilisation_page, utilisation)) return *fine;
+  if (const auto fine = log_parameter_value<be16>(page, utilisation_page, utilisation))
+    return *fine;
   page = read_listed_page(drive, request, log_page_solid_state_media, solid_state_page, buffer);
   const auto coarse = log_parameter_value<be32>(page, solid_state_page, endurance);
   return coarse ? std::optional(static_cast<uint8_t>(*coarse) * one_percent) : std::nullopt;

@@ -11,6 +11,7 @@
 #include "src/core/block.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/sense_data.h"
+#include "src/core/set_bits.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/temperature.h"
@@ -23,7 +24,6 @@
 #include "src/resource/xrram.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/io_path.h"
-#include "src/core/set_bits.h"
 
 namespace {
 
@@ -66,13 +66,14 @@ uint32_t read_sep_buffer(uint32_t sep, uint8_t buffer_id, std::span<char> buffer
   constexpr uint8_t data_mode = 2;
   lreq_struct& request = *get_thread_logical();
   std::ranges::fill(buffer, 0);
-  const uint32_t result = run_internal_command({.opcode = SCSI_RD_BUFFER,
-                                                .drive = sep,
-                                                .options = data_mode,
-                                                .buffer = buffer.data(),
-                                                .lba = uint32_t{buffer_id} << 24,  // above the offset
-.length = static_cast<uint32_t>(buffer.size()),
-                                                .logical = &request});
+  const uint32_t result =
+      run_internal_command({.opcode = SCSI_RD_BUFFER,
+                            .drive = sep,
+                            .options = data_mode,
+                            .buffer = buffer.data(),
+                            .lba = uint32_t{buffer_id} << 24,  // above the offset
+                            .length = static_cast<uint32_t>(buffer.size()),
+                            .logical = &request});
   const bool underrun = request.physical->iop_error == SMGR_ERR_UNDERFLOW;
   if (underrun || !command_failed(result)) {
     keep_sep_log(sep, buffer_id, buffer);
@@ -122,12 +123,12 @@ void read_status_page(uint32_t index, SAS_ENCLOSURE_DATA& box) {
 }
 
 bool has_hot_drive(uint32_t box) {
-  return std::ranges::any_of(
-      std::span(drive_params, PALMGR.MaxDrivesOnCtlr), [box](const drive_params_entry& drive) {
-        return drive.box_index == box && drive.drive_present &&
-               (drive.temp_status == temperature_over ||
-                drive.temp_status == temperature_over_reported);
-      });
+  return std::ranges::any_of(std::span(drive_params, PALMGR.MaxDrivesOnCtlr),
+                             [box](const drive_params_entry& drive) {
+                               return drive.box_index == box && drive.drive_present &&
+                                      (drive.temp_status == temperature_over ||
+                                       drive.temp_status == temperature_over_reported);
+                             });
 }
 
 void update_temperature_alarm(uint32_t index, SAS_ENCLOSURE_DATA& box) {
@@ -174,7 +175,8 @@ void bkgnd_poll_enclosure_status(uint32_t now) {
 
 void look_at_bays(uint32_t index, SAS_ENCLOSURE_DATA& box) {
   if (box.protocol == box_SES) encl_ses_scan_array_slots(index);
-  if (box.protocol == box_I2C || box.protocol == box_I2C_TARVO) i2c_check_drive_install_state(index);
+  if (box.protocol == box_I2C || box.protocol == box_I2C_TARVO)
+    i2c_check_drive_install_state(index);
 }
 
 void refresh_leds_if_wanted(uint32_t, SAS_ENCLOSURE_DATA& box) {
@@ -189,7 +191,8 @@ void send_drive_temperatures(uint32_t index, SAS_ENCLOSURE_DATA& box) {
   const ses_page_set& pages = module->ses_pages;
   const uint32_t size = pages.ses_control_page_size;
   // The element for all of them comes first.
-  const uint64_t first = uint64_t{pages.drive_temperature_offset} + ses_header_size + ses_element_size;
+  const uint64_t first =
+      uint64_t{pages.drive_temperature_offset} + ses_header_size + ses_element_size;
   if (!pages.drive_temperature_offset || !pages.ses_control_page || first >= size) return;
   for (uint32_t at = ses_header_size; at + ses_element_size <= size; at += ses_element_size) {
     pages.ses_control_page[at] &= ~element_selected;

@@ -153,7 +153,7 @@ enum drive_smart_flag : uint8_t { smart_is_supported = 0x01, smart_is_enabled = 
 
 enum gas_gauge_flag : uint8_t {
   gas_gauge_workload_page = 0x01,
-  gas_gauge_worn_out = 0x02,  // and reported
+  gas_gauge_worn_out = 0x02,      // and reported
   gas_gauge_out_of_range = 0x04,  // its reading: no more warnings
   gas_gauge_told_few_days = 0x08,
   gas_gauge_told_95_percent = 0x10,

@@ -18,7 +18,6 @@ void encl_drive_slot_hotplug(uint32_t, hotplug_action) {}
 void encl_ses_slot_hotplug(hotplug_action, uint32_t) {}
 void encl_ses_set_drive_slot_leds(uint32_t) {}
 void encl_ses_select_present_slots(uint32_t) {}
-uint32_t encl_ses_receive_diagnostic(uint8_t, uint32_t, uint8_t*, uint32_t) { return 4; }
 void encl_ses_fill_drive_temperatures(uint32_t, uint8_t*) {}
 void encl_ses_process_status_changes(uint32_t, status_pass) {}
 void encl_ses_scan_array_slots(uint32_t) {}

@@ -27,7 +27,10 @@ callback_result kivo_command_complete(lreq_struct* request, void* ignored, uint8
 // Hands the result and the mailbox back to the management processor.
 void kivo_return_ownership(host_object& object);
 extern uint32_t bkgnd_sampling_control;  // what the management processor wants polled
-enum sampling_bit : uint32_t { sample_internal_drives = 1u << 20, sample_external_drives = 1u << 21 };
+enum sampling_bit : uint32_t {
+  sample_internal_drives = 1u << 20,
+  sample_external_drives = 1u << 21
+};
 extern uint32_t kivo_command_fetch_interval;  // in ticks; 0: no polling
 // The host has set the polling: 0 off, 1 every tick, else in 1/256 s.
 void kivo_polling_setting(uint16_t setting);

@@ -15,6 +15,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
 #include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/pal/device_table.h"
@@ -37,6 +38,7 @@ class BackgroundTest : public PoolTest {
  protected:
   explicit BackgroundTest(const host::machine_options& options = simulated()) : PoolTest(options) {
     init_event_notifier();
+    drive_init();
     bkgnd_create_work_list();
     threads_stop_requested = 0;
     sa = {};
@@ -129,7 +131,8 @@ TEST_F(BackgroundTest, ABusyHostHoldsBackWhatHasNoPriority) {
   monitor_pass_due = 1;
   EXPECT_FALSE(runs(1)) << "its commands would disturb the host's";
   EXPECT_TRUE(bkgnd_schedule_step(1000, true, 0)) << "but it can't wait for ever";
-  monitor_insert_countdown = 1;
+  EXPECT_EQ(monitor_pass_due, 0) << "without drives the pass is over at once";
+  monitor_insert_countdown = monitor_pass_due = 1;
   EXPECT_FALSE(bkgnd_schedule_step(1000, true, 0)) << "a drive has just come";
   monitor_insert_countdown = monitor_pass_due = 0;
 }

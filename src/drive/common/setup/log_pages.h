@@ -47,7 +47,8 @@ std::optional<Ordered> log_parameter_value(std::span<const uint8_t> received, ui
   std::optional<Ordered> found;
   for_each_log_parameter(received, page, [&](uint16_t code, std::span<const uint8_t> parameter) {
     const std::span<const uint8_t> value = parameter.subspan(sizeof(log_parameter_header));
-    if (code == wanted && value.size() >= sizeof(Ordered)) found = from_bytes<Ordered>(value.data());
+    if (code == wanted && value.size() >= sizeof(Ordered))
+      found = from_bytes<Ordered>(value.data());
   });
   return found;
 }
