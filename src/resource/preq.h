@@ -87,8 +87,7 @@ enum abort_on_timeout_bits : uint8_t {
 enum preq_transfer_flags : uint32_t {
   transfer_to_drive = 0x1,
   transfer_from_drive = 0x2,
-  transfer_own_buffer = 0x4,       // moves through its own XRRAM buffer
-  transfer_also_to_host = 0x8000,  // a read that is XORed also delivers its `host_part`
+  transfer_own_buffer = 0x4,  // moves through its own XRRAM buffer
 };
 
 // `xor_read`
@@ -192,8 +191,6 @@ struct alignas(64) preq_struct {
   uint16_t xor_align;
   uint32_t xor_xfer_flags;
   preq_struct* next_xor;
-  uint32_t host_part_offset;  // bytes of the buffer that go to `sg_offset` of the logical list
-  uint32_t host_part_length;
   uint16_t scsi_lun;
   uint16_t unrotated_drive_index;  // position in the unit before the parity rotates
   uint8_t xor_multiply_count;

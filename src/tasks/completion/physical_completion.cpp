@@ -7,7 +7,6 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
-#include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_control.h"
 #include "src/pal/pal_root.h"
@@ -73,15 +72,6 @@ void move_read_data(preq_struct& read, uint32_t flags, uint64_t destination) {
                          read.transfer.bytes_to_transfer, &read.wcxc_transfer_status);
 }
 
-void deliver_host_part(preq_struct& read) {
-  if (!(read.transfer.flags & transfer_also_to_host)) return;
-  auto* const data = reinterpret_cast<uint8_t*>(read.transfer.sg[0].address);
-  if (copy_sg_data(*read.logical, data + read.host_part_offset, read.host_part_length,
-                   read.transfer.sg_offset, copy_to_list)) {
-    read.driver_status = FATAL_ERROR;
-  }
-}
-
 void release_buffer(xrram_node*& buffer) {
   if (buffer) XRRAM_Free(std::exchange(buffer, nullptr));
 }
@@ -94,7 +84,6 @@ void copy_to_further_targets(preq_struct& request) {
          std::span(request.transfer.sg).subspan(1, targets)) {
       move_read_data(request, target.extension, target.address);
     }
-    if (is_drive_read(request)) deliver_host_part(request);
   }
   release_buffer(request.transfer.datum_staging_buffer_index);
 }
@@ -103,7 +92,6 @@ void xor_into_parity(preq_struct& request) {
   const bool wanted = std::exchange(request.xor_read, 0) == xor_read_when_done;
   if (!wanted || !is_drive_read(request) || !moved_its_data(request)) return;
   move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
-  deliver_host_part(request);
 }
 
 // The completions of these may take long or wait, which the device layer's threads must not.
