@@ -1,6 +1,5 @@
 #include "src/scsi_targets/controller/inquiry.h"
 
-#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -12,6 +11,7 @@
 #include "src/hw/board/board.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_buffer.h"
+#include "src/ris/load/replacement.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_state.h"
@@ -195,11 +195,6 @@ standard_data unit_standard_data(uint32_t number, const logical_cfg* unit) {
   return data;
 }
 
-bool is_solid_state(const logical_cfg& unit) {
-  constexpr uint8_t solid_state_classes[] = {4, 5, 6, 9};
-  return std::ranges::count(solid_state_classes, unit.drive_type_mix_allowance);
-}
-
 uint8_t reported_state(uint32_t number, const logical_cfg& unit) {
   const uint8_t state = ris_effective_volume_state(unit);
   if (state == volume_FAILED || state == volume_WRONG_REPLACE || state == volume_LOOSE_CABLE) {
@@ -233,8 +228,10 @@ handler_result send_unit_page(lreq_struct& request, const logical_cfg& unit) {
     }
     case page_block_limits:
       return send_page(request, block_limits{{}, unit.strip_size, 0xFFFF, unit.blocks_per_row, {}});
-    case page_characteristics:
-      return send_page(request, characteristics{uint16_t{is_solid_state(unit)}, {}});
+    case page_characteristics: {
+      const bool solid_state = mix_is_solid_state(unit.drive_type_mix_allowance);
+      return send_page(request, characteristics{uint16_t{solid_state}, {}});
+    }
     case page_geometry: {
       const auto bios = std::bit_cast<bios_geometry>(unit.drive_parameter_table);
       return send_page(

@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 
+#include "project_ostrel/locks.h"
 #include "src/core/byte_order.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
@@ -198,9 +199,8 @@ passthru_verdict passthru_target_allowed(lreq_struct& request, uint32_t device, 
     return fits ? passthru_verdict::allowed : passthru_verdict::refused;
   }
   // A drive that is of no use to the arrays may still be the host's business.
-  const bool is_drive = info.DeviceType == device_SATA || info.DeviceType == device_SAS ||
-                        info.DeviceType == device_NVMe;
-  if (!IoPathVars.connectors_all_raid && is_drive && !(info.DevState & DevState::HOT_REMOVED)) {
+  if (!IoPathVars.connectors_all_raid && is_drive_type(info.DeviceType) &&
+      !(info.DevState & DevState::HOT_REMOVED)) {
     return passthru_verdict::allowed;
   }
   refuse(request, sense_no_such_unit);
@@ -209,7 +209,7 @@ passthru_verdict passthru_target_allowed(lreq_struct& request, uint32_t device, 
 
 handler_result passthru_build_request(lreq_struct& request, const passthru_target& target,
                                       const passthru_command& command) {
-  IoPathVars.stop_background_bs = 1;
+  write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
   preq_struct& physical = *lreq_take_embedded_preq(request);
   describe_command(physical, request, target, command);
   if (!set_list(physical, command.csmi_length)) {

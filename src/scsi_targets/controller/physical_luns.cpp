@@ -58,10 +58,6 @@ struct detailed_entry {
   le32 handle;
 };
 
-bool is_drive_type(uint8_t type) {
-  return type == device_SATA || type == device_SAS || type == device_NVMe;
-}
-
 bool is_non_disk(uint32_t device) {
   return drive_params[device].non_disk_device_present && !drive_counts_as_present(device);
 }
