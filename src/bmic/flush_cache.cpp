@@ -116,7 +116,10 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (parameters.disable_flag > 1) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
+  return flush_for_host(request, parameters);
+}
 
+handler_result flush_for_host(lreq_struct& request, const flush_parameters& parameters) {
   service_state& task_management = services[service_task_management];
   const bool pause_service =
       task_management.descriptor->flags & 1 && read_interlocked(task_management.running);

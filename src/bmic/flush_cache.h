@@ -17,3 +17,5 @@ FIELD_TABLE(flush_parameters, FIELD(disable_flag), FIELD(system_power_action),
             FIELD(non_blocking_flush), FIELD(shutdown_event));
 
 handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request);
+// The same for a command that brings no parameters of its own.
+handler_result flush_for_host(lreq_struct& request, const flush_parameters& parameters);

@@ -236,6 +236,71 @@ TEST_F(ScsiTargetTest, SynchronizeCacheFlushesTheMembersAndReportsAFailure) {
   server.drive(1).clear_rules();
 }
 
+TEST_F(ScsiTargetTest, SynchronizeCacheLeavesOutAMemberThatWasGivenUp) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  controller->cli("set drive_cfg_flags 1");
+  restart();
+  drive_rule broken = {.opcodes = ata_writes, .times = always};
+  broken.opcodes.push_back(ata_flush_cache);
+  server.drive(1).add_rule(broken);
+  write(0, 8);
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(unit().synchronize().good()) << log_tail();
+  server.drive(1).clear_rules();
+}
+
+TEST_F(ScsiTargetTest, StoppingTheControllerMakesWritesDurable) {
+  start();
+  create({.members = {0}});
+  controller->cli("set drive_cfg_flags 1");
+  restart();
+  write(0, 8);
+  write(0, 8, 2);
+  const reply answer = send(controller_lun, {0x1B, 0, 0, 0, 0, 0});
+  EXPECT_TRUE(answer.good()) << answer.text();
+  server.drive(0).at_power_loss(unflushed::lost);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(ScsiTargetTest, AHostThatAsksForItIsToldOnceOfAChangedUnit) {
+  start();
+  controller->cli("set global ua_support 1");
+  create({.members = {0}, .cached = false});
+  bytes changed = sense(6, 0x28);
+  changed[3] = 0x04;
+  EXPECT_EQ(ask(unit_lun(0), {0x12, 0, 0, 0, 96, 0}, 96).size(), 56u);
+  EXPECT_TRUE(send(controller_lun, zeros(6)).good());
+  EXPECT_EQ(send(unit_lun(0), zeros(6)).sense, changed);
+  EXPECT_TRUE(send(unit_lun(0), zeros(6)).good());
+  write(0, 8);
+
+  // A write that is answered so isn't carried out, although the bypass could have taken it.
+  create({.members = {1}, .cached = false}, 1);
+  EXPECT_EQ(controller->run(unit(1).write_command(0, buffer(pattern(0, 8)))).sense, changed);
+  EXPECT_EQ(server.drive(1).dump(block{0}, 8), zeros(8 * unit_block_size));
+}
+
+TEST_F(ScsiTargetTest, VerifyOfRedundantUnitsGetsPastBadBlocksAndLostDrives) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16, .cached = false});
+  write(0, 64);
+  const auto verify = [&](const bytes& expected) {
+    return send(unit_lun(0), {0x2F, 2, 0, 0, 0, 0, 0, 0, 64, 0}, expected);
+  };
+  server.drive(1).make_unreadable(block{3});
+  const reply repaired = verify(pattern(0, 64));
+  EXPECT_TRUE(repaired.good() || repaired.sense == sense(1, 0x18)) << repaired.text();
+  EXPECT_TRUE(server.drive(1).readable(block{3}));
+
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  const reply degraded = verify(pattern(0, 64));
+  EXPECT_TRUE(degraded.good() || degraded.sense == sense(1, 0x18)) << degraded.text();
+  EXPECT_EQ(verify(pattern(0, 64, 2)).sense, sense(0x0E, 0x1D));
+}
+
 TEST_F(ScsiTargetTest, VerifyReadsAndCompares) {
   start();
   create({.members = {0}});

@@ -8,6 +8,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
 #include "src/core/byte_order.h"
+#include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
@@ -70,11 +71,18 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
   return largest & 0x0F;
 }
 
+// A failed member may stay in its bay for days, and nothing in its cache counts any more.
+bool does_without(uint32_t number, uint32_t drive) {
+  stack_lock_guard lock;
+  const logical_cfg& unit = ris_unit(number);
+  return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
+}
+
 // Goes on after a failure, so that as much as possible is safe.
 bool synchronize_members(uint32_t unit) {
   bool all_flushed = true;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (!drive_params[drive].drive_present) continue;
+    if (!drive_params[drive].drive_present || does_without(unit, drive)) continue;
     if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
     if (drive_synchronize_cache(drive) > NON_FATAL_ERROR) all_flushed = false;
   }
@@ -116,6 +124,8 @@ handler_result scsi_start_stop_unit(lreq_struct& request) {
     return good(request);
   }
   debug_printf(0, "Shut-Down cmd rcvd for controller LUN\n");
+  // The command normally has no data, and must flush all the same.
+  if (sg_data_length(request) == 0) return flush_for_host(request, {});
   return bmic_flush_dirty_cache_buffers(request);
 }
 
