@@ -214,13 +214,23 @@ void write_or_give_drive_up(resolution& work) {
   if (!work.unit_failed()) request.driver_status |= RETRY;
 }
 
+// Even a unit without redundancy has a drive too many while a member's data moves to or from a
+// spare, and just afterwards.
+bool another_drive_has_the_data(const resolution& work) {
+  if (!work.unit || !is_host_io(work.request)) return false;
+  if (raid_member_position(*work.unit, work.drive) == no_position) return true;
+  const uint32_t member = work.request.drive;
+  const uint32_t twin = work.drive == member ? ris_drive_for(member) : member;
+  return twin != work.drive && work.unit->drive_state[twin] == drive_good;
+}
+
 void set_final_status(resolution& work) {
   if (!work.unsettled()) return;
   work.parent.fatal_phys_drive = static_cast<uint8_t>(work.drive);
   if (work.avoid_drive) {
     ask_for_another_way(work);
-  } else if (is_drive_write(work.request) && work.has_redundancy() &&
-             work.request.operation_type != RECOVER_OPERATION) {
+  } else if (is_drive_write(work.request) && work.request.operation_type != RECOVER_OPERATION &&
+             (work.has_redundancy() || another_drive_has_the_data(work))) {
     write_or_give_drive_up(work);
   }
 }

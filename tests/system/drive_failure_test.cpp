@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "tests/system/random_load.h"
 #include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
 
@@ -151,6 +152,82 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
     EXPECT_TRUE(holds(0, 2048));
     ASSERT_TRUE(unit().remove().good());
   }
+}
+
+// Drive 0 of a stripe without redundancy is being copied to drive 3.
+class MovingMemberTest : public DriveFailureTest {
+ protected:
+  // Returns when the copy waits for its write of block 512.
+  void SetUp() override {
+    unit_layout layout = {.members = {0, 1}, .strip = 16, .cached = false};
+    create(layout);
+    controller->cli("set drive_cfg_flags 0x88");
+    controller->cli("set rebuild_priority 1");
+    layout.spares = {3};
+    create(layout);
+    ASSERT_TRUE(load.fill(*controller));
+    hold_write(3, 512);
+    predict_failure(0);
+    wait_for_held_copy();
+  }
+
+  void wait_for_held_copy() {
+    for (int i = 0; i < 6000 && !server.drive(3).held(); i++) sleep_for(10ms);
+    ASSERT_EQ(server.drive(3).held(), 1u) << log_tail();
+  }
+
+  void hold_write(unsigned drive, uint64_t block) {
+    server.drive(drive).add_rule(
+        {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
+  }
+
+  RandomLoad load{{.blocks = 6144, .longest = 100, .depth = 8, .read_percent = 10}};
+};
+
+TEST_F(MovingMemberTest, TheCopyWaitsForAWriteThatHasReachedOnlyTheSpare) {
+  // The first write after a start has the image saved, and a save would wait for the slow write.
+  write(6144, 8);
+  sleep_for(100ms);
+  server.drive(3).release();
+  hold_write(3, 3071);
+  wait_for_held_copy();
+
+  hold_write(0, 3072);
+  const pending_reply slow =
+      controller->begin(unit().write_command(6144, buffer(pattern(6144, 8, 2))));
+  sleep_for(100ms);
+  ASSERT_EQ(server.drive(0).held(), 1u);
+  server.drive(3).release();
+  sleep_for(100ms);
+  EXPECT_EQ(unit().status().blocks_left, 1024u);
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(slow).good());
+  wait_for_rebuild(3);
+  EXPECT_EQ(server.drive(3).dump(block{3072}, 8), pattern(6144, 8, 2));
+}
+
+TEST_F(MovingMemberTest, TheSpareEndsUpWithEveryWrite) {
+  for (const unsigned drive : {0, 1, 3}) server.drive(drive).delay(5ms);
+  server.drive(3).release();
+  unsigned rounds = 0;
+  for (; unit().state() != unit_state::ok && rounds < 500; rounds++) {
+    ASSERT_TRUE(load.run(*controller, 20)) << log_tail();
+  }
+  EXPECT_GT(rounds, 2u) << "the copy met no load";
+  ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
+  server.drive(0).unplug();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+}
+
+TEST_F(MovingMemberTest, LosingTheSpareCostsNoCommand) {
+  for (const unsigned drive : {0, 1, 3}) server.drive(drive).delay(5ms);
+  server.drive(3).release();
+  ASSERT_TRUE(load.run(*controller, 20)) << log_tail();
+  ASSERT_NE(unit().state(), unit_state::ok);
+  server.drive(3).unplug();
+  ASSERT_TRUE(load.run(*controller, 100)) << log_tail();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+  wait_for(unit_state::ok);
 }
 
 TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpare) {
