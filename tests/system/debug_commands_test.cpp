@@ -33,4 +33,14 @@ TEST_F(DebugCommandsTest, MemoryIsDumpedFromAddressesThatAreShown) {
       << "nothing of the stack's lies there";
 }
 
+TEST_F(DebugCommandsTest, LedsAndTheCascadedRebuildCanBeTried) {
+  EXPECT_THAT(cli("test led 3 2"),
+              HasSubstr("LED=Activity (3), Action=Toggle (2), status=Not present (1)"));
+  EXPECT_THAT(cli("test led 4 7"),
+              HasSubstr("LED=Undefined (4), Action=Undefined (7), status=Bad Handle (2)"));
+  EXPECT_THAT(cli("test led 0"), AllOf(HasSubstr("  2 - Encryption\n"), HasSubstr("gpio_id")));
+  EXPECT_THAT(cli("test cascaded_rebuild force_off=1"), HasSubstr("== Forced Off"));
+  EXPECT_THAT(cli("test cascaded_rebuild force_on=0"), HasSubstr("== When Idle"));
+}
+
 }  // namespace

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "tests/system/raid_fixture.h"
+#include "tests/system/stored_copy.h"
 
 using namespace host;
 using testing::HasSubstr;
@@ -16,7 +17,8 @@ const drive_set four = {0, 1, 2, 3};
 
 class RaidTest : public RaidFixture {
  protected:
-  RaidTest() : RaidFixture(server_with_disks(4, 4096)) {}
+  explicit RaidTest(uint64_t blocks = 4096, const disk_options& model = {})
+      : RaidFixture(server_with_disks(4, blocks, model)) {}
   void SetUp() override { start(); }
 
   void create_raid5(uint16_t strip = 128) {
@@ -130,6 +132,47 @@ TEST_F(RaidTest, Raid5WritesCostNoMoreThanTheyMust) {
   EXPECT_EQ(commands_to({0, 1}), (command_counts{2, 2}));
   EXPECT_EQ(commands_to({2, 3}), (command_counts{0, 0}));
   EXPECT_TRUE(xor_is_zero(four, 0, 1024));
+}
+
+class SolidStateRaidTest : public RaidTest {
+ protected:
+  SolidStateRaidTest() : RaidTest(4096, {.solid_state = true}) {}
+};
+
+TEST_F(SolidStateRaidTest, EverySmallWriteUpdatesTheOldParity) {
+  create({.level = raid_level::raid5, .members = four, .cached = false});
+  write(2000, 1);
+  declare_parity_initialised();
+  write(0, 1);
+  commands_to(four);
+  write(1, 1);  // the same row again, which rotating drives would reconstruct
+  EXPECT_EQ(commands_to({0, 3}), (command_counts{2, 2}));
+  EXPECT_EQ(commands_to({1, 2}), (command_counts{0, 0}));
+
+  RandomLoad load({.blocks = 3000, .longest = 200, .depth = 32, .read_percent = 10});
+  ASSERT_TRUE(load.fill(*controller));
+  ASSERT_TRUE(load.run(*controller, 400)) << log_tail();
+  ASSERT_TRUE(load.drain(*controller));
+  EXPECT_TRUE(xor_is_zero(four, 0, 1024));
+  server.drive(1).unplug();
+  ASSERT_TRUE(load.run(*controller, 200)) << log_tail();
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+class LargeRaidTest : public RaidTest {
+ protected:
+  LargeRaidTest() : RaidTest(1 << 20) {}
+};
+
+TEST_F(LargeRaidTest, ANewUnitIsStoredWithAllItsZonesUnused) {
+  const auto zone_words = [&] {
+    return StoredCopy(server.drive(0)).get(unwritten_zones_at(0) - 2, 4);
+  };
+  create({.members = {0}, .blocks = 1 << 20});
+  EXPECT_EQ(zone_words(), 0x00FF00FFu);
+  ASSERT_TRUE(unit().remove().good());
+  create({.members = {0}, .blocks = (1 << 20) - 1});
+  EXPECT_EQ(zone_words(), 0xFFFFFFFFu);
 }
 
 struct load_case {

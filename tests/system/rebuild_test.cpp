@@ -163,6 +163,27 @@ TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   EXPECT_TRUE(holds(3 * area - 384, 384));
 }
 
+TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
+  unit_layout layout = raid5;
+  layout.spares = {4};
+  layout.cached = false;
+  start();
+  create(layout);
+  declare_parity_initialised();
+  write(3 * area - 384, 384);
+  server.drive(4).overwrite(block{0}, pattern(0, area, 9));
+  server.drive(1).unplug();
+  await_log("Ending rebuild U00 D004 status=0x0");
+  server.drive(1).replace();
+  server.drive(1).overwrite(block{0}, pattern(0, area, 8));
+  await_log("Ending rebuild U00 D001 status=0x0");
+  wait_for(unit_state::ok);
+  ASSERT_FALSE(xor_is_zero(four, 0, 1)) << "the row has got its parity meanwhile";
+
+  write(0, 1, 2);
+  EXPECT_TRUE(xor_is_zero(four, 0, 1));
+}
+
 TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
   start();
   create(mirror);

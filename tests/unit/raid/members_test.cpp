@@ -105,6 +105,22 @@ TEST_F(MembersTest, ParityCountsAsMadeOnlyWhenItAloneDefinesAMember) {
   }
 }
 
+TEST_F(MembersTest, ACheckOfThreeCopiesThatCannotStartStillEnds) {
+  logical_cfg& unit = unit_of(raid_n_way_mirror, {"f", "g", "g"});
+  unit.surface.status = surface_initialised;
+  const raid_methods& methods = raid_methods_of(unit);
+  surface_unit_record& scan = sa.vol[0];
+  scan.outstanding_sub_operations = 2;
+  ASSERT_EQ(methods.check_sub_operations(unit, nullptr), scan.outstanding_sub_operations);
+  surface_operations_outstanding = 1;
+
+  EXPECT_EQ(methods.check_range(0, unit.offset_to_data, 8, check_timing::asynchronous),
+            range_check_failed);
+  EXPECT_EQ(surface_operations_outstanding, 0u);
+  EXPECT_TRUE(scan.error_encountered);
+  scan = {};
+}
+
 TEST_F(MembersTest, ANewUnitTakesThemBoxByBoxAndPairsTheKinds) {
   logical_cfg& unit = unit_of(raid_mirror, {"g", "g", "g", "g", "g", "g"});
   for (uint32_t i = 0; const uint8_t box : {1, 0xFF, 1, 2, 0xFF, 1}) drives[i++].box_index = box;
