@@ -1,4 +1,6 @@
 // "show cache": the control block, the units, and statistics of lines and sets.
+#include <algorithm>
+
 #include "src/cache/cache.h"
 #include "src/cache/debug/displays.h"
 #include "src/cache/flush/dirty_queue.h"

@@ -1,5 +1,6 @@
 #include "src/cache/lines/unit_parameters.h"
 
+#include <algorithm>
 #include <bit>
 #include <numeric>
 

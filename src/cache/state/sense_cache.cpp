@@ -1,4 +1,6 @@
 // SENSE_CACHE: the stored configuration, the state, and what the hardware is.
+#include <algorithm>
+
 #include "src/cache/cache.h"
 #include "src/cache/data_preservation.h"
 #include "src/cache/flush/dirty_queue.h"

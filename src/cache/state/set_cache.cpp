@@ -1,4 +1,6 @@
 // SET_CACHE: disables the cache, or gives it all its memory and a map of the units it may serve.
+#include <algorithm>
+
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
