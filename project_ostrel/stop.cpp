@@ -9,6 +9,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
+#include "src/pal/event_task.h"
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
 
@@ -23,10 +24,11 @@ void stop_background_ios() {
   }
   constexpr uint32_t longest_wait = 90 * ticks_per_second;
   const uint32_t begin = OS_time_get();
+  // A task that sent a command to the disabled adapter would wait for ever, and never leave.
   wait_serving_deferred_work([begin] {
     return (bkgnd_rests_for_host() && read_interlocked(stack_ready) &&
             !read_interlocked(surface_operations_outstanding) &&
-            !read_interlocked(ris_save_in_progress)) ||
+            !read_interlocked(ris_save_in_progress) && !pal_events_are_pending()) ||
            OS_time_get() - begin >= longest_wait;
   });
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);

@@ -63,6 +63,9 @@ PALMGR_EVT event_of_device(pal_event_type type, uint32_t device);
 // Does what can't wait and queues a copy for the rest. Takes the stack lock.
 void PAL_MGR_SetEvent(const PALMGR_EVT& event);
 
+// Also while the task is at work on the last one.
+bool pal_events_are_pending();
+
 extern event_group pal_events;
 extern lreq_struct* pal_event_lreq;  // reserved for the task's commands
 

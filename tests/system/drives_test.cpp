@@ -264,6 +264,13 @@ TEST_F(DriveTest, APluggedMemberSettlesAndIsRebuilt) {
   EXPECT_THAT(controller->log(), HasSubstr("New Device: D000  p0|0x1 [??] 1I:00:001,SATA HDD,"));
 }
 
+TEST_F(DriveTest, AStopWaitsForADriveThatSettles) {
+  start();
+  server.drive(3).replace();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003"));
+  stop();
+}
+
 TEST_F(DriveTest, UnfitReplacementsAreFailed) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});

@@ -261,6 +261,11 @@ void drain_ring() {
 
 }  // namespace
 
+bool pal_events_are_pending() {
+  stack_lock_guard lock;
+  return oldest_event();
+}
+
 void PAL_MGR_EventTask(uintptr_t) {
   event_task_starts();
   while (!task_should_exit()) {
