@@ -78,13 +78,31 @@ target_link_options(ostrel_with_module PRIVATE
 set_target_properties(ostrel_with_module PROPERTIES POSITION_INDEPENDENT_CODE ON)
 add_dependencies(ostrel_with_module stack)
 
+set(fixture_sources tests/system/controller_fixture.cpp tests/system/pool_levels.cpp
+    tests/system/unit_fixture.cpp)
+list(TRANSFORM fixture_sources PREPEND ${CMAKE_SOURCE_DIR}/)
+add_library(system_fixtures STATIC ${fixture_sources})
+target_link_libraries(system_fixtures PRIVATE test_main)
+target_precompile_headers(system_fixtures REUSE_FROM test_main)
+
 file(GLOB system_sources CONFIGURE_DEPENDS tests/system/*.cpp)
+list(REMOVE_ITEM system_sources ${fixture_sources})
 if(SANITIZE STREQUAL "thread")
   keep_wall_clock_tests(system_sources)
 endif()
 if(system_sources)
   add_test_program(system_tests ${system_sources})
   add_dependencies(system_tests ostrel_with_module)
+  target_link_libraries(system_tests PRIVATE system_fixtures)
+endif()
+
+# The storm is a program of its own, because it also runs by the thousand in the release build.
+file(GLOB storm_sources CONFIGURE_DEPENDS tests/system/storm/*.cpp)
+add_test_program(storm ${storm_sources})
+target_link_libraries(storm PRIVATE system_fixtures)
+if(NOT SANITIZE)
+  set_source_files_properties(${storm_sources} PROPERTIES COMPILE_OPTIONS -O2
+                              SKIP_PRECOMPILE_HEADERS ON)
 endif()
 
 find_package(benchmark QUIET)

@@ -153,8 +153,10 @@ reply Unit::accept_media() {
   return controller_.run(management_command(accept_media_exchange, number_, {}, true));
 }
 
-reply Unit::synchronize() {
-  return controller_.run({.lun = unit_lun(number_), .cdb = {0x35, 0, 0, 0, 0, 0, 0, 0, 0, 0}});
+reply Unit::synchronize() { return controller_.run(synchronize_command()); }
+
+command Unit::synchronize_command() const {
+  return {.lun = unit_lun(number_), .cdb = {0x35, 0, 0, 0, 0, 0, 0, 0, 0, 0}};
 }
 
 std::optional<unit_layout> Unit::layout() {

@@ -80,6 +80,7 @@ class Unit {
   // One READ or WRITE for all of `data`, to be run or submitted.
   command read_command(uint64_t block, const buffer& data) const;
   command write_command(uint64_t block, const buffer& data) const;
+  command synchronize_command() const;
 
   // Any size, with many commands in flight. Returns the first refusal.
   reply read(uint64_t block, std::span<uint8_t> data);

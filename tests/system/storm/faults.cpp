@@ -1,0 +1,171 @@
+// What the storm does to the disks.
+#include <algorithm>
+
+#include "tests/system/storm/storm.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+void StormRun::strike() {
+  disk_array& array = dice_.among(arrays_);
+  const uint64_t chance = dice_.below(100);
+  if (chance < 16) return make_blocks_unreadable(array);
+  if (chance < 44) return impair(array);
+  if (chance < 48) return leave_out_for_a_life(array);
+  if (chance < 64) {
+    repair_disks(array);
+    return dice_.one_in(2) ? cut_power_in_rebuild(array) : heal(array);
+  }
+  if (chance < 66) return scan(2);
+  if (chance < 73) return restart_cleanly();
+  if (chance < 81) return cut_power_in_save(array);
+  cut_power();
+}
+
+void StormRun::account_for_damage() {
+  for (disk_array& array : arrays_) {
+    counts_["blocks in the write hole"] += array.account_for_damage(load_.next_moment());
+  }
+}
+
+void StormRun::make_blocks_unreadable(disk_array& array) {
+  const bool redundant = array.level != raid_level::raid0 && array.impaired().empty();
+  if (gentle_ && !redundant) return;
+  // A write that is under way may yet make its row suspect.
+  if (gentle_ && controller->running()) load_.drain();
+  for (auto count = dice_.between(1, 3); count > 0; count--) {
+    unit_model& unit = *dice_.among(array.units);
+    const auto position = static_cast<unsigned>(dice_.below(array.members.size()));
+    const uint64_t offset = dice_.below(unit.layout.blocks_per_drive);
+    if (array.impaired().contains(position) || array.has_sore_block_in_row(unit, offset)) continue;
+    if (gentle_ && array.level == raid_level::raid5 && unit.is_suspect(offset)) continue;
+
+    const uint64_t sore = unit.layout.first_block + offset;
+    note("unreadable blocks",
+         "disk " + std::to_string(array.members[position]) + " block " + std::to_string(sore));
+    member(array, position).make_unreadable(block{sore});
+    array.sore_blocks[sore] = {position};
+    account_for_damage();
+    const std::optional<uint64_t> hit = unit.block_at(position, offset);
+    if (hit && controller->running() && !dice_.one_in(3)) load_.read(unit, {*hit, 1});
+  }
+}
+
+// A disk that may be given a fault; from now on it counts as hurt.
+std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
+  if (!array.spares.empty() && dice_.one_in(5)) {
+    counts_["hurt spares"]++;
+    hurt(array, array.spares[0]);
+    return array.spares[0];
+  }
+  const auto position = static_cast<unsigned>(dice_.below(array.members.size()));
+  if (!array.can_lose(position) || !member(array, position).plugged()) return {};
+  if (gentle_ && array.is_fragile()) {
+    if (!controller->running() || !rewrite_damaged_rows(array)) return {};
+    load_.run(dice_.below(20));
+  }
+  hurt(array, array.members[position]);
+  return array.members[position];
+}
+
+void StormRun::hurt(disk_array& array, unsigned number) {
+  bay_record& bay = bays_[number];
+  if (array.hurt_disks.insert(number).second) {
+    bay.hurt_at = load_.next_moment();
+    bay.is_new = false;
+  }
+  bay.touched_at = now();
+  bay.taken_in_by.reset();
+  account_for_damage();
+}
+
+bool StormRun::is_only_hurt_disk(unsigned number) const {
+  return std::ranges::all_of(arrays_, [&](const disk_array& array) {
+    return array.hurt_disks.size() == array.hurt_disks.count(number);
+  });
+}
+
+void StormRun::impair(disk_array& array) {
+  const bool was_whole = array.hurt_disks.empty();
+  const std::optional<unsigned> number = choose_victim(array);
+  if (!number || !server.drive(*number).plugged()) return;
+  if (!gentle_ && dice_.one_in(2)) make_blocks_unreadable(array);
+  switch (dice_.below(11)) {
+    case 0:
+    case 1:
+    case 2:
+      return give_errors(*number);
+    case 3:
+      return hang(*number);
+    case 4:
+      note("lost contacts", *number);
+      return plug_in_again(*number, dice_.of<nanoseconds>({1ms, 100ms, 1s, 3s}));
+    case 5:
+    case 6:
+    case 7:
+      pull(*number);
+      if (was_whole && is_only_hurt_disk(*number)) watch_failure(array, *number);
+      return load_during_rebuild(array);
+    case 8:
+      pull(*number);
+      return cut_power();
+    default:
+      return pull(*number);
+  }
+}
+
+void StormRun::give_errors(unsigned number) {
+  disk& victim = server.drive(number);
+  bays_[number].rules_before_errors = victim.rules_applied();
+  switch (dice_.below(6)) {
+    case 0:
+      note("lasting write errors", number);
+      return victim.add_rule({.opcodes = ata_writes, .times = always});
+    case 1:
+      note("lasting errors", number);
+      return victim.add_rule({.times = always});
+    case 2:
+      note("broken transfers", number);
+      return victim.break_next_transfer(dice_.of<uint32_t>({ahci::PxIS_INFS, ahci::PxIS_IFS}));
+    case 3:
+      note("passing flush errors", number);
+      return victim.add_rule(
+          {.opcodes = {ata_flush_cache}, .times = static_cast<unsigned>(dice_.between(1, 12))});
+    default:
+      note("passing errors", number);
+      return victim.add_rule({.times = static_cast<unsigned>(dice_.between(1, 6))});
+  }
+}
+
+void StormRun::hang(unsigned number) {
+  note("hangs", number);
+  server.drive(number).hang(dice_.of({sata_drive::cure::link_reset, sata_drive::cure::wake}));
+  allow_more_time(longest_command);
+}
+
+void StormRun::pull(unsigned number) {
+  note("pulled disks", number);
+  server.drive(number).unplug();
+}
+
+// The next start finds what no life has seen happen.
+void StormRun::tamper_while_off(disk_array& array) {
+  counts_["faults between lives"]++;
+  if (dice_.one_in(6)) return make_blocks_unreadable(array);
+  for (const unsigned number : array.hurt_disks) {
+    if (!server.drive(number).plugged() && !dice_.one_in(4)) return plug_in_again(number, 0s);
+  }
+  const std::optional<unsigned> number = choose_victim(array);
+  if (!number || !server.drive(*number).plugged()) return;
+  switch (dice_.below(6)) {
+    case 0:
+      return give_errors(*number);
+    case 1:
+      return hang(*number);
+    case 2:
+      if (is_only_hurt_disk(*number)) return put_in_new_disk(*number);
+      [[fallthrough]];
+    default:
+      return pull(*number);
+  }
+}

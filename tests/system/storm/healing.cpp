@@ -1,0 +1,199 @@
+// What an operator does after the faults, and how long the units may take to heal.
+#include <algorithm>
+
+#include "tests/system/storm/storm.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+void StormRun::flush() {
+  load_.drain();
+  for (unit_model& unit : units_) load_.synchronize(unit);
+  load_.drain();
+}
+
+// Whole rows are written anew, so that none is suspect and no block unreadable. False when that
+// didn't help.
+bool StormRun::rewrite_damaged_rows(disk_array& array) {
+  for (unit_model* unit : array.units) {
+    for (const block_span row : unit->suspect_rows()) load_.write(*unit, row);
+  }
+  for (const auto& [sore, positions] : array.sore_blocks) {
+    unit_model& unit = *array.unit_at(sore);
+    const block_span row = unit.row_at(sore - unit.layout.first_block);
+    if (row.first < unit.layout.blocks) load_.write(unit, row);
+  }
+  flush();
+  std::erase_if(array.sore_blocks, [&](const auto& sore) {
+    return std::ranges::all_of(array.members, [&](unsigned number) {
+      return server.drive(number).readable(block{sore.first});
+    });
+  });
+  return !array.is_fragile();
+}
+
+void StormRun::end_faults(unsigned number) {
+  disk& disk = server.drive(number);
+  disk.clear_rules();
+  disk.take_transfer_fault();
+  if (disk.hangs()) allow_more_time(longest_command);
+  disk.wake();
+  const std::optional<uint64_t> before = std::exchange(bays_[number].rules_before_errors, {});
+  if (before && disk.rules_applied() > *before) counts_["errors met"]++;
+}
+
+// Every bay gets a disk that works.
+void StormRun::repair_disks(disk_array& array) {
+  for (const unsigned number : array.hurt_disks) {
+    end_faults(number);
+    if (server.drive(number).plugged() && !(status_of(array).failed >> number & 1)) continue;
+    if (const auto deadline = bays_[number].taken_in_by) {
+      require(now() <= *deadline, "disk " + std::to_string(number) + " isn't taken in");
+    } else {
+      change_disk(array, number);
+    }
+  }
+}
+
+// A start that finds a new disk in the place of a member that it knows as good, while another one
+// has failed, takes that for the operator's mistake and waits for him. So with other disks hurt, a
+// member is replaced only when its failure is on the disks, which an acknowledged write proves.
+void StormRun::change_disk(disk_array& array, unsigned number) {
+  const bool alone = is_only_hurt_disk(number);
+  const bool known_as_failed = status_of(array).failed >> number & 1;
+  if (dice_.one_in(2) || (!alone && !known_as_failed)) {
+    return plug_in_again(number, server.drive(number).plugged() ? 2s : 0s);
+  }
+  if (!alone) {
+    load_.write(*array.units[0], {0, 1});
+    load_.drain();
+  }
+  put_in_new_disk(number);
+}
+
+void StormRun::plug_in_again(unsigned number, nanoseconds later) {
+  note("disks plugged in again", number);
+  disk& disk = server.drive(number);
+  disk.unplug();
+  end_faults(number);
+  disk.plug(later);
+  expect_to_be_taken_in(number);
+}
+
+void StormRun::put_in_new_disk(unsigned number) {
+  note("disks replaced", number);
+  disk& disk = server.drive(number);
+  end_faults(number);
+  disk.replace();
+  scribble_on(number);
+  bays_[number].is_new = true;
+  expect_to_be_taken_in(number);
+}
+
+void StormRun::expect_to_be_taken_in(unsigned number) {
+  bays_[number].touched_at = now();
+  bays_[number].taken_in_by = std::max(now() + time_to_take_in_a_disk, held_up_until_);
+}
+
+// A disk that hangs holds everything up until its time runs out, and a start begins anew.
+void StormRun::allow_more_time(nanoseconds time) {
+  held_up_until_ = std::max(held_up_until_, now() + time);
+  for (bay_record& bay : bays_) {
+    if (bay.taken_in_by) bay.taken_in_by = std::max(*bay.taken_in_by, held_up_until_);
+  }
+}
+
+// Returns in the first moments of a rebuild, which may be over in a few milliseconds. False when
+// none comes.
+bool StormRun::catch_rebuild(const disk_array& array) {
+  if (array.impaired().empty()) return false;
+  load_.drain();
+  uint64_t seen = 0;
+  const auto has_begun = [&] {
+    uint64_t writes = 0;
+    for (unsigned number = 0; number < disk_count; number++) {
+      for (const uint8_t opcode : ata_writes) writes += server.drive(number).received(opcode);
+    }
+    return std::exchange(seen, writes) != writes &&
+           status_of(array).state == unit_state::rebuilding;
+  };
+  return soon(time_to_take_in_a_disk, has_begun, 2ms);
+}
+
+// In bursts, because at the default priority a rebuild goes on only while the host rests.
+void StormRun::load_during_rebuild(const disk_array& array) {
+  const nanoseconds rest = dice_.of<nanoseconds>({0ms, 5ms, 300ms});
+  for (auto bursts = dice_.between(1, 20); bursts > 0; bursts--) {
+    if (status_of(array).state != unit_state::rebuilding) return;
+    constexpr unsigned commands = 10;
+    counts_["commands during rebuilds"] += commands;
+    load_.run(commands);
+    sleep_for(rest * dice_.below(100) / 50);
+  }
+}
+
+void StormRun::heal(disk_array& array) {
+  if (array.hurt_disks.empty()) return;
+  if (!dice_.one_in(4) && catch_rebuild(array)) load_during_rebuild(array);
+  do {
+    wait_until_whole(array);
+    load_.drain();
+  } while (!is_whole(array));
+
+  // A new member of a RAID 5 has been computed from the others, so the rows add up again.
+  for (const unsigned position : array.impaired()) {
+    const bay_record& bay = bays_[array.members[position]];
+    if (bay.is_new) array.made_consistent(bay.hurt_at);
+  }
+  check_disks(array);
+  array.hurt_disks.clear();
+  note("arrays healed", array.name());
+}
+
+// Under load at first; then without, because at the default priority a rebuild may starve.
+void StormRun::wait_until_whole(disk_array& array) {
+  constexpr nanoseconds time_to_plug_in = 3s;
+  constexpr nanoseconds time_to_be_trusted = 5s;
+  nanoseconds whole_since = now();
+  uint64_t rounds_with_load = dice_.below(20);
+  const auto has_stayed_whole = [&] {
+    check_states();
+    repair_disks(array);
+    if (rounds_with_load > 0 && dice_.one_in(4)) {
+      rounds_with_load--;
+      load_.run(10);
+    }
+    if (!is_whole(array)) whole_since = now();
+    for (const unsigned number : array.hurt_disks) {
+      whole_since = std::max(whole_since, bays_[number].touched_at + time_to_plug_in);
+    }
+    return now() - whole_since >= time_to_be_trusted;
+  };
+  require(soon(10min, has_stayed_whole, 250ms), array.name() + " doesn't heal");
+}
+
+// Two passes, because the first may have begun before. Arrays with hurt disks aren't waited for.
+void StormRun::scan(uint32_t passes) {
+  for (unit_model& unit : units_) load_.write(unit, {0, 1});  // none is scanned before a write
+  load_.drain();
+  note("scans");
+  const moment began = load_.next_moment();
+  controller->cli("set continuous_scan 1");
+  std::vector<uint32_t> before;
+  for (const unit_model& unit : units_) before.push_back(scan_report_of(unit).passes);
+  std::vector<disk_array*> scanned;
+  for (disk_array& array : arrays_) {
+    if (array.level != raid_level::raid0 && array.hurt_disks.empty()) scanned.push_back(&array);
+  }
+  for (const disk_array* array : scanned) {
+    for (const unit_model* unit : array->units) {
+      const auto done = [&] {
+        return scan_report_of(*unit).passes >= before[unit->number] + passes;
+      };
+      require(soon(20min, done, 250ms), unit->name() + " isn't scanned");
+    }
+  }
+  controller->cli("set continuous_scan 0");
+  flush();
+  for (disk_array* array : scanned) array->made_consistent(began);
+}

@@ -1,0 +1,202 @@
+#include "tests/system/storm/load.h"
+
+#include <algorithm>
+
+using namespace host;
+
+namespace {
+
+std::string text_of(const unit_model& unit, block_span blocks) {
+  return "unit " + std::to_string(unit.number) + " blocks " + std::to_string(blocks.first) + "+" +
+         std::to_string(blocks.count);
+}
+
+}  // namespace
+
+storm_load::storm_load(std::deque<unit_model>& units, uint64_t seed)
+    : units_(units),
+      dice_(seed),
+      depth_(dice_.of({1u, 4u, 16u, 48u})),
+      largest_(dice_.of({16u, 128u, 700u})) {}
+
+block_span storm_load::random_blocks(const unit_model& unit) {
+  const uint64_t size = unit.layout.blocks;
+  const uint64_t count = dice_.between(1, dice_.one_in(3) ? largest_ : 16);
+  uint64_t first = dice_.below(size);
+  switch (dice_.below(8)) {
+    case 0:
+      return unit.rows_of({first, 1});
+    case 1:
+    case 2:  // a stream, which the cache reads ahead of
+      first = next_in_sequence_ % size;
+      next_in_sequence_ = first + count;
+      break;
+    case 3:
+    case 4:  // a hot spot, where commands meet in the same rows and cache lines
+      first = (next_in_sequence_ + size - dice_.below(std::min<uint64_t>(size, 256))) % size;
+      break;
+  }
+  return {first, std::min(count, size - first)};
+}
+
+void storm_load::run(unsigned commands, bool with_writes) {
+  for (; commands > 0 && controller_->running(); commands--) {
+    unit_model& unit = dice_.among(units_);
+    if (dice_.one_in(40)) {
+      dice_.one_in(4) ? flush_controller() : synchronize(unit);
+    } else if (with_writes && dice_.one_in(2)) {
+      write(unit, random_blocks(unit));
+    } else {
+      read(unit, random_blocks(unit));
+    }
+  }
+}
+
+void storm_load::read(unit_model& unit, block_span blocks) {
+  // The read must see every write that has been acknowledged by now.
+  while (settle_completed()) continue;
+  const buffer data(blocks.count * unit_block_size);
+  send({kind::read, &unit, blocks, next_moment(), data},
+       Unit(*controller_, unit.number).read_command(blocks.first, data));
+}
+
+void storm_load::write(unit_model& unit, block_span blocks) {
+  const auto overlaps = [&](const request& other) {
+    return other.what == kind::write && other.unit == &unit && other.blocks.overlaps(blocks);
+  };
+  while (std::ranges::any_of(in_flight_, overlaps)) settle_one();
+  if (!controller_->running()) return;
+  const moment serial = next_moment();
+  const buffer data(blocks.count * unit_block_size);
+  unit.fill({data.data(), data.size()}, blocks.first, serial);
+  unit.write_began(blocks, serial, serial);
+  command write = Unit(*controller_, unit.number).write_command(blocks.first, data);
+  constexpr uint8_t forced_unit_access = 0x08;  // promises nothing, but takes other roads
+  if (dice_.one_in(8)) write.cdb[1] |= forced_unit_access;
+  send({kind::write, &unit, blocks, serial, data}, write);
+}
+
+void storm_load::synchronize(unit_model& unit) {
+  while (settle_completed()) continue;
+  send({kind::synchronize, &unit, {}, next_moment()},
+       Unit(*controller_, unit.number).synchronize_command());
+}
+
+void storm_load::flush_controller() {
+  constexpr uint8_t flush_cache = 0xC2;
+  while (settle_completed()) continue;
+  send({kind::flush_controller, nullptr, {}, next_moment()},
+       management_command(flush_cache, 0, buffer(4), true));
+}
+
+void storm_load::read_everything(unit_model& unit) {
+  constexpr uint64_t piece = 512;
+  for (uint64_t first = 0; first < unit.layout.blocks; first += piece) {
+    const block_span blocks = {first, std::min(piece, unit.layout.blocks - first)};
+    if (!unit.may_be_lost(blocks, now_)) {
+      read(unit, blocks);
+      continue;
+    }
+    // A read that fails tells nothing about the lost block's neighbours.
+    for (uint64_t block = first; block < blocks.end();) {
+      uint64_t count = 1;
+      while (block + count < blocks.end() && !unit.may_be_lost({block + count - 1, 2}, now_))
+        count++;
+      read(unit, {block, count});
+      block += count;
+    }
+  }
+  drain();
+}
+
+void storm_load::fragment(command& command) {
+  const size_t size = command.data->size();
+  const size_t grain = dice_.of({8u, 512u, 4096u});
+  const size_t pieces = dice_.between(2, 64);
+  command.elements.emplace();
+  for (size_t at = 0; at < size;) {
+    size_t length = std::min(size - at, grain * dice_.between(1, 2 * size / pieces / grain + 1));
+    if (command.elements->size() + 1 == pieces) length = size - at;
+    command.elements->push_back({command.data->bus_address(at), static_cast<uint32_t>(length), 0});
+    at += length;
+  }
+}
+
+void storm_load::send(request sent, command command) {
+  if (sent.data && dice_.one_in(4)) fragment(command);
+  const auto place = in_flight_.insert(in_flight_.end(), std::move(sent));
+  controller_->submit(command, [this, place](const reply& answer) {
+    const std::lock_guard lock(guard_);
+    place->answer = answer;
+    completed_.push_back(place);
+    changed_.notify_all();
+  });
+  while (in_flight_.size() > depth_) settle_one();
+}
+
+void storm_load::drain() {
+  while (!in_flight_.empty()) settle_one();
+}
+
+// False when no command has completed.
+bool storm_load::settle_completed() {
+  std::unique_lock lock(guard_);
+  if (completed_.empty()) return false;
+  const std::list<request>::iterator place = completed_.front();
+  completed_.pop_front();
+  lock.unlock();
+  const request done = std::move(*place);
+  in_flight_.erase(place);
+  settle(done);
+  return true;
+}
+
+void storm_load::settle_one() {
+  const auto settled = [this] {
+    if (!controller_->running()) controller_->cut_power();  // fails what is in flight
+    return settle_completed();
+  };
+  if (wait_until(changed_, settled, longest_command)) return;
+  const request& oldest = in_flight_.front();
+  throw broken_promise{"the command of moment " + std::to_string(oldest.began) + " for " +
+                       (oldest.unit ? text_of(*oldest.unit, oldest.blocks) : "the controller") +
+                       " doesn't end"};
+}
+
+void storm_load::require_lost(const request& failed, block_span blocks) {
+  const bool unrecovered = failed.answer.sense_key() == 3 && failed.answer.asc() == 0x11;
+  if (unrecovered && failed.unit->may_be_lost(blocks, failed.began)) return;
+  throw broken_promise{std::string(failed.what == kind::read ? "the read" : "the write") +
+                       " of moment " + std::to_string(failed.began) + " for " +
+                       text_of(*failed.unit, failed.blocks) + " failed: " + failed.answer.text()};
+}
+
+void storm_load::settle(const request& done) {
+  if (done.what == kind::read) return settle_read(done);
+  if (done.what == kind::write) return settle_write(done);
+  // A flush may fail with a disk that is just leaving: then it promises nothing.
+  if (!done.answer.good()) return;
+  for (unit_model& unit : units_) {
+    if (done.what == kind::flush_controller || &unit == done.unit) unit.flushed(done.began);
+  }
+}
+
+void storm_load::settle_read(const request& done) {
+  if (done.answer.lost) return;
+  if (!done.answer.good()) {
+    reads_of_lost_blocks++;
+    return require_lost(done, done.blocks);
+  }
+  const std::string wrong =
+      done.unit->check_read(done.blocks.first, {done.data->data(), done.data->size()}, done.began);
+  require(wrong.empty(), wrong);
+  blocks_checked += done.blocks.count;
+}
+
+void storm_load::settle_write(const request& done) {
+  unit_model& unit = *done.unit;
+  if (done.answer.good()) return unit.write_succeeded(done.blocks, done.began, next_moment());
+  if (!done.answer.lost) require_lost(done, unit.rows_of(done.blocks));
+  unit.write_broke_off(done.blocks, next_moment());
+  on_broken_write();
+}

@@ -1,0 +1,80 @@
+// The storm's host: random reads, writes and flushes, each checked against the units' models.
+#pragma once
+
+#include <deque>
+#include <list>
+#include <mutex>
+
+#include "tests/system/storm/dice.h"
+#include "tests/system/storm/model.h"
+
+// Ends a seed.
+struct broken_promise {
+  std::string what;
+};
+
+inline void require(bool holds, const std::string& otherwise) {
+  if (!holds) throw broken_promise{otherwise};
+}
+
+constexpr std::chrono::seconds longest_command{300};
+
+class storm_load {
+ public:
+  storm_load(std::deque<unit_model>& units, uint64_t seed);
+
+  // Commands go to this life from now on.
+  void attach(host::Controller& controller) { controller_ = &controller; }
+  moment next_moment() { return ++now_; }
+
+  // Sends so many random commands, and leaves the last ones in flight. Ends early without power.
+  void run(unsigned commands, bool with_writes = true);
+  // Until nothing is in flight; after a power cut, the commands that it took are settled.
+  void drain();
+
+  void read(unit_model& unit, block_span blocks);
+  // Waits for the writes that it overlaps.
+  void write(unit_model& unit, block_span blocks);
+  void synchronize(unit_model& unit);
+  void flush_controller();
+  void read_everything(unit_model& unit);
+
+  // Called when a write has failed or was lost: its rows are suspect now.
+  std::function<void()> on_broken_write;
+  uint64_t blocks_checked = 0;
+  uint64_t reads_of_lost_blocks = 0;
+
+ private:
+  enum class kind : uint8_t { read, write, synchronize, flush_controller };
+  struct request {
+    kind what;
+    unit_model* unit;  // null for the controller
+    block_span blocks;
+    moment began;  // a write's serial number too
+    std::optional<host::buffer> data;
+    host::reply answer;
+  };
+
+  block_span random_blocks(const unit_model& unit);
+  void fragment(host::command& command);
+  void send(request request, host::command command);
+  bool settle_completed();
+  void settle_one();
+  void settle(const request& done);
+  void settle_read(const request& done);
+  void settle_write(const request& done);
+  void require_lost(const request& failed, block_span blocks);
+
+  std::deque<unit_model>& units_;
+  dice dice_;
+  const unsigned depth_;
+  const uint64_t largest_;  // blocks of a command
+  host::Controller* controller_ = nullptr;
+  moment now_ = 0;
+  uint64_t next_in_sequence_ = 0;
+  std::list<request> in_flight_;
+
+  std::mutex guard_;  // of completed_
+  std::deque<std::list<request>::iterator> completed_;
+  host::signal changed_;
+};

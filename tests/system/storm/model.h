@@ -1,0 +1,87 @@
+// What each block of a unit may hold, after everything that the storm did to it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "host/driver/units.h"
+
+// Counts the storm's steps; a step happened before another when its moment is lower.
+using moment = uint64_t;
+
+struct block_span {
+  uint64_t first;
+  uint64_t count;
+  uint64_t end() const { return first + count; }
+  bool overlaps(const block_span& other) const {
+    return first < other.end() && other.first < end();
+  }
+};
+
+class unit_model {
+ public:
+  unit_model(uint8_t number, const host::unit_layout& layout);
+
+  const uint8_t number;
+  const host::unit_layout layout;
+
+  // Where blocks lie. A position is a place in the unit's map; an offset counts from the first
+  // block of its area on a member.
+  static unsigned data_members(const host::unit_layout& layout);
+  unsigned data_members() const { return data_members(layout); }
+  uint64_t row_blocks() const { return uint64_t{layout.strip} * data_members(); }
+  block_span row_at(uint64_t offset) const;
+  // None for parity, and behind the unit's end.
+  std::optional<uint64_t> block_at(unsigned position, uint64_t offset) const;
+
+  std::string name() const { return "unit " + std::to_string(number); }
+
+  // Every block that is written carries its unit, its address and the write's serial number.
+  void fill(std::span<uint8_t> data, uint64_t first, uint64_t serial) const;
+
+  void write_began(block_span blocks, uint64_t serial, moment now);
+  void write_succeeded(block_span blocks, uint64_t serial, moment now);
+  // It failed, or was in flight when the power went.
+  void write_broke_off(block_span blocks, moment now) { suspect(blocks, now); }
+  // Empty when `data` was allowed at some time since `began`, else the story of the wrong block.
+  std::string check_read(uint64_t first, std::span<const uint8_t> data, moment began) const;
+
+  // What was acknowledged before this moment is on the disks for good.
+  void flushed(moment sent) { durable_ = std::max(durable_, sent); }
+  void disk_caches_lost(moment now);
+
+  // Rows whose parity may be wrong or whose copies may differ, and what follows for a block that
+  // has to be computed from parity.
+  std::vector<block_span> suspect_rows() const;
+  bool is_suspect(uint64_t offset) const { return suspect_since_[offset / layout.strip] != 0; }
+  // A scan or a rebuild that began at this moment has gone over the row at `offset`.
+  void made_consistent(uint64_t offset, moment began);
+  // Returns how many blocks may hold anything now.
+  uint64_t must_be_computed(unsigned position, uint64_t first_offset, uint64_t count, moment now);
+
+  // No copy of these blocks can be read or computed.
+  void lose(uint64_t block, moment now);
+  bool may_be_lost(block_span blocks, moment since) const;
+  block_span rows_of(block_span blocks) const;
+
+ private:
+  static constexpr uint64_t anything = 0;
+  static constexpr uint64_t read_error = UINT64_MAX;
+  static constexpr moment never = UINT64_MAX;
+  struct value {
+    uint64_t serial;  // or `anything`, or `read_error`
+    moment added;
+    moment retired = never;
+  };
+
+  bool allowed(uint64_t block, uint64_t serial, moment since) const;
+  void suspect(block_span blocks, moment now);
+  std::string story(uint64_t block, std::span<const uint8_t> found, moment began) const;
+
+  std::vector<std::vector<value>> values_;  // by block, oldest first
+  std::vector<moment> suspect_since_;       // by row: its latest broken write, or 0
+  moment durable_ = 0;
+};

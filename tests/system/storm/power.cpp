@@ -1,0 +1,168 @@
+// How lives end: clean stops, and power cuts at any moment.
+#include <algorithm>
+
+#include "tests/system/storm/storm.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+void StormRun::restart_cleanly() {
+  load_.drain();
+  note("clean restarts");
+  stop();
+  for (unit_model& unit : units_) unit.flushed(load_.next_moment());
+  controller->cut_power();
+  power_on();
+}
+
+// A gentle storm keeps out of the write hole: no write is under way while a RAID 5 can't bear it.
+// Returns whether there may be writes.
+bool StormRun::prepare_for_cut() {
+  const auto exposed = [](const disk_array& array) {
+    return array.level == raid_level::raid5 &&
+           (!array.impaired().empty() || !array.sore_blocks.empty());
+  };
+  if (!gentle_ || std::ranges::none_of(arrays_, exposed)) return true;
+  flush();
+  return false;
+}
+
+void StormRun::cut_power() {
+  const bool with_writes = prepare_for_cut();
+  note("power cuts under load");
+  server.kernel().cut_power_at_call(dice_.between(1, dice_.of({30, 1000, 8000})));
+  load_.run(60, with_writes);
+  power_off();
+  power_on();
+}
+
+void StormRun::cut_power_in_rebuild(disk_array& array) {
+  const auto rebuilding = [&] { return status_of(array).state == unit_state::rebuilding; };
+  if (!catch_rebuild(array)) return;
+  note("power cuts in rebuilds");
+  // At once, or about when it ends and is saved.
+  const bool with_writes = prepare_for_cut();
+  if (dice_.one_in(2)) soon(10s, std::not_fn(rebuilding), dice_.of<nanoseconds>({1ms, 10ms}));
+  server.kernel().cut_power_at_call(dice_.between(1, dice_.of({30, 1000, 8000})));
+  load_.run(dice_.below(40), with_writes);
+  power_off();
+  power_on();
+}
+
+// The power goes while some disks haven't got the save.
+void StormRun::cut_save(const drive_set& late) {
+  for (const unsigned number : late) {
+    server.drive(number).add_rule({.opcodes = ata_writes,
+                                   .first = data_blocks,
+                                   .count = reserved_blocks,
+                                   .action = rule_action::hold});
+  }
+  const auto release = [&] {
+    for (const unsigned number : late) server.drive(number).release();
+  };
+  const auto is_held = [&](unsigned number) { return server.drive(number).held() > 0; };
+  controller->cli(disk_caches_ ? "set drive_cfg_flags 1" : "set drive_cfg_flags 0", 10ms);
+  const bool in_save = soon(
+      2s, [&] { return std::ranges::any_of(late, is_held); }, 10ms);
+  if (dice_.one_in(late.size() + 1)) {
+    release();
+    sleep_for(1us * dice_.below(dice_.of({300, 10'000})));
+  } else {
+    sleep_for(50ms);
+  }
+  note(in_save ? "power cuts in saves" : "power cuts under load");
+  power_off();
+  release();
+}
+
+void StormRun::cut_power_in_save(const disk_array& array) {
+  prepare_for_cut();
+  cut_save({dice_.among(array.members)});
+  power_on();
+}
+
+// A member is away for a whole life, and no life sees it go or come. It may be the only disk that
+// has got the last save.
+void StormRun::leave_out_for_a_life(disk_array& array) {
+  const std::optional<unsigned> number = choose_victim(array);
+  if (!number) return;
+  prepare_for_cut();
+  drive_set others;
+  for (unsigned other = 0; other < disk_count; other++) {
+    if (other != *number) others.push_back(other);
+  }
+  cut_save(others);
+  pull(*number);
+  power_on();
+  load_.run(dice_.between(1, 20));
+  prepare_for_cut();
+  note("power cuts under load");
+  power_off();
+  // A spare that was away may be none any more.
+  if (array.hurt_disks.contains(*number)) plug_in_again(*number, 0s);
+  power_on();
+}
+
+// Most of a start goes by before it touches a disk: count from its first read or write of one.
+void StormRun::cut_power_in_start() {
+  note("power cuts in starts");
+  load();
+  counts_["lives"]++;
+  disk& watched = server.drive(dice_.among(dice_.among(arrays_).members));
+  watched.add_rule(
+      {.opcodes = dice_.one_in(2) ? ata_reads : ata_writes, .action = rule_action::hold});
+  const uint64_t calls = dice_.between(1, dice_.of({100, 3000}));
+  server.kernel().spawn("power", [&] {
+    soon(
+        5min, [&] { return watched.held() > 0 || controller->ready(); }, 50ms);
+    watched.release();
+    server.kernel().cut_power_at_call(calls);
+  });
+  controller->start();
+  server.kernel().join_spawned();
+  controller->cut_power();
+}
+
+void StormRun::power_off() {
+  controller->cut_power();
+  load_.drain();
+  for (unit_model& unit : units_) {
+    if (disk_caches_) unit.disk_caches_lost(load_.next_moment());
+  }
+  account_for_damage();
+}
+
+// A start that misses an idle spare chooses any free disk in its place, or does without.
+void StormRun::follow_spare(disk_array& array) {
+  const std::optional<unit_layout> layout = unit(array.units[0]->number).layout();
+  require(layout && layout->members == array.members, array.name() + " has other members");
+  if (layout->spares == array.spares) return;
+  require(!array.spares.empty() && array.hurt_disks.contains(array.spares[0]),
+          array.name() + " has changed a spare that was given no fault");
+  note("spares chosen anew", array.name());
+  const unsigned former = array.spares[0];
+  array.hurt_disks.erase(former);
+  array.former_spares.push_back(former);
+  end_faults(former);
+  server.drive(former).unplug();
+  array.spares = layout->spares;
+}
+
+void StormRun::power_on() {
+  // On the wall clock, the time-outs of these faults would take too long.
+  while (server.kernel().options().clock == clock_kind::simulated) {
+    if (dice_.one_in(3)) tamper_while_off(dice_.among(arrays_));
+    if (!dice_.one_in(3)) break;
+    cut_power_in_start();
+  }
+  begin_life();
+  allow_more_time(time_to_take_in_a_disk);
+  for (disk_array& array : arrays_) follow_spare(array);
+  check_states();
+  // A unit that says it is whole must not have a member that missed a write.
+  for (const disk_array& array : arrays_) {
+    if (!array.hurt_disks.empty() && is_whole(array)) check_disks(array);
+  }
+  // Reading marks zones as accessed, which hides faults.
+  if (dice_.one_in(3)) read_everything();
+}

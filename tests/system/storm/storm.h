@@ -1,0 +1,136 @@
+// One storm. Its seed picks the units, the load and the faults; then everything must heal.
+//
+// The faults stay within the units' redundancy: at most one impaired member in a RAID 5 or a mirror
+// pair. A gentle storm also never lets a member go while a block is unreadable or parity suspect,
+// so every block stays exact. A wild one does, and the models know which blocks that may cost.
+#pragma once
+
+#include <map>
+
+#include "tests/system/storm/array.h"
+#include "tests/system/storm/load.h"
+#include "tests/system/unit_fixture.h"
+
+// How often each thing happened.
+using tally = std::map<std::string, uint64_t>;
+
+class StormRun : public UnitTest {
+ public:
+  StormRun(const host::machine_options& machine, tally& counts);
+
+  void TestBody() override;
+  // For the wall clock, where a replaced disk or a time-out takes too long.
+  void short_storm();
+
+ private:
+  static constexpr unsigned disk_count = 8;
+  static constexpr uint64_t data_blocks = 5120;  // of each disk
+  // How long the stack may take to notice.
+  static constexpr std::chrono::seconds time_to_fail_a_disk{5};
+  static constexpr std::chrono::seconds time_to_start_a_spare{5};
+  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};
+
+  // What the storm knows of the disk in a bay.
+  struct bay_record {
+    uint64_t first_contents = 0;  // the number of its pattern
+    host::nanoseconds touched_at{};
+    // It was plugged in and has no fault: from then on it must not count as failed.
+    std::optional<host::nanoseconds> taken_in_by;
+    std::optional<uint64_t> rules_before_errors;  // applied, when it was given errors
+    moment hurt_at = 0;                           // first, since it was whole
+    bool is_new = false;                          // since then
+  };
+
+  // storm.cpp
+  static host::server_options server_for(const host::machine_options& machine);
+  void blow(const std::function<void()>& weather);
+  void set_up();
+  void make_array(unsigned first_disk);
+  void create_units(disk_array& array);
+  void scribble_on(unsigned number);
+  void begin_life();
+  void note(const std::string& what, const std::string& detail = "");
+  void note(const std::string& what, unsigned disk) { note(what, "disk " + std::to_string(disk)); }
+  void tell(const std::string& step);
+  static bool soon(host::nanoseconds limit, const std::function<bool()>& condition,
+                   host::nanoseconds step = std::chrono::milliseconds(100));
+  host::disk& member(const disk_array& array, unsigned position) {
+    return server.drive(array.members[position]);
+  }
+  host::unit_status status_of(const disk_array& array) {
+    return unit(array.units[0]->number).status();
+  }
+
+  // faults.cpp
+  void strike();
+  void make_blocks_unreadable(disk_array& array);
+  std::optional<unsigned> choose_victim(disk_array& array);
+  void hurt(disk_array& array, unsigned number);
+  void impair(disk_array& array);
+  void give_errors(unsigned number);
+  void hang(unsigned number);
+  void pull(unsigned number);
+  void tamper_while_off(disk_array& array);
+  void account_for_damage();
+  bool is_only_hurt_disk(unsigned number) const;
+
+  // power.cpp
+  void restart_cleanly();
+  bool prepare_for_cut();
+  void cut_power();
+  void cut_power_in_rebuild(disk_array& array);
+  void cut_save(const host::drive_set& late);
+  void cut_power_in_save(const disk_array& array);
+  void leave_out_for_a_life(disk_array& array);
+  void cut_power_in_start();
+  void power_off();
+  void follow_spare(disk_array& array);
+  void power_on();
+
+  // healing.cpp
+  void flush();
+  bool rewrite_damaged_rows(disk_array& array);
+  void end_faults(unsigned number);
+  void repair_disks(disk_array& array);
+  void change_disk(disk_array& array, unsigned number);
+  void plug_in_again(unsigned number, host::nanoseconds later);
+  void put_in_new_disk(unsigned number);
+  void expect_to_be_taken_in(unsigned number);
+  void allow_more_time(host::nanoseconds time);
+  bool catch_rebuild(const disk_array& array);
+  void load_during_rebuild(const disk_array& array);
+  void heal(disk_array& array);
+  void wait_until_whole(disk_array& array);
+  void scan(uint32_t passes);
+
+  // checks.cpp
+  struct scan_report {
+    uint32_t passes;
+    bool initialised;
+  };
+  scan_report scan_report_of(const unit_model& unit);
+  std::vector<uint8_t> identity_of(uint8_t number);
+  bool is_whole(const disk_array& array);
+  void check_states();
+  void watch_failure(const disk_array& array, unsigned number);
+  void read_everything();
+  void check_disks(const disk_array& array);
+  void check_data(const disk_array& array, const unit_model& unit);
+  void check_redundancy(const disk_array& array, const unit_model& unit);
+  void check_untouched(unsigned number);
+  void break_an_array();
+  void check_refuses(const disk_array& array);
+
+  tally& counts_;
+  dice dice_;
+  std::deque<unit_model> units_;
+  std::deque<disk_array> arrays_;
+  storm_load load_;
+  const bool disk_caches_;
+  const bool gentle_;
+  std::vector<std::vector<uint8_t>> identities_;  // by unit
+  bay_record bays_[disk_count];
+  host::nanoseconds held_up_until_{};  // no limit of time runs out before
+  uint64_t scribbles_ = 0;
+  std::string story_;
+};

@@ -1,0 +1,63 @@
+// The promise: whatever happens to disks and power within a unit's redundancy, what was
+// acknowledged is there. SEED=first SEEDS=count runs any range of seeds; STORY=1 prints the steps
+// of a storm with the log between them.
+#include "tests/system/storm/storm.h"
+
+#include <iostream>
+
+using namespace host;
+
+namespace {
+
+// The first of the things that the storms are there for that has not happened yet.
+std::optional<std::string> not_yet_met(const tally& counts) {
+  for (const char* what : {"unreadable blocks",
+                           "errors met",
+                           "hangs",
+                           "pulled disks",
+                           "lost contacts",
+                           "hurt spares",
+                           "spares started",
+                           "disks replaced",
+                           "disks plugged in again",
+                           "faults between lives",
+                           "clean restarts",
+                           "power cuts under load",
+                           "power cuts in starts",
+                           "power cuts in saves",
+                           "power cuts in rebuilds",
+                           "commands during rebuilds",
+                           "arrays healed",
+                           "arrays broken",
+                           "blocks in the write hole",
+                           "reads of lost blocks",
+                           "blocks of redundancy checked"}) {
+    if (!counts.contains(what) || counts.at(what) == 0) return what;
+  }
+  return {};
+}
+
+TEST(Storm, WhatWasAcknowledgedIsThere) {
+  constexpr uint64_t usual_seeds = 16;
+  constexpr uint64_t most_seeds = 48;
+  const bool range_is_given = std::getenv("SEEDS");
+  tally counts;
+  uint64_t done = 0;
+  for (const uint64_t seed : seeds(most_seeds)) {
+    StormRun({.seed = seed}, counts).TestBody();
+    // Any change to the stack changes the course of a seed: go on until every fault was met.
+    if (HasFailure() || (!range_is_given && ++done >= usual_seeds && !not_yet_met(counts))) break;
+  }
+  for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
+  if (range_is_given || HasFailure()) return;
+  EXPECT_EQ(not_yet_met(counts), std::nullopt);
+}
+
+// Simulated threads switch only at service calls, and never show a race on a plain field.
+TEST(WallClockStorm, WhatWasAcknowledgedIsThere) {
+  tally counts;
+  StormRun({.clock = clock_kind::wall, .seed = simulated().seed}, counts).short_storm();
+  EXPECT_GT(counts["pulled disks"], 0u);
+}
+
+}  // namespace
