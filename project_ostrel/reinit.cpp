@@ -10,6 +10,7 @@
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/config_changes.h"
+#include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/encl/common/enclosures.h"
@@ -74,6 +75,9 @@ void init_cache_controller(uint8_t rac) {
     debug_printf(0, "Unable to init cache with it already enabled!\n");
     return;
   }
+  // A write region holds data also while the cache is off: dirty lines that wait for their unit, or
+  // what a transformation is moving. A read region that came late is not worth them.
+  if (rac && write_region_present) return;
   reinit_in_progress = 1;
   release_cache();
   HAL_API_ReInit(rac);
