@@ -115,3 +115,11 @@ if(benchmark_FOUND AND bench_sources AND NOT SANITIZE)
     set_target_properties(bench_${name} PROPERTIES ENABLE_EXPORTS ON)
   endforeach()
 endif()
+
+# The bench of the whole data path sees only the shared library, as a host does.
+if(NOT SANITIZE)
+  file(GLOB data_path_sources CONFIGURE_DEPENDS bench/data_path/*.cpp)
+  add_executable(bench_data_path ${data_path_sources} tests/system/stored_copy.cpp)
+  target_link_libraries(bench_data_path PRIVATE host GTest::gtest)
+  set_target_properties(bench_data_path PROPERTIES ENABLE_EXPORTS ON)
+endif()

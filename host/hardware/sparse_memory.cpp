@@ -24,6 +24,10 @@ std::unique_ptr<chunk> take_chunk() {
   return taken;
 }
 
+bool is_zero(std::span<const uint8_t> data) {
+  return data[0] == 0 && std::memcmp(data.data(), data.data() + 1, data.size() - 1) == 0;
+}
+
 }  // namespace
 
 sparse_memory::~sparse_memory() {
@@ -48,12 +52,15 @@ void sparse_memory::store(uint64_t offset, std::span<const uint8_t> data) {
   while (!data.empty()) {
     const size_t within = offset % sizeof(chunk);
     const size_t length = std::min(data.size(), sizeof(chunk) - within);
-    std::unique_ptr<chunk>& place = chunks_[offset / sizeof(chunk)];
-    if (!place) {
-      place = take_chunk();
-      if (length < sizeof(chunk)) place->fill(0);
+    const uint64_t number = offset / sizeof(chunk);
+    if (chunks_.contains(number) || !is_zero(data.first(length))) {
+      std::unique_ptr<chunk>& place = chunks_[number];
+      if (!place) {
+        place = take_chunk();
+        if (length < sizeof(chunk)) place->fill(0);
+      }
+      std::memcpy(place->data() + within, data.data(), length);
     }
-    std::memcpy(place->data() + within, data.data(), length);
     offset += length;
     data = data.subspan(length);
   }

@@ -1,4 +1,4 @@
-// Bytes that take room only where they were written; the others are 0.
+// Bytes that take room only where something else than 0 was written.
 #pragma once
 
 #include <array>

@@ -1,0 +1,24 @@
+// The bench's tables, and the count of the goals in them.
+#pragma once
+
+#include <string>
+
+struct score {
+  unsigned goals = 0;
+  unsigned met = 0;
+};
+
+// A row of a table in Markdown; a row with a goal counts in `total`.
+void print_heading(const char* title, const char* work, const char* measured);
+void print_row(const std::string& work, const std::string& measured);
+void print_goal(score& total, const std::string& work, const std::string& measured,
+                const std::string& goal, bool met);
+[[gnu::format(printf, 1, 2)]] std::string text_of(const char* format, ...);
+
+void print_drive_table(score& total);
+void print_processor_table(score& total);
+void print_wall_clock_table(score& total);
+
+// The processor's table runs this program under callgrind, with this option and a case's number.
+constexpr char counted_case_option[] = "--counted-case";
+void run_counted_case(unsigned number);
