@@ -40,6 +40,8 @@ struct foreign_thread {
 };
 
 constexpr nanoseconds longest_busy_stall = std::chrono::microseconds(200);
+// Under load the next piece of work comes sooner than a thread could fall asleep and wake up.
+constexpr nanoseconds longest_poll = std::chrono::microseconds(50);
 
 enum : uint32_t { awake, woken, asleep };
 
@@ -83,6 +85,7 @@ class wall_clock final : public scheduler {
   }
 
   bool park(thread& self, nanoseconds end) override {
+    poll_for_wake_up(self, std::min(end, now() + longest_poll));
     const nanoseconds due = end == for_ever ? end : end + start_.time_since_epoch();
     const timespec limit{due / std::chrono::seconds(1), due.count() % 1'000'000'000};
     while (self.woken.exchange(awake, std::memory_order_acquire) != woken) {
@@ -119,6 +122,11 @@ class wall_clock final : public scheduler {
   }
 
  private:
+  void poll_for_wake_up(const thread& self, nanoseconds end) {
+    while (self.woken.load(std::memory_order_relaxed) != woken && now() < end)
+      __builtin_ia32_pause();
+  }
+
   static void join(thread& ended) {
     ended.running.join();
     forget_thread(ended);
