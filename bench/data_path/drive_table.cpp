@@ -73,8 +73,7 @@ void measure_random_reads(score& total, medium kind, unsigned depth, unsigned go
     print_share(total,
                 text_of("random 4 KiB reads, %s, %s, %u a drive", level_name(level),
                         medium_name(kind), depth),
-                as_commands, speed_of(array, work),
-                bare_speed(array, random_reads), goal);
+                as_commands, speed_of(array, work), bare_speed(array, random_reads), goal);
   }
 }
 
@@ -149,10 +148,10 @@ void measure_rebuilds(score& total, medium kind, unsigned goal) {
   const double one_drive =
       bare_speed({.kind = kind, .drives = 1}, sequential_load(direction::write, 1024 * KiB));
   for (const raid_level level : {raid1, raid5}) {
-    print_share(total,
-                text_of("idle rebuild, %s, %s, against one drive", level_name(level),
-                        medium_name(kind)),
-                as_megabytes, rebuild_speed(array_of(level, kind)), one_drive, goal);
+    print_share(
+        total,
+        text_of("idle rebuild, %s, %s, against one drive", level_name(level), medium_name(kind)),
+        as_megabytes, rebuild_speed(array_of(level, kind)), one_drive, goal);
   }
 }
 

@@ -39,8 +39,8 @@ void print_wall_clock_table(score& total) {
   print_speed("through the bare registers", reads,
               [&](meter& measured) { run_bare(real_threads, of_a_drive, measured); });
   rig array(real_threads);
-  const double sleeps =
-      print_speed("through the controller", reads, [&](meter& measured) { array.run(reads, measured); });
+  const double sleeps = print_speed("through the controller", reads,
+                                    [&](meter& measured) { array.run(reads, measured); });
   print_goal(total, "threads that go to sleep for a command", text_of("%.3f", sleeps), "below 0.1",
              sleeps < 0.1);
 }

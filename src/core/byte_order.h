@@ -7,6 +7,11 @@
 #include <cstddef>
 #include <cstdint>
 
+template <size_t count>
+struct raw_bytes {
+  uint8_t byte[count];
+};
+
 template <std::unsigned_integral Number, std::endian order>
 class ordered_number {
  public:
@@ -14,22 +19,19 @@ class ordered_number {
   constexpr ordered_number(Number value) { *this = value; }
 
   constexpr ordered_number& operator=(Number value) {
-    for (size_t i = 0; i < sizeof(Number); ++i) bytes_[i] = static_cast<uint8_t>(value >> shift(i));
+    bytes_ = std::bit_cast<raw_bytes<sizeof(Number)>>(reordered(value));
     return *this;
   }
-  constexpr operator Number() const {
-    Number value = 0;
-    for (size_t i = 0; i < sizeof(Number); ++i)
-      value = static_cast<Number>(value | static_cast<Number>(bytes_[i]) << shift(i));
-    return value;
-  }
+  constexpr operator Number() const { return reordered(std::bit_cast<Number>(bytes_)); }
 
  private:
-  static constexpr size_t shift(size_t i) {
-    return 8 * (order == std::endian::little ? i : sizeof(Number) - 1 - i);
+  // From the processor's order to ours, and back.
+  static constexpr Number reordered(Number value) {
+    if (order == std::endian::native) return value;
+    return static_cast<Number>(__builtin_bswap64(value) >> (64 - 8 * sizeof(Number)));
   }
 
-  uint8_t bytes_[sizeof(Number)];
+  raw_bytes<sizeof(Number)> bytes_;
 };
 
 using le16 = ordered_number<uint16_t, std::endian::little>;
@@ -42,9 +44,7 @@ using be64 = ordered_number<uint64_t, std::endian::big>;
 // The big-endian number that starts at `bytes`, as in a CDB: from_bytes<be32>(&cdb[2]).
 template <class Ordered>
 constexpr Ordered from_bytes(const uint8_t* bytes) {
-  struct raw {
-    uint8_t byte[sizeof(Ordered)];
-  } copy = {};
+  raw_bytes<sizeof(Ordered)> copy = {};
   for (size_t i = 0; i < sizeof(Ordered); ++i) copy.byte[i] = bytes[i];
   return std::bit_cast<Ordered>(copy);
 }
@@ -52,9 +52,6 @@ constexpr Ordered from_bytes(const uint8_t* bytes) {
 // The other way: to_bytes<be16>(&cdb[7], count).
 template <class Ordered>
 constexpr void to_bytes(uint8_t* bytes, Ordered number) {
-  struct raw {
-    uint8_t byte[sizeof(Ordered)];
-  };
-  const raw copy = std::bit_cast<raw>(number);
+  const auto copy = std::bit_cast<raw_bytes<sizeof(Ordered)>>(number);
   for (size_t i = 0; i < sizeof(Ordered); ++i) bytes[i] = copy.byte[i];
 }

@@ -247,8 +247,12 @@ void report_failure(const preq_struct& request) {
 }
 
 void answer_good(const CommandList_struct& command) {
-  if (void* error = OS_map_command_buffer(command.tag, command_error_buffer, 0)) {
-    memset(error, 0, std::min<size_t>(command.error_length, offsetof(error_information, residual)));
+  constexpr size_t status_bytes = offsetof(error_information, residual);
+  void* const error = OS_map_command_buffer(command.tag, command_error_buffer, 0);
+  if (error && command.error_length >= status_bytes) {
+    memset(error, 0, status_bytes);
+  } else if (error) {
+    memset(error, 0, command.error_length);
   }
   ciss_hand_back(command.tag);
 }

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "src/cli/print/debug_print.h"
+#include "src/core/set_bits.h"
 #include "src/pal/ahci/devices.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"
@@ -105,7 +106,8 @@ void serve_completions(AhciPort& port) {
   AhciIssuePending(port);
 }
 
-plug_news AhciProcessPortInterrupt(AhciPort& port) {
+// Returns what the port has reported.
+uint32_t AhciProcessPortInterrupt(AhciPort& port) {
   // Cleared first: what happens from here on interrupts again.
   const uint32_t status = port.read(PxIS);
   port.write(PxIS, status);
@@ -113,22 +115,28 @@ plug_news AhciProcessPortInterrupt(AhciPort& port) {
     AhciHandleError(port, status);
   else if (status & completion_interrupts)
     serve_completions(port);
-  return status & plug_interrupts ? AhciHotRemoveDevice(port, status) : plug_news{};
+  return status;
 }
 
 void serve_ports(AhciPalState& state, uint32_t ports) {
   plug_news news[ahci_port_limit];
+  uint32_t ports_with_news = 0;
   finished_requests finished;
   {
     spin_guard guard(state.lock);
     if (!state.enabled) return;
-    for (AhciPort& port : state.ports)
-      if (port.implemented && ports & bit(port.number))
-        news[port.number] = AhciProcessPortInterrupt(port);
+    for (const uint32_t number : set_bits(ports & (bit(ahci_port_limit) - 1))) {
+      AhciPort& port = state.ports[number];
+      const uint32_t status = port.implemented ? AhciProcessPortInterrupt(port) : 0;
+      if (!(status & plug_interrupts)) continue;
+      news[number] = AhciHotRemoveDevice(port, status);
+      ports_with_news |= bit(number);
+    }
     state.write(IS, ports);
     finished = state.finished.take_all();
   }
-  for (AhciPort& port : state.ports) report_plug_news(port, news[port.number]);
+  for (const uint32_t number : set_bits(ports_with_news))
+    report_plug_news(state.ports[number], news[number]);
   complete_requests(finished);
 }
 

@@ -1,40 +1,13 @@
 #include "src/tasks/intake/unit_cdb.h"
 
+#include "src/core/byte_order.h"
 #include "src/parse/management_commands.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/io_path.h"
 
 namespace {
 
-struct cdb_field {
-  uint8_t first;
-  uint8_t length;
-};
-
-// The commands of one CDB length that name a range of blocks.
-struct range_cdb {
-  uint8_t read;
-  uint8_t write;
-  uint16_t verify;
-  cdb_field block;
-  cdb_field count;
-};
-
-constexpr uint16_t no_opcode = 0x100;
-constexpr range_cdb range_cdbs[] = {
-    {SCSI_READ_6, SCSI_WRITE_6, no_opcode, {1, 3}, {4, 1}},
-    {SCSI_READ_10, SCSI_WRITE_10, SCSI_VERIFY_10, {2, 4}, {7, 2}},
-    {SCSI_READ_12, SCSI_WRITE_12, SCSI_VERIFY_12, {2, 4}, {6, 4}},
-    {SCSI_READ_16, SCSI_WRITE_16, SCSI_VERIFY_16, {2, 8}, {10, 4}},
-};
-
 constexpr uint8_t force_unit_access = 0x08;
-
-uint64_t big_endian(const uint8_t* cdb, cdb_field field) {
-  uint64_t value = 0;
-  for (uint8_t i = 0; i < field.length; i++) value = value << 8 | cdb[field.first + i];
-  return value;
-}
 
 uint8_t write_command(const uint8_t (&cdb)[16]) {
   const bool may_force = cdb[0] == SCSI_WRITE_10 || cdb[0] == SCSI_WRITE_16;
@@ -42,20 +15,39 @@ uint8_t write_command(const uint8_t (&cdb)[16]) {
   return forces ? BMIC_WRITE_TO_MEDIA : BMIC_WRITE;
 }
 
+uint8_t command_of(const uint8_t (&cdb)[16], uint8_t read, uint8_t write) {
+  if (cdb[0] == read) return BMIC_READ;
+  return cdb[0] == write ? write_command(cdb) : uint8_t{BMIC_SCSI_OP};
+}
+
 }  // namespace
 
 unit_cdb decode_unit_cdb(const uint8_t (&cdb)[16]) {
-  unit_cdb result = {.command = BMIC_SCSI_OP, .block = 0, .block_count = 0};
-  for (const range_cdb& form : range_cdbs) {
-    if (cdb[0] != form.read && cdb[0] != form.write && cdb[0] != form.verify) continue;
-    if (cdb[0] == form.read) result.command = BMIC_READ;
-    if (cdb[0] == form.write) result.command = write_command(cdb);
-    result.block = big_endian(cdb, form.block);
-    result.block_count = static_cast<uint32_t>(big_endian(cdb, form.count));
-    if (form.read == SCSI_READ_6) {
-      result.block &= 0x1FFFFF;
-      if (result.block_count == 0) result.block_count = 256;
-    }
+  switch (cdb[0]) {
+    case SCSI_READ_6:
+    case SCSI_WRITE_6:
+      return {.command = command_of(cdb, SCSI_READ_6, SCSI_WRITE_6),
+              .block = from_bytes<be32>(&cdb[0]) & 0x1FFFFF,
+              .block_count = cdb[4] == 0 ? 256u : cdb[4]};
+    case SCSI_READ_10:
+    case SCSI_WRITE_10:
+    case SCSI_VERIFY_10:
+      return {.command = command_of(cdb, SCSI_READ_10, SCSI_WRITE_10),
+              .block = from_bytes<be32>(&cdb[2]),
+              .block_count = from_bytes<be16>(&cdb[7])};
+    case SCSI_READ_12:
+    case SCSI_WRITE_12:
+    case SCSI_VERIFY_12:
+      return {.command = command_of(cdb, SCSI_READ_12, SCSI_WRITE_12),
+              .block = from_bytes<be32>(&cdb[2]),
+              .block_count = from_bytes<be32>(&cdb[6])};
+    case SCSI_READ_16:
+    case SCSI_WRITE_16:
+    case SCSI_VERIFY_16:
+      return {.command = command_of(cdb, SCSI_READ_16, SCSI_WRITE_16),
+              .block = from_bytes<be64>(&cdb[2]),
+              .block_count = from_bytes<be32>(&cdb[10])};
+    default:
+      return {.command = BMIC_SCSI_OP, .block = 0, .block_count = 0};
   }
-  return result;
 }
