@@ -1,4 +1,6 @@
 // Checks the line table and the hash sets against each other.
+#include <algorithm>
+
 #include "src/cache/cache.h"
 #include "src/cache/cli_cache.h"
 #include "src/cli/command_line.h"

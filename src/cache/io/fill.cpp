@@ -1,5 +1,6 @@
 // A fill is a host's read that is widened to whole lines and sent to the drives with the lines as
 // its buffer. At its completion it gets its own shape back, and the host its part of the data.
+#include <algorithm>
 #include <cstring>
 
 #include "src/bmic/performance_statistics.h"

@@ -1,6 +1,8 @@
 // Host reads. A hit is copied from its lines. A miss goes to the drives and leaves virtual lines
 // behind, the one after its last line included; each read that meets such a line raises the
 // stream's depth, and from cached_stream_depth on the stream's reads fill real lines.
+#include <algorithm>
+
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/io/request_lines.h"
 #include "src/cache/io/roads.h"

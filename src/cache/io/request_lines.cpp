@@ -1,5 +1,7 @@
 #include "src/cache/io/request_lines.h"
 
+#include <algorithm>
+
 #include "src/cache/host_requests.h"
 #include "src/cache/io/waits.h"
 #include "src/cache/lines/hash_sets.h"

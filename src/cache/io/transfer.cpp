@@ -1,5 +1,6 @@
 #include "src/cache/io/transfer.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "src/cache/cache_regions.h"

@@ -1,4 +1,5 @@
 // Builds the line table and its sets for given sizes of the two regions.
+#include <algorithm>
 #include <bit>
 
 #include "src/cache/cache.h"

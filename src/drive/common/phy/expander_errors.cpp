@@ -2,6 +2,8 @@
 // checks.h and phy_errors.h.
 #include <algorithm>
 
+#include <cstring>
+
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/device_port.h"
