@@ -130,12 +130,16 @@ void measure_single_reader(score& total) {
 
 // By what the new disk is given to write, not by what the controller says of its progress.
 double rebuild_speed(const setup& chosen) {
-  constexpr auto stretch = 4s;
+  constexpr auto stretch = 1s;
   rig array(chosen);
+  // A rebuild doesn't write what the new disk holds already, so it mustn't find only zeros.
+  const std::vector<uint8_t> data(MiB, 0xA5);
+  for (uint64_t at = 0; at < 512 * MiB; at += MiB)
+    array.server().drive(0).overwrite(block{at / unit_block_size}, data);
   disk& fresh = array.server().drive(1);
   fresh.replace();
   array.wait_for(unit_state::rebuilding);
-  sleep_for(1s);
+  sleep_for(100ms);
   fresh.trace();
   sleep_for(stretch);
   double bytes = 0;

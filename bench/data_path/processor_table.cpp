@@ -44,17 +44,35 @@ setup setup_for(road taken, const variant& size) {
 }
 
 load load_for(road taken, const variant& size) {
-  constexpr uint64_t cached_blocks = 1024;  // of each unit
+  constexpr uint64_t cached_blocks = 128;  // of each unit
   return {.way = taken == road::small_write ? direction::write : direction::read,
           .in_flight = size.in_flight,
           .commands = counted_commands,
           .span = taken == road::cache_hit ? cached_blocks : 0};
 }
 
+uint64_t reads_of_drives(rig& array, unsigned drives) {
+  uint64_t reads = 0;
+  for (unsigned drive = 0; drive < drives; drive++)
+    reads += array.server().drive(drive).received(ata_read_queued);
+  return reads;
+}
+
+// The cache keeps only what is read again and again.
 void fill_cache(rig& array, unsigned units, uint64_t blocks) {
+  constexpr unsigned passes = 10;
   std::vector<uint8_t> data(blocks * unit_block_size);
+  for (uint8_t number = 0; number < units; number++) {
+    for (unsigned pass = 0; pass < passes; pass++)
+      if (!array.unit(number).read(0, data).good()) give_up("a read failed");
+  }
+}
+
+// The first write of a life has the configuration saved, which is no cost of the ones after it.
+void get_first_write_over(rig& array, unsigned units) {
   for (uint8_t number = 0; number < units; number++)
-    if (!array.unit(number).read(0, data).good()) give_up("a read failed");
+    if (!array.unit(number).write(0, pattern(0, 1)).good()) give_up("a write failed");
+  sleep_for(1s);
 }
 
 void prepare_road(rig& array, road taken, const variant& size) {
@@ -62,6 +80,7 @@ void prepare_road(rig& array, road taken, const variant& size) {
       array.controller().cli("swraid bypass disable").find("to off") == std::string::npos)
     give_up("the bypass wasn't turned off");
   if (taken == road::cache_hit) fill_cache(array, size.units, load_for(taken, size).span);
+  if (taken == road::small_write) get_first_write_over(array, size.units);
 }
 
 // The cost of one command in every variant. The profiles stay beside the program.
@@ -141,7 +160,10 @@ void run_counted_case(unsigned number) {
   meter measured(work);
   measured.at_begin = counting_begins;
   measured.at_end = counting_ends;
+  const uint64_t reads = reads_of_drives(array, size.drives);
   array.run(work, measured);
+  if (taken == road::cache_hit && reads_of_drives(array, size.drives) != reads)
+    give_up("reads have missed the cache");
 }
 
 void print_processor_table(score& total) {
