@@ -103,7 +103,7 @@ void serve_completions(AhciPort& port) {
     AhciProcessCompletions(port);
   else if (!(port.read(PxCI) & bit(port.log_slot.number)))
     AhciNcqErrorLogDone(port);
-  AhciIssuePending(port);
+  if (port.pending_mask || port.recovery == queue_recovery::log_owed) AhciIssuePending(port);
 }
 
 // Returns what the port has reported.

@@ -53,6 +53,7 @@ queue_object task_queues[task_count];
 uint32_t tasks_created;
 
 const task_row* find_task(uint32_t id) {
+  if (id >= task_count) return nullptr;  // as for "nobody waits", at every release to a pool
   for (const task_row& row : task_table) {
     if (row.id == id) return &row;
   }

@@ -102,13 +102,15 @@ uint64_t list_length(const preq_struct& request) {
 
 uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t length,
                        uint32_t unit) {
-  if (list_length(request) < offset + length) return 0;
   prdt_builder table(*slot.table);
   const bool all_fit =
       for_each_piece(request.transfer, offset, length, [&](uint64_t address, uint64_t piece) {
         return table.add(bus_address_of(request.transfer, address), piece);
       });
-  if (!all_fit) table.cut_to_multiple_of(unit);
+  if (!all_fit) {
+    if (list_length(request) < offset + length) return 0;
+    table.cut_to_multiple_of(unit);
+  }
   slot.prd_count = table.count();
   return table.all_even() ? table.bytes() : 0;
 }
