@@ -1,7 +1,6 @@
 // The errors that expanders count, and the failed phys that their enclosures report. Declared in
 // checks.h and phy_errors.h.
 #include <algorithm>
-
 #include <cstring>
 
 #include "src/cli/print/debug_print.h"
