@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "src/cli/print/field_desc.h"
+#include "src/core/interlocked.h"
 #include "src/parse/command_handler.h"
 
 struct logical_cfg;
@@ -48,7 +49,7 @@ extern logical_cfg* rebuild_cfg;
 
 // In more_cfg_flags: a rebuild starts only when the host asks for it.
 constexpr uint32_t manual_rebuild_mode = 1 << 2;
-extern uint8_t rebuild_needed;
+extern interlocked<uint8_t> rebuild_needed;
 extern uint32_t rebuild_units_to_check;  // left of the search for the next one
 extern uint8_t manual_rebuild_forced;    // the host asked for it
 

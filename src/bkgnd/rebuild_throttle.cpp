@@ -102,8 +102,8 @@ bool transfers_are_cut(uint32_t drive) {
   const bool host_requests_wait = rebuild_window_is_open() && !drive_is_ssd(drive) &&
                                   read_interlocked(drive_queues[drive].outstanding) == 0;
   if (host_requests_wait && cascaded_rebuild_state != cascaded_rebuild_off) return true;
-  const bool idle_time_is_over = read_interlocked(IoPathVars.stop_background_bs) &&
-                                 cascaded_rebuild_state == cascaded_rebuild_when_idle;
+  const bool idle_time_is_over =
+      IoPathVars.stop_background_bs && cascaded_rebuild_state == cascaded_rebuild_when_idle;
   return cascaded_rebuild_active && !idle_time_is_over;
 }
 

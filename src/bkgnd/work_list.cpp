@@ -32,13 +32,15 @@ bkgnd_routine* latest_item() {
 }  // namespace
 
 void bkgnd_create_work_list() {
-  bkgnd_task_pool = mem_pool_create("Bkgnd Task", LPRAM, sizeof(bkgnd_routine), list_length);
-  if (!bkgnd_task_pool) debug_printf(0, "Unable to alloc memory pool for background tasks\n");
+  mem_pool* const pool = mem_pool_create("Bkgnd Task", LPRAM, sizeof(bkgnd_routine), list_length);
+  if (!pool) debug_printf(0, "Unable to alloc memory pool for background tasks\n");
+  stack_lock_guard lock;
+  bkgnd_task_pool = pool;
 }
 
 void bkgnd_queue_work(bkgnd_routine routine) {
-  if (!bkgnd_task_pool) return;
   stack_lock_guard lock;
+  if (!bkgnd_task_pool) return;
   if (is_listed(routine)) return;
   if (void* item = mem_pool_get(bkgnd_task_pool)) {
     *static_cast<bkgnd_routine*>(item) = routine;

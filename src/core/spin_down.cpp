@@ -28,7 +28,7 @@ bool has_motor(uint32_t drive) {
   return type == device_SATA || type == device_SAS || type == device_NVMe;
 }
 
-bool is_present(uint32_t drive) { return read_interlocked(drive_params[drive].drive_present); }
+bool is_present(uint32_t drive) { return drive_params[drive].drive_present; }
 
 // The caller's logical request, or one for the time.
 class borrowed_request {

@@ -93,7 +93,7 @@ void complete(preq_struct& request) {
   timeout_list_remove(&request);
   drive_latency_unwatch(request);
   decrement_physical_counts(request);
-  if (read_interlocked(IoPathVars.rebuild_running)) extend_rebuild_window(request);
+  if (IoPathVars.rebuild_running) extend_rebuild_window(request);
   if (request.collected.start_time_collected) keep_statistics(request);
   if (request.driver_status == 0 && IoPathVars.error_types & inject_request_error) {
     inject_error(request);

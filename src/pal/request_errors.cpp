@@ -90,7 +90,7 @@ bool filter_usual_error(const failed_request& error) {
 
 bool follows_from_a_reset(const failed_request& error) {
   const uint8_t status = error.request.iop_error;
-  if (read_interlocked(IoPathVars.bus_reset_occurred) &&
+  if (IoPathVars.bus_reset_occurred &&
       (status == SMGR_ERR_ABORTED || status == SMGR_ERR_BUS_RESET || status == SMGR_ERR_BDR_SENT)) {
     return true;
   }

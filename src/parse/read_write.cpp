@@ -45,7 +45,7 @@ handler_result refuse_request(lreq_struct& request, sense_code sense) {
 
 logical_cfg* locate_unit(lreq_struct& request) {
   const bool moves_data = IoPathVars.expand_needed && request.request_type & req_transformation;
-  if (!moves_data) write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
+  if (!moves_data) IoPathVars.stop_background_bs = 1;
   request.volume_data =
       IoPathVars.expand_needed ? logical_request_to_logical_data(request) : &ris_unit(request.unit);
   return request.volume_data;

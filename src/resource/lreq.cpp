@@ -20,6 +20,7 @@ volatile uint32_t lreq_sg_free_count;
 namespace {
 
 spin_lock pool_lock;
+uint32_t flagged_requests;                       // changed by the interlocked services
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
 lreq_struct* reserved[task_count];
 
@@ -64,6 +65,7 @@ void reset(lreq_struct& request) {
 
 int32_t lreq_pool_init() {
   lreq_register_commands();
+  flagged_requests = 0;
   const uint32_t count = in_crash_mode() ? logical_request_count_crash : logical_request_count;
   const uint64_t size = uint64_t{count} * sizeof(lreq_struct);
   const auto block =
@@ -93,6 +95,7 @@ lreq_struct* lreq_alloc_no_wait() { return pool.take(); }
 
 void lreq_free(lreq_struct* request) {
   if (!request) return;
+  lreq_uncount_flagged(*request);
   // One that the cache has served ends without the logical completion.
   if (request->request_type & req_listed) expand_request_done(*request);
   request->lreq_flags &= ~(lreq_physical_used | lreq_force_unit_access);
@@ -156,16 +159,18 @@ void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   }
 }
 
-uint32_t lreq_count_in_use_flagged() {
-  uint32_t count = 0;
-  for (const lreq_struct& request : pool.records()) {
-    // A free request has neither.
-    if (request.host_object.type != transport_none && request.request_type & req_peripheral) {
-      count++;
-    }
-  }
-  return count;
+void lreq_count_as_flagged(lreq_struct& request) {
+  request.counted_as_flagged = 1;
+  OS_atomic_increment(&flagged_requests);
 }
+
+void lreq_uncount_flagged(lreq_struct& request) {
+  if (!request.counted_as_flagged) return;
+  request.counted_as_flagged = 0;
+  OS_atomic_decrement(&flagged_requests);
+}
+
+uint32_t lreq_count_in_use_flagged() { return read_interlocked(flagged_requests); }
 
 void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t residual, uint8_t key,
                     uint8_t asc, uint8_t ascq) {

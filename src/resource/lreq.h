@@ -146,6 +146,7 @@ struct alignas(64) lreq_struct {
   uint32_t first_retry_time;  // OS_timestamp of the first wait in a queue of the cache
   uint8_t msix_vector;
   uint8_t single_retries;  // counts the retries that logical_retry_once allows
+  uint8_t counted_as_flagged;
 
   // `status` is a code up to last_good_status, and a set of logical_status bits above it.
   bool failed() const { return status > last_good_status; }
@@ -198,7 +199,9 @@ std::span<lreq_struct> lreq_pool_records();
 uint32_t lreq_free_count();
 // Where each record is on the free stack, from 1 at the top; 0: in use.
 void lreq_free_positions(uint16_t (&position)[logical_request_count]);
-// Requests with a host command and req_peripheral.
+// Host commands with req_peripheral that have not been answered yet.
+void lreq_count_as_flagged(lreq_struct& request);
+void lreq_uncount_flagged(lreq_struct& request);
 uint32_t lreq_count_in_use_flagged();
 
 // Answers the host part of a request: command status 0 success, 1 sense data, 2 no sense data.

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "src/cli/print/field_desc.h"
+#include "src/core/interlocked.h"
 #include "src/pal/device_info.h"
 
 enum volume_state : uint8_t {
@@ -155,8 +156,8 @@ struct surface_record {
   int32_t scan_interval;
   int32_t scan_interval_countdown;
   uint8_t control;
-  uint8_t status;
-  uint8_t waiting_for_first_write;
+  interlocked<uint8_t> status;
+  interlocked<uint8_t> waiting_for_first_write;
   uint8_t days_since_last_sa_pass;
 };
 static_assert(sizeof(surface_record) == 40);
@@ -191,11 +192,11 @@ FIELD_TABLE(lu_cache_record, FIELD(flags), FIELD(state), FIELD(number_of_lu), FI
 struct logical_cfg {
   uint8_t reserved_0[3];
   uint8_t drive_type_mix_allowance;
-  uint8_t volume_state;
+  interlocked<uint8_t> volume_state;
   uint8_t data_distribution_mode;
   uint8_t backed_out_write_drives;
   uint8_t parity_distribution_mode;
-  uint8_t unit_flags;
+  interlocked<uint8_t> unit_flags;
   uint8_t physical_drive_count;
   uint8_t primary_drive_count;
   uint8_t fault_tolerance_mode;  // raid_level
@@ -205,12 +206,12 @@ struct logical_cfg {
   uint8_t bios_disable;
   uint16_t drive_map[128];
   uint16_t spare_assignment_map[64];
-  uint8_t drive_state[image_drive_slots];  // by drive
+  interlocked<uint8_t> drive_state[image_drive_slots];  // by drive
   uint16_t replaced_marked_ok_map[64];
   uint16_t operating_system;
-  uint16_t strip_size;           // in blocks of 512 bytes, as all sizes here
-  uint16_t no_access_yet_zones;  // a bit for each sixteenth of the unit
-  uint16_t no_write_yet_zones;
+  uint16_t strip_size;                        // in blocks of 512 bytes, as all sizes here
+  interlocked<uint16_t> no_access_yet_zones;  // a bit for each sixteenth of the unit
+  interlocked<uint16_t> no_write_yet_zones;
   uint64_t blocks_on_volume;
   uint64_t offset_to_data;
   uint64_t blocks_per_drive;

@@ -19,7 +19,7 @@
 #include "src/tasks/io_path.h"
 
 ris_metadata* global_ris;
-uint16_t* global_spare_map;
+interlocked<uint16_t>* global_spare_map;
 ris_metadata* ris_metadata_buffer;
 
 namespace {

@@ -5,6 +5,7 @@
 
 #include "project_ostrel/services.h"
 #include "src/cli/print/field_desc.h"
+#include "src/core/interlocked.h"
 #include "src/core/intrusive.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
@@ -41,13 +42,13 @@ FIELD_TABLE(unit_io, FIELD(active_host_request_count));
 
 // In the order in which the debug command line shows it.
 struct io_path_vars {
-  uint8_t driver_disabled;  // the stack refuses host I/O
-  uint8_t rebuild_running;
-  uint8_t pms_running;  // performance statistics are being gathered
-  uint8_t bus_reset_occurred;
-  uint8_t prequest_log_enabled;
-  uint8_t abnormal_volume_state;
-  uint8_t stop_background_bs;  // background work must stop
+  interlocked<uint8_t> driver_disabled;  // the stack refuses host I/O
+  interlocked<uint8_t> rebuild_running;
+  interlocked<uint8_t> pms_running;  // performance statistics are being gathered
+  interlocked<uint8_t> bus_reset_occurred;
+  interlocked<uint8_t> prequest_log_enabled;
+  interlocked<uint8_t> abnormal_volume_state;
+  interlocked<uint8_t> stop_background_bs;  // background work must stop
   uint8_t expand_needed;
   uint8_t connectors_all_hba;  // the host's task attribute is honoured, too
   uint8_t connectors_all_raid;
@@ -85,7 +86,7 @@ struct io_path_vars {
   uint8_t dma_log_enabled;
   uint8_t dispatch_ready_logical_needed;
   uint8_t expand_running;
-  uint8_t spare_activation_state;
+  interlocked<uint8_t> spare_activation_state;
   int32_t background_stripe_lock_unit;  // -1: the background holds no stripe
   uint32_t wcxc_xor_address;
   unit_io io_vars[unit_count];
@@ -112,7 +113,7 @@ struct io_path_vars {
   uint32_t lba_dbg_bytes_to_print;
   uint32_t lba_dbg_flags;
   uint64_t trace_mask;
-  uint8_t controller_io;
+  interlocked<uint8_t> controller_io;
   uint32_t oob_cmds;
   // Read by other rooms, not part of the display.
   uint8_t fua_write_through;  // the host's FUA bit is honoured

@@ -142,7 +142,7 @@ bool ddff_must_make_way() {
 bool ddff_host_stays_quiet() {
   for (uint32_t tick = 0; tick <= 2 * ticks_per_second; tick++) {
     if (tick) sleep_ticks(1);
-    if (read_interlocked(IoPathVars.stop_background_bs) || ddff_must_make_way()) {
+    if (IoPathVars.stop_background_bs || ddff_must_make_way()) {
       debug_printf(0, "DDFF: Host IO detected, postponing remaining drives until next reboot\n");
       ddff_state |= ddff_postponed;
       return false;

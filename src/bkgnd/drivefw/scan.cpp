@@ -90,7 +90,7 @@ bool examine_drive(scan_state& scan, uint32_t drive, ddff_header_buffer& buffer)
 bool drives_are_left_alone() {
   if (cache_power_up_flush()) {
     cease_cache_activity(1);
-    write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 0);
+    IoPathVars.stop_background_bs = 0;
   }
   return ddff_host_stays_quiet();
 }

@@ -242,7 +242,7 @@ void stop_running_locked(uint32_t unit, expand_end_reason reason) {
 void open_waiting_units_locked() {
   bool changed = false;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    uint8_t& state = ris_unit(unit).volume_state;
+    auto& state = ris_unit(unit).volume_state;
     if (state != volume_NOT_AVAILABLE && state != volume_RPI_PENDING) continue;
     if (ris_unit_overlaps_expanding_unit(unit)) continue;
     state = volume_NOT_AVAILABLE;

@@ -68,7 +68,7 @@ void bkgnd_poll_temperature(uint32_t drive) {
 }
 
 void bkgnd_poll_drives(uint32_t now) {
-  if (!read_interlocked(IoPathVars.driver_disabled)) ssd_wear_poll_when_due(now);
+  if (!IoPathVars.driver_disabled) ssd_wear_poll_when_due(now);
   bkgnd_poll_enclosure(now);
   poll_temperatures(now);
   drive_check_ata_security_all();

@@ -217,7 +217,7 @@ void bkgnd_read_sep_logs() {
 
 void bkgnd_poll_enclosure(uint32_t now) {
   if (now - enclosure_poll_time < bkgnd_sep_poll_interval()) return;
-  if (read_interlocked(IoPathVars.driver_disabled)) return;
+  if (IoPathVars.driver_disabled) return;
   bkgnd_poll_enclosure_status(now);
   for_each_present_box(look_at_bays);
   for_each_present_box(refresh_leds_if_wanted);

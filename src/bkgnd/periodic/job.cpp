@@ -43,7 +43,7 @@ bool has_normal_configuration() {
 
 void read_sep_logs_when_due(uint32_t now) {
   if (now - sep_log_time < 90 * ticks_per_second) return;
-  if (read_interlocked(IoPathVars.driver_disabled) || !read_interlocked(startup_discovery_done)) {
+  if (IoPathVars.driver_disabled || !read_interlocked(startup_discovery_done)) {
     return;
   }
   bkgnd_read_sep_logs();

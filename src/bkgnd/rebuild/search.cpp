@@ -16,7 +16,7 @@
 #include "src/ris/state/volume_state.h"
 #include "src/tasks/io_path.h"
 
-uint8_t rebuild_needed;
+interlocked<uint8_t> rebuild_needed;
 uint32_t rebuild_units_to_check;
 uint8_t manual_rebuild_forced;
 uint32_t rebuild_failed_drives;
@@ -170,7 +170,7 @@ void rebuild_pick_next() {
     return;
   }
   if (in_manual_mode() && !manual_rebuild_forced && !checkpoint_is_pending()) return;
-  if (std::exchange(rebuild_needed, 0)) rebuild_units_to_check = unit_count;
+  if (rebuild_needed.exchange(0)) rebuild_units_to_check = unit_count;
   for (; rebuild_units_to_check != 0; rebuild_units_to_check--) {
     if (choose_drives_locked(rebuild_state.rebuild_unit)) return begin_rebuild_locked();
     rebuild_failed_drives = 0;

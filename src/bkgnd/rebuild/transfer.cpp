@@ -178,7 +178,7 @@ uint32_t rebuild_sub_step() {
   {
     stack_lock_guard lock;
     if (rebuild_must_be_abandoned()) return row_drive_unusable;
-    write_interlocked<uint8_t>(IoPathVars.controller_io, 1);
+    IoPathVars.controller_io = 1;
     state.count =
         static_cast<uint32_t>(std::min<uint64_t>(state.count, state.big_blocks_left_to_rebuild));
     if (skip_unused_zones()) {

@@ -202,7 +202,7 @@ void describe_analysis(surface_reply& data) {
 
 handler_result bmic_set_surface_analysis_config(lreq_struct& request) {
   if (!global_ris) return refuse(request, sense_medium_failed);
-  write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
+  IoPathVars.stop_background_bs = 1;
   surface_settings settings;
   if (!fetch(request, settings)) return handler_result::done;
   {

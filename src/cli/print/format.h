@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <type_traits>
 
+#include "src/core/interlocked.h"
+
 template <class T>
 concept text_character = std::is_same_v < std::remove_cv_t<T>,
 char > || std::is_same_v<std::remove_cv_t<T>, uint8_t>;
@@ -22,6 +24,8 @@ struct format_argument {
   template <class T>
   requires(std::is_integral_v<T> || std::is_enum_v<T>) constexpr format_argument(T number)
       : value(static_cast<uint64_t>(number)) {}
+  template <class Number>
+  format_argument(const interlocked<Number>& word) : value(word) {}
   // An array bounds its text: the fixed-width fields of records need no terminator.
   template <text_character T, size_t size>
   format_argument(const T (&text)[size])

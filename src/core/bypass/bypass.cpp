@@ -54,7 +54,7 @@ struct host_transfer {
 // Whether the bypass can serve a command. In all other cases the ordinary way knows the answer.
 
 bool controller_serves_io() {
-  return !(read_interlocked(pauses) || read_interlocked(IoPathVars.driver_disabled) ||
+  return !(read_interlocked(pauses) || IoPathVars.driver_disabled ||
            IoPathVars.abnormal_volume_state || read_interlocked(lockup_in_progress) ||
            (IoPathVars.ua_support && read_interlocked(IoPathVars.PendingUA_Actions)));
 }
@@ -208,7 +208,7 @@ bool bypass_try_request(const host_transfer& transfer, logical_cfg& unit) {
   const stripe_location location = raid_locate_block(unit, transfer.cdb.block);
   if (!level_allows(transfer, unit, location) || !list_is_plain(transfer)) return false;
 
-  write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
+  IoPathVars.stop_background_bs = 1;
   if (transfer.writes() && unit.fault_tolerance_mode == raid_mirror) {
     return send_mirror_write(transfer, unit, location);
   }

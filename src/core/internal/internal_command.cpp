@@ -53,8 +53,10 @@ void prepare_logical(const internal_command_desc& command, lreq_struct& logical)
     logical.request_type = req_reset_check;
     logical.wake_id = task_ERROR;
   } else {
-    if (!(keeps & option_keep_request_type)) logical.request_type = 0;
-    logical.wake_id = static_cast<uint16_t>(current_task());
+    // The completions of its earlier commands may be reading both: write only what changes.
+    const auto task = static_cast<uint16_t>(current_task());
+    if (!(keeps & option_keep_request_type) && logical.request_type != 0) logical.request_type = 0;
+    if (logical.wake_id != task) logical.wake_id = task;
   }
 }
 
@@ -105,7 +107,7 @@ bool start_pass(const internal_command_desc& command, uint32_t length) {
     const bool enclosure = pal_device(command.drive).DeviceType == device_SES;
     request.retry_count = enclosure ? enclosure_retry_count : usual_retry_count;
   }
-  write_interlocked<uint8_t>(IoPathVars.controller_io, 1);
+  IoPathVars.controller_io = 1;
   if (command.logical == reset_logical_request) {
     issue_reset_check(request);  // its `reset_count` lasts from one bus reset to the next
   } else {

@@ -8,8 +8,8 @@
 #include "src/core/bypass/bypass.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
-#include "src/core/read_write_cdb.h"
 #include "src/core/queues/schedule.h"
+#include "src/core/read_write_cdb.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
@@ -96,7 +96,7 @@ bool passes_disabled_driver(const preq_struct& request) {
 
 // The host's I/O to a unit, on a drive whose queue a rebuild shares.
 bool competes_with_rebuild(uint32_t type, const drive_params_entry& params) {
-  return read_interlocked(IoPathVars.rebuild_running) && params.rebuild_queue_depth != 0 &&
+  return IoPathVars.rebuild_running && params.rebuild_queue_depth != 0 &&
          (type & (req_unit | req_task_waits | req_rebuild)) == req_unit;
 }
 
@@ -251,14 +251,14 @@ preq_reject submit_drive_request(preq_struct& request) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);
   }
-  if (read_interlocked(IoPathVars.bus_reset_occurred)) {
+  if (IoPathVars.bus_reset_occurred) {
     if (const preq_reject reason = held_by_bus_reset(request)) return refuse(request, reason);
   }
   if (read_interlocked(params.media_error_count) != 0 && media_error_fail_listed_read(request)) {
     physical_request_complete(request);
     return reject_none;
   }
-  if (read_interlocked(IoPathVars.driver_disabled) && !passes_disabled_driver(request)) {
+  if (IoPathVars.driver_disabled && !passes_disabled_driver(request)) {
     return refuse(request, reject_halted);
   }
   const uint32_t type = request_type_of(request);

@@ -3,8 +3,8 @@
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/queues/drive_queue.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
@@ -50,7 +50,7 @@ void freeze_port(uint32_t root_index) {
     stack_lock_guard lock;
     bus_reset[root_index].countdown = bus_reset_seconds;
     pal_roots[root_index].AdapterState = adapter_in_bus_reset;
-    write_interlocked<uint8_t>(IoPathVars.bus_reset_occurred, 1);
+    IoPathVars.bus_reset_occurred = 1;
     for (uint32_t drive = 0; drive < device_count; drive++) {
       if (!is_on_root(drive, root_index)) continue;
       // The reset takes the place of whatever was planned for the device, but brings none back.
@@ -78,7 +78,7 @@ void port_reset_complete(uint32_t root_index) {
   PAL_ROOT& root = pal_roots[root_index];
   if (root.Flags & root_reset_needs_no_check) {
     root.Flags &= ~root_reset_needs_no_check;
-    write_interlocked<uint8_t>(IoPathVars.bus_reset_occurred, 0);
+    IoPathVars.bus_reset_occurred = 0;
     return restart_port_queues(root_index);
   }
 
@@ -116,7 +116,7 @@ void update_port_freeze_state() {
   for (uint32_t root_index = 0; root_index < PALMGR.PALRootCount; root_index++) {
     if (root_is_busy_with_reset(root_index)) return;
   }
-  write_interlocked<uint8_t>(IoPathVars.bus_reset_occurred, 0);
+  IoPathVars.bus_reset_occurred = 0;
 }
 
 bool device_port_frozen(uint32_t device) {

@@ -85,7 +85,7 @@ void dispatch_to_drive(preq_struct& request) {
   if (internal && !unit) return queue_drive_request(request);
   if (!internal) request.actual_drive = target_drive(request, *unit);
 
-  const uint8_t state = read_interlocked(unit->drive_state[request.actual_drive]);
+  const uint8_t state = unit->drive_state[request.actual_drive];
   if (state == drive_failed) {
     // The other members keep what a lost one was to get.
     const bool dropped = is_drive_write(request) && unit->volume_state != volume_FAILED;

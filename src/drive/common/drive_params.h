@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "src/cli/print/field_desc.h"
+#include "src/core/interlocked.h"
 #include "src/drive/common/monitoring.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
@@ -197,13 +198,13 @@ struct drive_params_entry {
   uint8_t form_factor;
   uint32_t max_unmap_size;
 
-  uint8_t drive_present;  // in service as a disk
+  interlocked<uint8_t> drive_present;  // in service as a disk
   uint8_t offline;
   uint8_t disk_has_RIS_present;
   uint8_t disk_RIS_read_success;
   uint8_t krv_vendor_id;
   uint8_t device_vendor;
-  uint8_t non_disk_device_present;  // there, but no disk for arrays
+  interlocked<uint8_t> non_disk_device_present;  // there, but no disk for arrays
 
   uint32_t temp_status;  // temperature_state
   uint8_t previously_overheated;
@@ -232,7 +233,7 @@ struct drive_params_entry {
 
   uint16_t wce_que_depth;
   uint16_t wcd_que_depth;
-  uint16_t rebuild_queue_depth;
+  interlocked<uint16_t> rebuild_queue_depth;
   uint16_t remembered_len_inf_excpt;
   uint32_t monitor_saves;
   uint8_t mp_data_fixes_needed;

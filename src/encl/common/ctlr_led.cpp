@@ -77,8 +77,8 @@ uint32_t ctlr_led_activity_update(bool idle_time) {
   ctlr_led_activity_seconds = heartbeat_seconds;
   const uint32_t now = OS_time_get();
   // The I/O path sets both flags without a lock.
-  const bool host_io = __atomic_exchange_n(&IoPathVars.stop_background_bs, 0, __ATOMIC_RELAXED);
-  const bool own_io = __atomic_exchange_n(&IoPathVars.controller_io, 0, __ATOMIC_RELAXED);
+  const bool host_io = IoPathVars.stop_background_bs.exchange(0);
+  const bool own_io = IoPathVars.controller_io.exchange(0);
   if (host_io) idle_reset_time = now;
   if (host_io || own_io || IoPathVars.expand_running || drives_are_busy()) last_activity_time = now;
   ctlr_led_set(led_activity, last_activity_time == now ? led_on : led_off);

@@ -86,7 +86,7 @@ void post_lost_path(PALMGR_EVT& event, uint32_t index, uint32_t path) {
 
 // Host I/O waits until the task has taken the drive out of its units.
 void hold_host_io(PALMGR_EVT& removal) {
-  if (event_task_runs) write_interlocked<uint8_t>(IoPathVars.driver_disabled, 1);
+  if (event_task_runs) IoPathVars.driver_disabled = 1;
   pending_hot_removals++;
   removal.status |= pal_event_holds_host_io;
 }
@@ -161,7 +161,7 @@ void retire_oldest_event() {
     read_index = following(read_index);
     if (!(event.status & pal_event_holds_host_io)) return;
     if (--pending_hot_removals != 0 || !IoPathVars.driver_disabled) return;
-    write_interlocked<uint8_t>(IoPathVars.driver_disabled, 0);
+    IoPathVars.driver_disabled = 0;
     root_index = event.root_index;
   }
   restart_port_queues(root_index);

@@ -129,7 +129,7 @@ bool accept_media(uint32_t unit) {
   clear_abnormal_volume_state();
   logical_cfg& cfg = ris_unit(unit);
   for (const uint32_t member : cfg.members()) {
-    uint8_t& state = cfg.drive_state[ris_drive_for(member)];
+    auto& state = cfg.drive_state[ris_drive_for(member)];
     if (state == drive_rebuilding) state = drive_good;
   }
   take_data_as_it_is(unit);

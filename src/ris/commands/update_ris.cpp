@@ -210,7 +210,7 @@ void store_drive_states(const unit_update& update) {
   substitutes &= ~members;
 
   for (uint32_t drive = 0; drive < image_drive_slots; drive++) {
-    uint8_t& state = cfg.drive_state[drive];
+    auto& state = cfg.drive_state[drive];
     if (has_bit(members | substitutes, drive) && update.change == unit_change::parameters) {
       state = state_if_present(drive, state);
     } else if (has_bit(members, drive)) {

@@ -130,7 +130,7 @@ void clear_beyond_valid_length(ris_metadata& copy) {
 // Numbers that are not worth a configuration.
 void mend_indexes(ris_metadata& copy) {
   for (uint16_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    uint16_t& substitute = copy.disk.global_spare_map[drive];
+    auto& substitute = copy.disk.global_spare_map[drive];
     if (substitute >= MAX_BMIC_DRIVES) substitute = drive;
   }
   if (copy.events.count > event_log_length || copy.events.write_index >= event_log_length) {

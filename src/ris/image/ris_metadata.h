@@ -8,6 +8,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/cli/print/field_desc.h"
 #include "src/core/byte_order.h"
+#include "src/core/interlocked.h"
 #include "src/drive/common/reserved_area.h"
 #include "src/event/event_log.h"
 #include "src/ris/logical_cfg.h"
@@ -254,7 +255,8 @@ struct ris_disk {
   uint8_t header[32];
   ris_device device[image_drive_slots];
   uint16_t erase[image_drive_slots];
-  uint16_t global_spare_map[image_drive_slots];  // the drive that stands in; itself when none
+  interlocked<uint16_t>
+      global_spare_map[image_drive_slots];  // the drive that stands in; itself when none
   ris_box box[ris_box_count];
   uint8_t reserved[3680];
 };

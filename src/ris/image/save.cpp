@@ -24,7 +24,7 @@
 #include "src/tasks/runtime/task_table.h"
 
 uint8_t ris_is_valid_for_saving;
-uint8_t ris_save_pending;
+interlocked<uint8_t> ris_save_pending;
 uint8_t ris_save_in_progress;
 uint8_t ris_save_redo;
 uint8_t ris_old_layout_on_drives;

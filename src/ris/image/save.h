@@ -3,9 +3,11 @@
 
 #include <cstdint>
 
+#include "src/core/interlocked.h"
+
 // The stack lock guards these.
-extern uint8_t ris_is_valid_for_saving;  // set by the load and by SET_CONFIG
-extern uint8_t ris_save_pending;         // the image has changed; the background will save it
+extern uint8_t ris_is_valid_for_saving;        // set by the load and by SET_CONFIG
+extern interlocked<uint8_t> ris_save_pending;  // the image has changed; the background will save it
 extern uint8_t ris_save_in_progress;
 extern uint8_t ris_save_redo;             // the running save has to write once more
 extern uint8_t ris_old_layout_on_drives;  // set by the load, until the next save

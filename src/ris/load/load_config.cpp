@@ -355,12 +355,12 @@ void put_into_service(config_load& load) {
 
 void enter_abnormal_volume_state(abnormal_reason reason) {
   abnormal_volume_state_bitmap |= reason;
-  write_interlocked(IoPathVars.abnormal_volume_state, uint8_t{1});
+  IoPathVars.abnormal_volume_state = 1;
 }
 
 void clear_abnormal_volume_state() {
   abnormal_volume_state_bitmap = 0;
-  write_interlocked(IoPathVars.abnormal_volume_state, uint8_t{0});
+  IoPathVars.abnormal_volume_state = 0;
 }
 
 void clear_ris_load_status() { ris_load_status = ris_load_flags = 0; }

@@ -235,7 +235,7 @@ void convert_geometry(const old_unit& old, logical_cfg& cfg) {
 void merge_substitutes(const old_unit& old, ris_disk& disk) {
   for (uint32_t drive = 0; drive < old_drive_slots; drive++) {
     const uint8_t substitute = old.substitute[drive];
-    uint16_t& entry = disk.global_spare_map[drive];
+    auto& entry = disk.global_spare_map[drive];
     if (substitute == drive) continue;
     if (entry != drive && entry != substitute) {
       debug_printf(0, "error new spare_map[%u]=%u old spare_map[%u]=%u\n", drive, entry, drive,

@@ -118,7 +118,7 @@ void forget_enclosure_processor(uint32_t device, uint8_t reason) {
 
 void forget_non_disk_device(uint32_t device, uint8_t reason) {
   drive_params_entry& params = drive_params[device];
-  if (!std::exchange(params.non_disk_device_present, 0)) return;
+  if (!params.non_disk_device_present.exchange(0)) return;
   if (params.inquiry.peripheral == peripheral_tape) {
     params.addnl_inq_len = 0;
     if (uint8_t* inquiry = std::exchange(params.addnl_inq_ptr, nullptr)) SHRAM_Free(inquiry);
@@ -138,7 +138,7 @@ void hold_writes_to_units_of(uint32_t drive) {
 // In one step, so that no write skips the drive before it is held, and no save comes in between.
 void take_out_of_service(uint32_t drive, uint8_t reason) {
   drive_params_entry& params = drive_params[drive];
-  if (std::exchange(params.drive_present, 0)) params.offline = 0;
+  if (params.drive_present.exchange(0)) params.offline = 0;
   if (reason == failure_removed) params.drive_installed = 0;
   params.init_failure_reason = reason;
   if (!global_ris) return;

@@ -159,14 +159,14 @@ void request_spare_activation(uint32_t unit) {
   for (uint32_t each = 0; each < unit_count; each++) {
     if (unit == each || unit == any_unit) unit_pending_flags[each].spare_activation_requested = 1;
   }
-  write_interlocked<uint8_t>(IoPathVars.spare_activation_state, spare_activation_wanted);
+  IoPathVars.spare_activation_state = spare_activation_wanted;
 }
 
 void run_spare_activation() {
-  if (read_interlocked(IoPathVars.spare_activation_state) != spare_activation_ready) return;
+  if (IoPathVars.spare_activation_state != spare_activation_ready) return;
   stack_lock_guard lock;
   if (IoPathVars.spare_activation_state != spare_activation_ready) return;
-  write_interlocked<uint8_t>(IoPathVars.spare_activation_state, spare_activation_idle);
+  IoPathVars.spare_activation_state = spare_activation_idle;
 
   bool handled = false;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
@@ -188,7 +188,7 @@ void activate_spares_by_exchange(uint32_t unit) {
   if (current_task() != task_PARSE) {
     unit_pending_flags[unit].spare_activation = 1;
     if (IoPathVars.spare_activation_state != spare_activation_idle) return;
-    write_interlocked<uint8_t>(IoPathVars.spare_activation_state, spare_activation_ready);
+    IoPathVars.spare_activation_state = spare_activation_ready;
     return wake_parse_task();
   }
   replace_members(unit, is_failed, [unit](uint32_t member) {

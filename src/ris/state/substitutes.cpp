@@ -66,7 +66,7 @@ bool can_do_without(uint32_t unit, const logical_cfg& layout, uint32_t member, b
 void release(logical_cfg& layout, uint32_t member) {
   // From now on the spare misses writes, though the drives' image may call it good.
   ris_hold_writes_until_saved(any_unit);
-  uint8_t& state = layout.drive_state[ris_drive_for(member)];
+  auto& state = layout.drive_state[ris_drive_for(member)];
   if (state != drive_failed) state = drive_rebuilding;
   global_spare_map[member] = static_cast<uint16_t>(member);
   ris_group_arrays();

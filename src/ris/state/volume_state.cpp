@@ -46,7 +46,7 @@ uint8_t state_across_units(uint32_t drive) {
 
 void refresh_member_states(uint32_t unit, logical_cfg& layout) {
   for (const uint32_t member : layout.members()) {
-    uint8_t& state = layout.drive_state[member];
+    auto& state = layout.drive_state[member];
     if (!drive_params[member].drive_present && state != drive_failed) {
       ris_hold_writes_until_saved(unit);
       state = drive_failed;
@@ -194,7 +194,7 @@ bool ris_set_volume_state(uint32_t unit, uint8_t state) {
 
   // The event may leave the stack lock, so the state comes first.
   logical_cfg& layout = ris_unit(unit);
-  const uint8_t old_state = std::exchange(layout.volume_state, state);
+  const uint8_t old_state = layout.volume_state.exchange(state);
   if (!is_one_of(state, {volume_DEGRADED, volume_NEEDS_REBUILD})) {
     layout.unit_flags &= ~(unit_rebuild_read_error | unit_rebuild_write_error);
   }

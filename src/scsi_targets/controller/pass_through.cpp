@@ -209,7 +209,7 @@ passthru_verdict passthru_target_allowed(lreq_struct& request, uint32_t device, 
 
 handler_result passthru_build_request(lreq_struct& request, const passthru_target& target,
                                       const passthru_command& command) {
-  write_interlocked<uint8_t>(IoPathVars.stop_background_bs, 1);
+  IoPathVars.stop_background_bs = 1;
   preq_struct& physical = *lreq_take_embedded_preq(request);
   describe_command(physical, request, target, command);
   if (!set_list(physical, command.csmi_length)) {

@@ -147,9 +147,7 @@ void answer_host(lreq_struct& request) {
     host_set_command_status(host, command_success, 0);
   }
   // Once it counts as completed, a flagged command would hide another from quiesce_logical_io.
-  if (request.request_type & req_peripheral) {
-    write_interlocked(request.request_type, request.request_type & ~req_peripheral);
-  }
+  lreq_uncount_flagged(request);
   complete_host_request(host);
 }
 

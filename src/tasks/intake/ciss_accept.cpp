@@ -119,6 +119,7 @@ bool ciss_validate_command(ciss_cmd& command, lreq_struct& request) {
   if (list.lun[7] & 0x3F) {
     request.command = BMIC_SCSI_OP;
     request.request_type = host_command | req_peripheral;
+    lreq_count_as_flagged(request);
     return true;
   }
   if (type != type_command) {

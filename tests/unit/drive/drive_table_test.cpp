@@ -112,7 +112,7 @@ TEST_F(DriveTableTest, ClearingAnEntryKeepsWhatBelongsToTheBay) {
   for (const uint8_t box : {0, 1}) {
     for (const entry_part part : {entry_part::presence, entry_part::all}) {
       drive_params_entry& entry = entries_[4];
-      entry = {.drive_present = 1,
+      entry = {.drive_present = interlocked<uint8_t>(1),
                .blocks = 99,
                .box_index = box,
                .phys_bay_in_box = 3,
