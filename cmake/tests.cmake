@@ -16,6 +16,7 @@ set(CMAKE_POSITION_INDEPENDENT_CODE OFF)
 set_target_properties(test_main PROPERTIES POSITION_INDEPENDENT_CODE OFF)
 
 add_library(test_support STATIC tests/support/machine_fixture.cpp tests/support/pool_fixture.cpp
+            tests/support/stack_state.cpp
             tests/support/test_image.cpp)
 target_link_libraries(test_support PRIVATE test_main)
 target_precompile_headers(test_support REUSE_FROM test_main)

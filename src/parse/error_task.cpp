@@ -146,7 +146,7 @@ void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
   if (is_drive_write(request) && !reissue_settles(request, *recovery.own) &&
-      process_errors(request, work.unit, *recovery.own)) {
+      process_errors(request, work.unit, *recovery.own) == drive_error::stands) {
     give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
   }
   count_reallocation(request);
@@ -187,7 +187,8 @@ progress repair_bad_block(resolution& work) {
 }
 
 progress recover(resolution& work) {
-  if (worth_sending_again(work) && !process_errors(work.request, work.unit, *recovery.own)) {
+  if (worth_sending_again(work) &&
+      process_errors(work.request, work.unit, *recovery.own) == drive_error::settled) {
     return progress::done;
   }
   if (!work.unit) return progress::done;

@@ -7,6 +7,7 @@
 #include "src/resource/xrram.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
+#include "tests/support/stack_state.h"
 
 namespace {
 
@@ -21,14 +22,7 @@ std::atomic<uint32_t> PoolTest::running_;
 
 PoolTest::PoolTest(const host::machine_options& options, bool crash_mode, uint32_t transfer_sectors)
     : MachineTest(options) {
-  // What a freshly loaded library finds.
-  IoPathVars = {};
-  cli_cmd_list = nullptr;
-  lockup_code = 0;
-  lockup_raised = 0;
-  lockup_in_progress = 0;
-  stack_lock_enabled = 1;
-  startup_complete = 1;
+  reset_stack_state();
   hal_host_adapter_table.host_start_option_flags = crash_mode ? uint32_t{start_option_crash} : 0;
 
   const uint64_t size = shared_size + transfer_sectors * 512;

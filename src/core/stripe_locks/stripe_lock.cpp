@@ -189,23 +189,24 @@ void stripe_lock_init() {
   stripe_lock_structures = stripe_lock_count;
 }
 
-bool lock_stripe_for_request(preq_struct& request) {
+stripe_grant lock_stripe_for_request(preq_struct& request) {
   const stripe_claim claim(request);
   const uint32_t type = request_type_of(request);
   {
     spin_guard guard(stripe_lock_spin_lock);
-    if (admit_locked(request, claim, type)) return true;
+    if (admit_locked(request, claim, type)) return stripe_grant::granted;
   }
   // The holders may be among the requests that the rebuild holds back.
   if (type & req_rebuild && IoPathVars.rebuild_running &&
       ris_rebuild_priority() > overriding_rebuild_priority) {
     rebuild_suspend_throttle();
   }
-  return false;
+  return stripe_grant::queued;
 }
 
 void lock_stripe_and_schedule(preq_struct& request) {
-  if (lock_stripe_for_request(request)) schedule_physical_requests(&request);
+  if (lock_stripe_for_request(request) == stripe_grant::granted)
+    schedule_physical_requests(&request);
 }
 
 const stripe_lock_entry* try_lock_stripe_for_request(preq_struct& request, uint16_t& handle) {

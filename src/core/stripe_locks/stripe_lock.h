@@ -27,10 +27,13 @@ FIELD_TABLE(stripe_lock_entry, FIELD(unit), FIELD(in_use), FIELD(index), FIELD(u
 
 void stripe_lock_init();
 
+enum class stripe_grant : uint8_t {
+  granted,  // the caller schedules the chain
+  queued,   // it is scheduled when its turn has come, and may be gone already
+};
 // For the first request of a chain, with `stripe`, `stripe_length` and, if it is a stripe
-// operation, `unlock_count` set. True: the caller schedules the chain. False: it waits, is
-// scheduled when its turn has come, and may be gone already.
-[[nodiscard]] bool lock_stripe_for_request(preq_struct& request);
+// operation, `unlock_count` set.
+[[nodiscard]] stripe_grant lock_stripe_for_request(preq_struct& request);
 // The two together.
 void lock_stripe_and_schedule(preq_struct& request);
 

@@ -334,7 +334,7 @@ bool reissue_settles(preq_struct& request, preq_struct& own) {
   return settled;
 }
 
-bool process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own) {
+drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own) {
   stack_lock_guard lock;
   request.recover_retry_count = 0;
   request.driver_status = FATAL_ERROR;
@@ -343,5 +343,5 @@ bool process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& 
     if (request.recover_retry_count >= most_reissues || !drive_may_serve(request, unit)) break;
     if (reissue_settles(request, own)) break;
   }
-  return request.driver_status > NON_FATAL_ERROR;
+  return request.driver_status > NON_FATAL_ERROR ? drive_error::stands : drive_error::settled;
 }

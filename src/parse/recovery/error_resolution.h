@@ -7,9 +7,12 @@
 struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;  // src/resource/preq.h
 
-// `unit` may be null. True: the error stands (`driver_status` FATAL_ERROR). False: it is settled
-// (NON_FATAL_ERROR).
-bool process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own);
+enum class drive_error : uint8_t {
+  stands,   // `driver_status` is FATAL_ERROR
+  settled,  // NON_FATAL_ERROR
+};
+// `unit` may be null.
+drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own);
 
 // Sends the command once more and waits; the request takes over the outcome.
 bool reissue_settles(preq_struct& request, preq_struct& own);

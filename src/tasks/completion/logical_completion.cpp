@@ -73,16 +73,18 @@ void free_completed(lreq_struct* request) {
   free_unless_moving(request, CACHE_DMA_ISR_COMPLETE, CACHE_DMA_ISR_WAIT);
 }
 
-// False: the request was the cache's own and is freed.
-bool finish_cache_part(lreq_struct& request) {
+// After a step of the completion: the request goes on to the next, or was freed or handed over.
+enum class step_result : uint8_t { goes_on, gone };
+
+step_result finish_cache_part(lreq_struct& request) {
   complete_cache_request(request);
   if (request.cache_fill_req) {
     lreq_free(&request);
-    return false;
+    return step_result::gone;
   }
   request.request_type &= ~req_cache;
   if (request.status & logical_fatal) request.mark_retry();
-  return true;
+  return step_result::goes_on;
 }
 
 bool wants_retry(lreq_struct& request) {
@@ -103,12 +105,11 @@ void log_drive_failure(const lreq_struct& request) {
               (uint32_t{request.command} << 24) + request.block_count});
 }
 
-// True: the request is to be dispatched again.
-bool finish_logical_status(lreq_struct& request) {
-  if (!request.failed()) return false;
+step_result finish_logical_status(lreq_struct& request) {
+  if (!request.failed()) return step_result::goes_on;
   if (wants_retry(request)) {
     retry_logical_request(request);
-    return true;
+    return step_result::gone;
   }
   request.status &= reported_status;
   // Other bits only say what to try, and that has been tried.
@@ -117,21 +118,20 @@ bool finish_logical_status(lreq_struct& request) {
     request.host_object.transport.data->bad_request |= request.status;
   }
   log_drive_failure(request);
-  return false;
+  return step_result::goes_on;
 }
 
-// True: the callback took the request over, or wants it freed.
-bool callback_ends_it(lreq_struct& request) {
-  if (!request.callback) return false;
+step_result run_callback(lreq_struct& request) {
+  if (!request.callback) return step_result::goes_on;
   const auto callback = request.callback;
   switch (const callback_result answer = callback(&request, request.private_, request.status)) {
     case callback_result::taken_over:
-      return true;
+      return step_result::gone;
     case callback_result::free_request:
       lreq_free(&request);
-      return true;
+      return step_result::gone;
     case callback_result::answer_host:
-      return false;
+      return step_result::goes_on;
     default:
       log_alert("Callback function %p returned invalid value 0x%X\n",
                 reinterpret_cast<const void*>(callback), static_cast<uint32_t>(answer));
@@ -160,13 +160,14 @@ lreq_struct* complete_one(lreq_struct& request) {
     wake_waiter(request);
     return nullptr;
   }
-  if (request.request_type & req_cache && !finish_cache_part(request)) return nullptr;
+  if (request.request_type & req_cache && finish_cache_part(request) == step_result::gone)
+    return nullptr;
   account_request(request);
-  if (finish_logical_status(request)) return nullptr;
+  if (finish_logical_status(request) == step_result::gone) return nullptr;
 
   run_first_callback(request);
   if (xrram_node* buffer = std::exchange(request.xrram_buffer_index, nullptr)) XRRAM_Free(buffer);
-  if (callback_ends_it(request)) return nullptr;
+  if (run_callback(request) == step_result::gone) return nullptr;
   answer_host(request);
   lreq_struct* next =
       has_bits(request, chain_head) ? std::exchange(request.next_outst, nullptr) : nullptr;

@@ -15,6 +15,7 @@
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 #include "tests/support/machine_fixture.h"
+#include "tests/support/stack_state.h"
 
 using testing::ElementsAre;
 using testing::EndsWith;
@@ -31,10 +32,7 @@ class CommandLine : public MachineTest {
  protected:
   explicit CommandLine(const host::machine_options& options = simulated()) : MachineTest(options) {
     words.clear();
-    // What a freshly loaded library finds.
-    IoPathVars = {};
-    fw_clock = {};
-    cli_cmd_list = nullptr;
+    reset_stack_state();
     EXPECT_TRUE(mem_use_segment(segment_, segment_size));
     EXPECT_EQ(MEM_Init(), 0u);
     cli_register_command("test", nullptr, "words", record_words, "Record the words");

@@ -9,6 +9,7 @@
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
+#include "tests/support/stack_state.h"
 
 namespace {
 
@@ -30,9 +31,7 @@ bytes HostPathTest::sent::sense_data() const {
 }
 
 HostPathTest::HostPathTest(const host::machine_options& options) : MachineTest(options) {
-  IoPathVars = {};
-  startup_complete = 1;
-  cli_cmd_list = nullptr;
+  reset_stack_state();
   segment_ = host::hand_out_memory(segment_size);
   EXPECT_TRUE(mem_use_segment(segment_, segment_size));
   EXPECT_EQ(MEM_Init(), 0u);
