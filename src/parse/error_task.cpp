@@ -91,7 +91,7 @@ bool recovery_stripe_lock(resolution& work) {
   const unit_range range =
       raid_member_lba_adjust(*work.unit, position, cdb_lba(request), cdb_blocks(request));
   uint16_t handle;
-  const stripe_lock_entry* holder =
+  const std::optional<stripe_conflict> holder =
       try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
   if (!holder) work.stripe_lock = handle;
   return !holder || holder->owner == &work.parent;

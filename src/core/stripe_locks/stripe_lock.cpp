@@ -168,12 +168,13 @@ stripe_waiters grant_stripe_lock_waiters_locked(stripe_waiters& waiters, const b
   return granted;
 }
 
-const stripe_lock_entry* try_lock(const stripe_claim& claim, uint8_t unlock_count,
-                                  lreq_struct* owner, uint16_t& handle) {
+std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,
+                                        lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
   const stripe_lock_entry* in_the_way = find_stripe_lock_locked(claim);
-  if (!in_the_way) handle = take_lock_locked(claim, unlock_count, owner);
-  return in_the_way;
+  if (in_the_way) return stripe_conflict{in_the_way->owner};
+  handle = take_lock_locked(claim, unlock_count, owner);
+  return std::nullopt;
 }
 
 }  // namespace
@@ -209,12 +210,12 @@ void lock_stripe_and_schedule(preq_struct& request) {
     schedule_physical_requests(&request);
 }
 
-const stripe_lock_entry* try_lock_stripe_for_request(preq_struct& request, uint16_t& handle) {
+std::optional<stripe_conflict> try_lock_stripe_for_request(preq_struct& request, uint16_t& handle) {
   return try_lock(stripe_claim(request), request.unlock_count, request.logical, handle);
 }
 
-const stripe_lock_entry* try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
-                                               lreq_struct& owner, uint16_t& handle) {
+std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
+                                                     lreq_struct& owner, uint16_t& handle) {
   return try_lock(stripe_claim({start, length}, unit, *owner.volume_data), 1, &owner, handle);
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "project_ostrel/services.h"
 #include "src/cli/print/field_desc.h"
@@ -37,12 +38,15 @@ enum class stripe_grant : uint8_t {
 // The two together.
 void lock_stripe_and_schedule(preq_struct& request);
 
-// These pass the waiting requests by. Null: the lock is taken and `handle` names it. Else a lock
-// that was in the way. A range is locked with one unlock owed; the layout is the owner's
-// `volume_data`.
-const stripe_lock_entry* try_lock_stripe_for_request(preq_struct& request, uint16_t& handle);
-const stripe_lock_entry* try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
-                                               lreq_struct& owner, uint16_t& handle);
+// The lock that was in the way, as it was then: it may have been released and reused since.
+struct stripe_conflict {
+  const lreq_struct* owner;
+};
+// These pass the waiting requests by. Without a conflict the lock is taken and `handle` names it. A
+// range is locked with one unlock owed; the layout is the owner's `volume_data`.
+std::optional<stripe_conflict> try_lock_stripe_for_request(preq_struct& request, uint16_t& handle);
+std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
+                                                     lreq_struct& owner, uint16_t& handle);
 // Sleeps between its tries; returns the handle.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 

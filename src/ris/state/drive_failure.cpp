@@ -185,7 +185,7 @@ bool can_be_examined(uint32_t drive) {
 }
 
 void stop_device(uint32_t drive) {
-  pal_device(drive).DevState &= ~DevState::UNDER_HANDLE_SWAP;
+  PAL_API_ClearDeviceState(drive, DevState::UNDER_HANDLE_SWAP);
   if (can_be_examined(drive)) {
     save_failed_drive_acl_data_and_run_dst(drive, drive_params[drive].init_failure_reason);
   } else {
@@ -237,7 +237,7 @@ bool bring_up(uint32_t drive) {
     return false;
   }
   drive_params[drive].drive_spin_state = drive_spinning;
-  pal_device(drive).DevState = 0;
+  write_interlocked(pal_device(drive).DevState, 0u);
   debug_printf(0, "Spinning up failed D%03u...\n", drive);
   encl_bring_up_drive(drive, drive_setup_buffer(buffer, drive_setup_buffer_size));
   SHRAM_Free(buffer);

@@ -1,5 +1,6 @@
 #include "src/tasks/completion/host_io_count.h"
 
+#include "project_ostrel/locks.h"
 #include "src/cache/host_requests.h"
 #include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
@@ -40,7 +41,7 @@ void count_host_write(lreq_struct& request) {
 callback_result host_read_done_accounting(lreq_struct* request, void*, uint8_t) {
   OS_atomic_decrement(&host_requests_of(*request));
   if (OS_atomic_decrement(&IoPathVars.active_host_read_count) == 0) {
-    IoPathVars.last_host_read_completion_time = OS_timestamp();
+    write_interlocked(IoPathVars.last_host_read_completion_time, OS_timestamp());
   }
   return callback_result::answer_host;
 }
