@@ -191,6 +191,25 @@ TEST_F(BypassTest, LosingAMemberUnderLoadCostsNoCommandAndResetsNoOtherDrive) {
   EXPECT_THAT(controller->log(), Not(HasSubstr("D000 p0: reset")));
 }
 
+TEST_F(BypassTest, ARemovalDoesNotWaitForWritesThatItHoldsUpItself) {
+  start_with(raid_level::raid1, {0, 1});
+  write(0, 8);
+  controller->cli("set max_drive_queue_depth 1");
+  server.drive(0).delay(std::chrono::milliseconds(100));
+  // These go the ordinary way, and the last has the stripe lock that the bypass then waits for.
+  std::vector<host::pending_reply> writes;
+  for (uint64_t block = 0; block <= 2048; block += 512) {
+    writes.push_back(controller->begin(unit().write_command(block, host::buffer(512 * 512))));
+  }
+  host::sleep_for(std::chrono::milliseconds(10));
+  writes.push_back(controller->begin(unit().write_command(2048, host::buffer(512))));
+  const host::nanoseconds pulled_at = host::now();
+  server.drive(1).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Succesfully removed"));
+  EXPECT_LT(host::now() - pulled_at, std::chrono::seconds(4));
+  for (const auto& write : writes) EXPECT_TRUE(controller->await(write).good());
+}
+
 TEST_F(BypassTest, CommandsThatWaitForADriveDoNotReachItOnceTheirUnitIsWithdrawn) {
   start_with(raid_level::raid0, {0});
   controller->cli("set max_drive_queue_depth 1");

@@ -91,12 +91,13 @@ uint32_t drives_with_bypass_commands(uint32_t unit) {
   return drives;
 }
 
-// The commands that we would wait for may need these tasks to end. They only fail drives, and what
+// The commands that we would wait for may need these tasks to end: host I/O is held, for one, until
+// PAL_EVENT has dealt with a removal. They only fail drives, and what
 // changes a layout afterwards waits for itself.
 bool may_wait_for_commands() {
   const uint32_t task = current_task();
-  return task != task_ERROR && task != task_CMPLT && task != task_HEARTBEAT &&
-         task != task_external;
+  return task != task_ERROR && task != task_PAL_EVENT && task != task_CMPLT &&
+         task != task_HEARTBEAT && task != task_external;
 }
 
 // Only the direct path's own commands are waited for: under load a drive always has others.
