@@ -71,6 +71,20 @@ TEST_F(RecoveryTest, ParityServesAnUnreadableBlockAndRepairsIt) {
   EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, 256));
 }
 
+// Until the unit is initialised, the parity of blocks that were never written means nothing.
+TEST_F(RecoveryTest, OnlyTheUnreadableBlockIsTakenFromParity) {
+  server.drive(0).overwrite(block{0}, pattern(0, 16, 9));
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
+  server.drive(0).make_unreadable(block{5});
+  server.drive(0).make_unreadable(block{9});
+  write(16, 12);  // the new parity needs these blocks of drive 0
+  server.drive(0).heal();
+  server.drive(1).unplug();
+  EXPECT_TRUE(holds(16, 9));
+  EXPECT_TRUE(holds(26, 2));
+}
+
 TEST_F(RecoveryTest, WithoutRedundancyOnlyTheBlockIsLost) {
   const struct {
     raid_level level;

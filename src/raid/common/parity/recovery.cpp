@@ -1,6 +1,7 @@
 // What the ERROR task does with parity: any strip of a row is the XOR of the others.
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
@@ -73,6 +74,42 @@ regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_n
     HalDmaSoftParity(recovery.area, {strips, reads.length}, cdb_blocks(failed) * block_size);
   }
   return outcome;
+}
+
+// Of blocks [first, end) on a drive, the one that the failed command names as unreadable.
+std::optional<uint64_t> unreadable_block(const preq_struct& failed, uint64_t first, uint64_t end) {
+  if (!has_sense_data(failed)) return {};
+  const decoded_sense sense = preq_decode_sense(failed);
+  if (sense.key != sense_medium_error) return {};
+  if (sense.valid && sense.information >= first && sense.information < end)
+    return sense.information;
+  return first + (end - first - 1) / 2;  // a guess, which the next read narrows down
+}
+
+// The parity may not be initialised yet, or be wrong after a power cut. So only what the drive
+// can't read is taken from it: the rest replaces its regenerated data in the recovery area.
+void prefer_readable_blocks(const preq_struct& failed) {
+  const uint64_t first = cdb_lba(failed);
+  const uint64_t end = first + cdb_blocks(failed);
+  uint8_t* const scratch = recovery.area + cdb_blocks(failed) * block_size;
+  std::optional<uint64_t> bad = unreadable_block(failed, first, end);
+  if (failed.iop_error == SMGR_ERR_NOT_SENT || !bad || end - first == 1) return;
+
+  for (uint64_t block = first; block < end;) {
+    const uint64_t stop = bad ? std::max(*bad, block + 1) : end;
+    const auto bytes = static_cast<uint32_t>((stop - block) * block_size);
+    const uint8_t status =
+        internal_command_retry(drive_read_command(failed.actual_drive, block, scratch, bytes), 2);
+    if (succeeded(status)) {
+      memcpy(recovery.area + (block - first) * block_size, scratch, bytes);
+    } else {
+      bad = unreadable_block(*recovery.own, block, stop);
+      if (!bad) return;  // the drive has worse trouble
+      if (stop > block + 1) continue;
+    }
+    bad = {};
+    block = stop;
+  }
 }
 
 // To where the drive would have put it. A read that is XORed on completion still is.
@@ -205,6 +242,7 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
   }
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (succeeded(outcome.status)) {
+    prefer_readable_blocks(failed);
     if (deliver_regenerated_data(failed)) failed.driver_status = NON_FATAL_ERROR;
     return;
   }
