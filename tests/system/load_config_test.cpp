@@ -127,6 +127,22 @@ TEST_F(LoadTest, AMemberThatMissedAStartDoesNotComeBackWithStaleData) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
 }
 
+// A cut save reaches only the member that the next start misses: two images then have the same
+// count of saves, and one voter each.
+TEST_F(LoadTest, AMemberThatWasLeftBehindLosesATiedVote) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  restart_without({0});
+  write(0, 1024, 2);
+  controller->cut_power();
+  const uint32_t saves = StoredCopy(server.drive(1)).update_count();
+  patch_copies(server.drive(0), [&](StoredCopy& copy) { copy.set(update_count_at, 4, saves); });
+  restart_without({});
+  EXPECT_TRUE(holds(0, 1024, 2));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
 TEST_F(LoadTest, ReplacingTheWrongDriveChangesNothingOnTheOthers) {
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024});
   write(0, 1024);

@@ -145,6 +145,26 @@ void invalidate_out_of_date_copies(std::span<drive_ris_data> drives) {
   }
 }
 
+// `judge` has gone on without the drive that carries `record`, and not the other way round.
+bool has_given_up(const drive_ris_data& judge, const drive_ris_data& record) {
+  const auto failed_in = [](const drive_ris_data& image, const drive_ris_data& drive) {
+    return image.ris->array.global_drive_state[drive.bmic_index] == drive_failed;
+  };
+  return judge.ris_valid && judge.ris != record.ris && failed_in(judge, record) &&
+         !failed_in(record, judge);
+}
+
+// A cut save may reach only drives that the next start misses; its own save then has the same
+// count. The writes that came afterwards are only where that second image is.
+void invalidate_copies_left_behind(std::span<drive_ris_data> drives) {
+  for (drive_ris_data& record : drives) {
+    const auto left_it = [&](const drive_ris_data& judge) { return has_given_up(judge, record); };
+    if (!record.ris_valid || std::ranges::none_of(drives, left_it)) continue;
+    record.ris_valid = 0;
+    record.out_of_date_ris = 1;
+  }
+}
+
 // Equal copies share their buffer, so the pointers tell.
 const ris_metadata* vote_and_invalidate_mismatches(std::span<drive_ris_data> drives) {
   const drive_ris_data* winner = majority(
@@ -217,5 +237,6 @@ const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies
   if (read == copies_read::of_other_signatures) vote_on_signature(drives);
   if (read != copies_read::none) admit_other_signatures(drives);
   invalidate_out_of_date_copies(drives);
+  invalidate_copies_left_behind(drives);
   return vote_and_invalidate_mismatches(drives);
 }
