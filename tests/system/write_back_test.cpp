@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "tests/system/module_fixture.h"
+#include "tests/system/stored_copy.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -263,9 +264,31 @@ TEST_F(WriteBackTest, WhenNoFlushSucceedsEveryWriteStillEnds) {
     refused += !answer.good();
   }
   EXPECT_GT(refused, 0u);
-  EXPECT_LE(occurrences(controller->log(), "flush request failed, "), 5u);
+  EXPECT_EQ(unit().state(), unit_state::failed);
   EXPECT_FALSE(controller->run(unit().write_command(0, data)).lost);
   controller->cut_power();
+}
+
+TEST_F(WriteBackTest, FailedFlushesAreReportedFiveTimesAndTheirDataIsKept) {
+  constexpr uint64_t rows = 7;
+  start_quietly(parity);
+  controller->cli("set global diags_options 0x100");  // no drive is failed, so the unit stays
+  for (const unsigned drive : parity.members) {
+    server.drive(drive).add_rule({.opcodes = ata_writes, .count = rows * 64, .times = always});
+  }
+  for (uint64_t row = 0; row < rows; row++) write(row * parity_row, 8);
+  ASSERT_TRUE(controller->wait_for_log("(not displaying additional flush errors)")) << log_tail();
+  sleep_for(15s);
+  EXPECT_EQ(occurrences(controller->log(), "flush request failed, U00 LBA="), 5u);
+  EXPECT_THAT(controller->cli("show cache_table"), HasSubstr("global/usage  = 7 vs 7\n"));
+
+  for (const unsigned drive : parity.members) server.drive(drive).clear_rules();
+  write(0, 8);  // a stuck line takes new data; the drain then tries the others again
+  flush();
+  expect_clean_cache();
+  restart();
+  for (uint64_t row = 0; row < rows; row++) EXPECT_TRUE(holds(row * parity_row, 8));
+  EXPECT_TRUE(xor_is_zero(parity.members, 0, rows * 64));
 }
 
 // Random commands against a shadow copy of more blocks than the write region holds. The power fails
@@ -387,6 +410,21 @@ TEST_F(PowerCutTest, AParityUnitKeepsEveryAcknowledgedWriteAndItsParity) {
   run_through_power_cuts(parity, blocks / 3);
 }
 
+// By itself the cache soon leaves this mode when writes crowd as they do here.
+TEST_F(PowerCutTest, SoDoesOneWhoseDrivesAlwaysWriteStraightFromTheLines) {
+  constexpr uint32_t cache_options = 4608 + 15;
+  constexpr uint8_t always_partial_write_mode = 0x40;
+  start_with(parity);
+  controller.reset();
+  for (const unsigned member : parity.members) {
+    patch_copies(server.drive(member),
+                 [](StoredCopy& copy) { copy.set(cache_options, 1, always_partial_write_mode); });
+  }
+  start();
+  declare_parity_initialised();
+  run_through_power_cuts(parity, blocks / 3);
+}
+
 // No cuts: here the cache is overrun, by writes that go past it too, and then loses a member.
 TEST_F(WriteBackTest, AParityUnitUnderPressureLosesAMemberAndNoData) {
   start_with(parity);
@@ -397,7 +435,7 @@ TEST_F(WriteBackTest, AParityUnitUnderPressureLosesAMemberAndNoData) {
   ASSERT_TRUE(load.run(*controller, 120)) << log_tail();
   ASSERT_TRUE(load.drain(*controller)) << log_tail();
   EXPECT_THAT(controller->cli("show cache"),
-              Not(testing::ContainsRegex("retry_wait_total\\[3\\][ =]*0x0+[^0-9a-fA-F]")))
+              testing::ContainsRegex("retry_wait_total *\\[ *0*3\\][ =]*0x0*[1-9A-F]"))
       << "no write had to wait for room";
   restart();
   EXPECT_TRUE(load.verify(*controller));
