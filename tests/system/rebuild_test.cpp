@@ -314,4 +314,25 @@ TEST_F(InterruptedRebuildTest, StartsOverWhenTheTargetHasMissedWrites) {
   expect_whole_rebuild();
 }
 
+TEST_F(RebuildTest, ADriveThatIsGoodForOneUnitCachesNothingWhileItIsRebuiltForTheNext) {
+  constexpr uint64_t half = area / 2;
+  start();
+  unit_layout layout = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = half};
+  for (const uint8_t number : {0, 1}) {
+    layout.first_block = number * half;
+    create(layout, number);
+    write(0, half, 1, number);
+  }
+  server.drive(1).unplug();
+  await_log("Ending rebuild U01 D002 status=0x0");
+  server.drive(1).replace();
+  server.drive(1).at_power_loss(unflushed::lost);
+  hold_write_of(half);
+
+  write(0, 8, 2);
+  controller->cut_power();
+  EXPECT_EQ(server.drive(1).dump(block{0}, 8), pattern(0, 8, 2));
+}
+
 }  // namespace

@@ -182,6 +182,8 @@ void ask_for_next_manual_rebuild() {
 void end_rebuild(uint32_t status) {
   // No image may call the target good while its data is only in the drive's cache.
   if (status == 0 && !flush_target()) status = row_write_failed;
+  // Nor may host writes that come meanwhile stay there: with no blocks left, the cache goes off.
+  if (status == 0) drive_set_write_cache(target());
   act_on_outcome(record_outcome(status));
   if (drive_params[target()].drive_present) drive_set_write_cache(target());
   {

@@ -29,6 +29,18 @@ void set_status(uint32_t drive, uint8_t bits, bool on) {
   status = static_cast<uint8_t>(on ? status | bits : status & ~bits);
 }
 
+// Also beside a substitute that still serves for it: it will not be rebuilt for that unit again.
+bool is_good_in_a_unit(uint32_t drive) {
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit) && ris_unit(unit).drive_state[drive] == drive_good)
+      return true;
+    if (ris_drive_is_old_member(drive, unit) &&
+        ris_previous_unit(unit).drive_state[drive] == drive_good)
+      return true;
+  }
+  return false;
+}
+
 bool drive_write_cache_wanted(uint32_t drive) {
   if (IoPathVars.diags_options & diags_refresh_write_caches) {
     return !drive_cache_is_on(drive);
@@ -38,7 +50,7 @@ bool drive_write_cache_wanted(uint32_t drive) {
   if (ris_drive_cfg_flags() & drive_cfg_write_caches_off) return false;
   // A power cut may take what the cache holds, so no unit may rely on the drive yet.
   return IoPathVars.rebuild_running && rebuild_state.big_blocks_left_to_rebuild &&
-         rebuild_state.drive_rebuilding == drive && ris_drive_has_no_good_role(drive);
+         rebuild_state.drive_rebuilding == drive && !is_good_in_a_unit(drive);
 }
 
 bool is_known_to_be_set(uint32_t drive, bool want) {
