@@ -14,6 +14,7 @@
 #include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/tasks/runtime/services_task.h"
 
@@ -128,7 +129,8 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
 
   const bool flushed = flush_cache(parameters);
   const bool synchronized = drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr) <= 2;
-  if (!flushed || !synchronized) refuse(request, sense_data_lost);
+  const bool saved = ris_save_held_changes();
+  if (!flushed || !synchronized || !saved) refuse(request, sense_data_lost);
 
   kivo_polling_enable();
   if (pause_service) service_restart(service_task_management, 60000);

@@ -47,6 +47,23 @@ class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> 
 };
 INSTANTIATE_TEST_SUITE_P(Cached, WriteHoldTest, testing::Bool());
 
+TEST_P(WriteHoldTest, AFlushIsGoodOnlyWhenTheLossOfAMembersCacheIsSaved) {
+  controller->cli("set drive_cfg_flags 1");
+  server.drive(0).at_power_loss(unflushed::lost);
+  write(0, 8, 2);
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  // SYNCHRONIZE CACHE in one run, FLUSH_CACHE in the other.
+  const reply answer =
+      GetParam() ? unit().synchronize() : controller->write_management(0xC2, {0, 0, 0, 0});
+  EXPECT_TRUE(answer.good());
+  controller->cut_power();
+  server.drive(0).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_EQ(server.drive(0).dump(block{0}, 8), pattern(0, 8, 2));
+}
+
 TEST_P(WriteHoldTest, AWriteThatSkipsAPulledMemberWaitsUntilTheFailureIsSaved) {
   stall_saves();
   server.drive(1).unplug();

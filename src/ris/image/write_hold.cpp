@@ -12,6 +12,7 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -88,6 +89,18 @@ void ris_note_snapshot_taken() { changed_since_snapshot = 0; }
 void ris_note_snapshot_saved() {
   write_interlocked(held, changed_since_snapshot);
   if (!kept_writes.empty()) wake_idle_task();
+}
+
+bool ris_save_held_changes() {
+  constexpr uint32_t longest_wait =
+      60 * ticks_per_second;  // for a removal that is being dealt with
+  const uint32_t begin = OS_time_get();
+  const auto unsaved = [] { return global_ris && read_interlocked(held) != 0; };
+  while (unsaved() && ris_can_be_saved_later() && OS_time_get() - begin < longest_wait) {
+    save_ris();
+    if (unsaved()) sleep_serving_deferred_work();
+  }
+  return !unsaved();
 }
 
 bool ris_serve_kept_writes() {

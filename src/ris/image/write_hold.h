@@ -23,6 +23,10 @@ bool ris_writes_are_held(uint32_t unit);
 // after the save; as failed if the unit has failed by then, or if the image can't be saved.
 bool ris_keep_write_until_saved(lreq_struct& request);
 
+// For the PARSE task, after it has flushed the drives for the host. A member that has failed took
+// its cache with it, so the flush counts only once that is saved. Returns whether it is.
+[[nodiscard]] bool ris_save_held_changes();
+
 // For the IDLE task: saves for the kept writes and completes them. True: some are still waiting.
 bool ris_serve_kept_writes();
 

@@ -16,6 +16,7 @@
 #include "src/resource/preq.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_state.h"
 #include "src/tasks/intake/parse_task.h"
@@ -86,7 +87,7 @@ bool synchronize_members(uint32_t unit) {
     if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
     if (drive_synchronize_cache(drive) > NON_FATAL_ERROR) all_flushed = false;
   }
-  return all_flushed;
+  return (!ris_writes_are_held(unit) || ris_save_held_changes()) && all_flushed;
 }
 
 }  // namespace

@@ -9,6 +9,8 @@ using namespace std::chrono_literals;
 void StormRun::restart_cleanly() {
   load_.drain();
   note("clean restarts");
+  // A stop whose flush a disk refuses is rightly not a clean one.
+  for (unsigned number = 0; number < disk_count; number++) server.drive(number).clear_rules();
   stop();
   for (unit_model& unit : units_) unit.flushed(load_.next_moment());
   controller->cut_power();
