@@ -133,6 +133,21 @@ TEST_F(CacheSettingsTest, AUnitOnTheDirectPathMustBeExcluded) {
   EXPECT_THAT(controller->new_log(), HasSubstr("enabled on U00 since accelerated IO enabled."));
 }
 
+// Reads that cross a strip border take the ordinary road; the small write takes the direct path.
+TEST_F(CacheSettingsTest, TheFirstRestartSparesAUnitThatWasPutOnTheDirectPath) {
+  start();
+  create({.level = raid_level::raid0, .members = {0, 1}});
+  write(0, 4096);
+  controller->cli("test aio raid unit=0 enable=1");
+  restart();
+  ASSERT_THAT(controller->cli("show aio_config"), HasSubstr("U00 allowed:1, enabled:1"));
+  write(0, 4096);
+  constexpr uint64_t seventh = 64 + 6 * 512;
+  for (uint64_t block = 64; block <= seventh; block += 512) hits(block, 512);
+  for (uint64_t block = seventh; block < seventh + 512; block += 64) write(block, 64, 2);
+  EXPECT_FALSE(hits(seventh, 512, 2));
+}
+
 TEST_F(CacheSettingsTest, TheUserDisablesTheCacheAndEnablesItEmpty) {
   start_with_cache();
   lead_stream_up_to(384);

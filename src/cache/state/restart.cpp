@@ -13,6 +13,7 @@
 #include "src/cli/print/severity.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -100,6 +101,16 @@ void adopt_memory_sizes(ris_ctlr_cache& settings) {
   pms_store_cache_stats();
 }
 
+// Writes on the direct path pass the cache unseen.
+void exclude_direct_path_units(ris_ctlr_cache& settings) {
+  for (uint32_t number = 0; number < unit_count; number++) {
+    const logical_cfg& unit = ris_unit(number);
+    if (unit.volume_state != volume_UNUSED && unit.more_unit_flags & unit_direct_path_allowed) {
+      map_add(settings.logical_drive_disable_map, number);
+    }
+  }
+}
+
 void update_sizes(ris_ctlr_cache& settings) {
   const bool read_region_changed = settings.non_battery_backed_memory != read_region_mib();
   // Retained data lies where the stored write size has put it.
@@ -111,6 +122,7 @@ void update_sizes(ris_ctlr_cache& settings) {
   }
   if (settings.total_memory == 0 && cache_size != 0) {
     settings.cache_status |= cache_status_configured;
+    exclude_direct_path_units(settings);
   }
   if (!(settings.cache_status & cache_status_configured)) {
     settings.posted_write_memory = settings.read_cache_memory = 0;
