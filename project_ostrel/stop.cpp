@@ -7,6 +7,7 @@
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
+#include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
@@ -15,7 +16,7 @@
 
 uint32_t threads_stop_requested;
 
-void stop_background_ios() {
+void stop_background_ios(stop_for purpose) {
   bkgnd_set_host_pause(true);
   if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
@@ -31,6 +32,9 @@ void stop_background_ios() {
             !read_interlocked(ris_save_in_progress) && !pal_events_are_pending()) ||
            OS_time_get() - begin >= longest_wait;
   });
+  // The background has written since the host's flush, and will go on where it rests now, though
+  // the drives lose their power meanwhile.
+  if (purpose == stop_for::sleep) drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr);
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
 }
 

@@ -2,8 +2,10 @@
 // command.
 #pragma once
 
+enum class stop_for { sleep, shutdown };
+
 // Has the background park, flushes the cache and stops the I/O of root 0. Waits.
-void stop_background_ios();
+void stop_background_ios(stop_for purpose);
 // Every task leaves; the last one shuts the adapters down.
 void stop_all_threads();
 void stop_hal_adapter();

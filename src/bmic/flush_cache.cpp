@@ -83,7 +83,7 @@ void stop_stack(uint8_t action) {
     case power_hibernate:
     case power_display_off:
       debug_printf(0, "calling stop_background_ios...\n");
-      stop_background_ios();
+      stop_background_ios(stop_for::sleep);
       break;
     case power_shutdown:
     case power_reset:
@@ -91,7 +91,7 @@ void stop_stack(uint8_t action) {
     case power_stop_stack:
     case power_stop_stack_too:
       debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
-      stop_background_ios();
+      stop_background_ios(stop_for::shutdown);
       stop_all_threads();
       stop_hal_adapter();
       break;

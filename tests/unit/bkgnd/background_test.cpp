@@ -254,7 +254,7 @@ TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
     background_paused_by_host = 0;
     stack_ready = 1;
     after_a_dispatch(&waiting);
-    stop_background_ios();
+    stop_background_ios(stop_for::shutdown);
     EXPECT_EQ(waiting, 0u);
   });
   join();
