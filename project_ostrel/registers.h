@@ -6,15 +6,17 @@
 
 #ifdef OSTREL_IN_KERNEL
 // On real hardware the device sees every volatile access.
-inline uint8_t register_read8(const void* address) {
-  return *static_cast<const volatile uint8_t*>(address);
+// What the device wrote to memory is there only once a register says so: the compiler may not read
+// it earlier.
+template <class Word>
+Word register_read(const void* address) {
+  const Word value = *static_cast<const volatile Word*>(address);
+  __atomic_signal_fence(__ATOMIC_SEQ_CST);
+  return value;
 }
-inline uint16_t register_read16(const void* address) {
-  return *static_cast<const volatile uint16_t*>(address);
-}
-inline uint32_t register_read32(const void* address) {
-  return *static_cast<const volatile uint32_t*>(address);
-}
+inline uint8_t register_read8(const void* address) { return register_read<uint8_t>(address); }
+inline uint16_t register_read16(const void* address) { return register_read<uint16_t>(address); }
+inline uint32_t register_read32(const void* address) { return register_read<uint32_t>(address); }
 // The device must see what was written to memory before: the compiler may not move that behind.
 template <class Word>
 void register_write(void* address, Word value) {
