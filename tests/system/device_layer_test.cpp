@@ -51,6 +51,18 @@ class DeviceLayerTest : public UnitTest {
     return controller->begin({.cdb = {0x26, 0, 0, 0, 0, 1, background_disable, 0, 0, 0}});
   }
   reply let_events_through() { return controller->run(management_command(background_enable, 0)); }
+  void fall_asleep() {
+    constexpr uint8_t flush_cache = 0xC2, sleep = 2;
+    ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep, 0, 0}).good());
+  }
+  void resume() {
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  }
+  // The drives lose what their caches hold.
+  void cut_power_of_adapter() {
+    for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).at_power_loss(unflushed::lost);
+    server.ahci().front()->power_cycle();
+  }
   bool is_listed(unsigned drive) {
     return controller->cli("show pal_device_info all").find("  D00" + std::to_string(drive)) !=
            std::string::npos;
@@ -179,17 +191,57 @@ TEST_F(DeviceLayerTest, TheHostCannotResetTheDrivesOfTheArrays) {
 
 TEST_F(DeviceLayerTest, CommandsOutstandingAtAResumeAllComplete) {
   start_with_mirror(false);
-  constexpr uint8_t flush_cache = 0xC2;
-  constexpr uint8_t sleep = 2;
-  ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep, 0, 0}).good());
+  fall_asleep();
   begin_load();
   sleep_for(1s);
   ASSERT_GT(controller->commands_in_flight(), 0u) << "the adapters still interrupt";
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   expect_load_done();
-  sleep_for(25s);  // a forgotten command of the stack's own would time out
+  sleep_for(60s);  // a forgotten command of the stack's own would time out
   EXPECT_THAT(controller->log(), Not(HasSubstr("Timeout PR=")));
   EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DeviceLayerTest, AMemberThatWasExchangedDuringSleepIsRebuilt) {
+  start_with_mirror(false);
+  for (const bool adapter_keeps_power : {true, false}) {
+    fall_asleep();
+    server.drive(adapter_keeps_power).replace();
+    sleep_for(3s);
+    if (!adapter_keeps_power) cut_power_of_adapter();
+    resume();
+    ASSERT_TRUE(holds(0, pieces * piece_blocks));
+    sleep_for(5s);
+    wait_for(unit_state::ok);
+    ASSERT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks)) << log_tail();
+  }
+}
+
+TEST_F(DeviceLayerTest, WritesAfterSleepAreAsDurableAsBefore) {
+  start_with_mirror(false);
+  fall_asleep();
+  cut_power_of_adapter();
+  resume();
+  write(0, 8, 2);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(DeviceLayerTest, ARebuildLosesNothingToSleep) {
+  constexpr uint64_t blocks = 16384;
+  start_with_mirror(false);
+  write(0, blocks);
+  server.drive(0).delay(5ms);
+  server.drive(3).delay(30ms);  // the rebuild goes on while the last drive is flushed
+  server.drive(1).replace();
+  while (server.drive(1).dump(block{1024}) != pattern(1024, 1)) sleep_for(5ms);
+  fall_asleep();
+  ASSERT_NE(server.drive(1).dump(block{blocks - 1}), pattern(blocks - 1, 1));
+  cut_power_of_adapter();
+  resume();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
 TEST_F(DeviceLayerTest, TheDebugLineShowsTheTable) {

@@ -199,7 +199,7 @@ bool make_command_tables(AhciPalState& state) {
   for (AhciPort& port : state.ports) {
     if (!port.implemented) continue;
     for (uint8_t number = 0; number < slot_count; number++) port.slots[number] = next_slot(number);
-    port.log_slot = next_slot(0);
+    port.recovery_slot = next_slot(0);
   }
   return true;
 }

@@ -1,6 +1,7 @@
 // The ATA command set and the FISes of Serial ATA, as far as the driver speaks them.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 
@@ -26,6 +27,8 @@ enum opcode : uint8_t {
   identify_device = 0xEC,
   set_features = 0xEF,
 };
+
+enum feature : uint8_t { enable_write_cache = 0x02, disable_write_cache = 0x82 };
 
 enum status_bit : uint8_t { ERR = 0x01, DRQ = 0x08, DF = 0x20, BSY = 0x80 };
 enum error_bit : uint8_t {
@@ -129,6 +132,8 @@ struct queue_error_log {
 };
 static_assert(sizeof(queue_error_log) == sector_size);
 
+using serial_text = std::array<uint8_t, 20>;
+
 struct identify_data {
   // Where texts begin.
   enum : unsigned { serial_number = 10, firmware_revision = 23, model_number = 27, wwn = 108 };
@@ -151,6 +156,12 @@ struct identify_data {
   }
   uint8_t physical_block_exponent() const { return word[106] & 0xF; }
   uint16_t alignment_offset() const { return word[209] & 0x3FFF; }
+
+  serial_text serial() const {
+    serial_text text;
+    copy_text(text.data(), serial_number, sizeof text);
+    return text;
+  }
 
   // Texts and the world wide name have the upper byte of each word first.
   void copy_text(uint8_t* out, unsigned first_word, unsigned bytes) const {

@@ -96,9 +96,9 @@ void AhciAddPortDevice(AhciPort& port, found_by way) {
 
 void forget_device(AhciPort& port, const char* context) {
   stop_engine(port);
-  AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
   port.reported = false;
   port.device = {};
+  AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
 }
 
 // Of a device that went without its interrupt having been served. The stack has cleared its device
@@ -152,11 +152,12 @@ void AhciHotAddDevice(AhciPort& port) {
   debug_printf(0, "Hot adding device in port %s\n", port.name);
 }
 
-// The device has begun anew, without ever being seen to be away: it knows none of its commands.
-void restart_after_contact_loss(AhciPort& port) {
-  stop_engine(port);
-  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
-  AhciStartPort(port);
+// To the stack, one device was pulled and another plugged in.
+plug_news replace_device(AhciPort& port) {
+  plug_news news = remove_device(port);
+  AhciHotAddDevice(port);
+  news.arrived = true;
+  return news;
 }
 
 void report_removal(PAL_ROOT& adapter, uint64_t handle) {
@@ -214,6 +215,11 @@ plug_news remove_device(AhciPort& port) {
 }
 
 plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
+  if (port.recovery == port_recovery::replace_device) return replace_device(port);
+  // The device has begun anew unasked, and knows none of its commands. The adapter holds the
+  // others back only until DIAG_X is cleared, and they may not be for this device.
+  const bool began_anew = interrupts & PCS && port.engine == port_state::running;
+  if (began_anew) stop_engine(port);
   // Before the link is looked at: a later change interrupts again.
   port.write(PxSERR, (interrupts & PCS ? DIAG_X : 0) | (interrupts & PRCS ? DIAG_N : 0));
   if (!has_drive_number(port)) return {};
@@ -227,7 +233,15 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   }
   const bool link_changed = interrupts & (PRCS | CPDS);
   if (link_changed && !link.detected()) return remove_device(port);
-  if (interrupts & PCS && port.engine == port_state::running) restart_after_contact_loss(port);
+  if (began_anew) {
+    // Writes that it has confirmed may have gone with its power, and no flush would tell.
+    if (port.device.unflushed && !port.device.cache_off) return replace_device(port);
+    AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
+  }
+  if (interrupts & PCS) {
+    doubt_device(port);
+    AhciStartPort(port);
+  }
   return {.link_changed = link_changed};
 }
 

@@ -17,7 +17,8 @@ struct plug_news {
   uint64_t removed = 0;  // the stack's handle of a device that has gone
 };
 
-// For every change of the link, not only a removal. `interrupts` is PxIS.
+// For every change of the link, not only a removal, and for a device that has turned out to be
+// another. `interrupts` is PxIS.
 plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
 // Of a device that was reported: its requests fail.
 plug_news remove_device(AhciPort& port);

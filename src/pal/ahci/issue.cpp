@@ -89,21 +89,19 @@ void activate(AhciPort& port, const AhciSlot& slot) {
   port.next_to_issue = (slot.number + 1) % slot_count;
 }
 
-void AhciReadNcqErrorLog(AhciPort& port) {
-  build_queue_error_read(port, port.log_slot);
-  port.recovery = queue_recovery::log_in_flight;
-  issue_alone(port, port.log_slot);
+void issue_recovery_command(AhciPort& port) {
+  if (std::exchange(port.recovery_issued, true)) return;
+  build_recovery_command(port, port.recovery_slot);
+  issue_alone(port, port.recovery_slot);
 }
 
 // The interrupt
 
 void serve_completions(AhciPort& port) {
   if (port.engine != port_state::running) return;
-  if (port.recovery != queue_recovery::log_in_flight)
-    AhciProcessCompletions(port);
-  else if (!(port.read(PxCI) & bit(port.log_slot.number)))
-    AhciNcqErrorLogDone(port);
-  if (port.pending_mask || port.recovery == queue_recovery::log_owed) AhciIssuePending(port);
+  if (port.recovery_issued) return continue_recovery(port);
+  AhciProcessCompletions(port);
+  if (port.pending_mask) AhciIssuePending(port);
 }
 
 // Returns what the port has reported.
@@ -111,7 +109,7 @@ uint32_t AhciProcessPortInterrupt(AhciPort& port) {
   // Cleared first: what happens from here on interrupts again.
   const uint32_t status = port.read(PxIS);
   port.write(PxIS, status);
-  if (status & (fatal_interrupts | OFS))
+  if (status & (fatal_interrupts | OFS | PCS))
     AhciHandleError(port, status);
   else if (status & completion_interrupts)
     serve_completions(port);
@@ -128,7 +126,7 @@ void serve_ports(AhciPalState& state, uint32_t ports) {
     for (const uint32_t number : set_bits(ports & (bit(ahci_port_limit) - 1))) {
       AhciPort& port = state.ports[number];
       const uint32_t status = port.implemented ? AhciProcessPortInterrupt(port) : 0;
-      if (!(status & plug_interrupts)) continue;
+      if (!(status & plug_interrupts) && port.recovery != port_recovery::replace_device) continue;
       news[number] = AhciHotRemoveDevice(port, status);
       ports_with_news |= bit(number);
     }
@@ -158,8 +156,8 @@ uint32_t AhciSubmitRequest(PAL_ROOT* adapter, PALPhyReq* platform_request) {
 // search stops at it until the queue has drained: nothing overtakes it for long.
 void AhciIssuePending(AhciPort& port) {
   if (port.engine != port_state::running) return;
-  if (port.recovery == queue_recovery::log_owed) AhciReadNcqErrorLog(port);
-  if (port.recovery != queue_recovery::none || (port.active_mask && port.runs_alone)) return;
+  if (port.recovery != port_recovery::none) return issue_recovery_command(port);
+  if (port.active_mask && port.runs_alone) return;
 
   uint32_t queued = 0;
   while (port.pending_mask) {

@@ -45,6 +45,9 @@ void write_address(AhciPort& port, port_register low, port_register high, const 
   port.write(high, static_cast<uint32_t>(address >> 32));
 }
 
+// Before the first scan, devices are left to it.
+bool awaits_arrival(const AhciPort& port) { return port.state->scanned && !port.reported; }
+
 // In the other start modes the platform's firmware has done it.
 bool must_spin_up(const AhciPort& port) {
   return hal_host_adapter_table.host_start_option_flags & start_option_vendor &&
@@ -75,6 +78,9 @@ void AhciInitPort(AhciPort& port) {
   write_address(port, PxCLB, PxCLBU, port.command_list);
   write_address(port, PxFB, PxFBU, port.received);
   port.device.zones = zoned_model::none;
+  // The system may have slept, which the host prepares with a flush.
+  port.device.unflushed = false;
+  doubt_device(port);
 
   // After the first scan, a device that came or went while the adapter was disabled is news.
   port.state->scanned ? clear_errors(port) : clear_all_status(port);
@@ -82,7 +88,14 @@ void AhciInitPort(AhciPort& port) {
   port.write(PxIE, enabled_interrupts);
   if (must_spin_up(port)) spin_up(port);
 
-  if (!port.link().detected() || port.read(PxSERR) & DIAG_X) return;
+  if (port.read(PxSERR) & DIAG_X) return;
+  // An adapter that was without power knows of no such news. The timers find that a device has
+  // gone, and one that has come interrupts after a reset.
+  if (!port.link().detected()) {
+    if (port.reported) start_later(port, port_state::start_pending);
+    return;
+  }
+  if (awaits_arrival(port)) return AhciComReset(port);
   if (const uint32_t task_file = port.read(PxTFD); task_file & (not_ready | ata::ERR)) {
     debug_printf(0, "Resetting port %s, TFD=0x%04x\n", port.name, task_file);
     AhciComReset(port);
@@ -123,7 +136,7 @@ void stop_engine(AhciPort& port) {
   port.engine = port_state::stopped;
   port.interrupted_mask |= port.active_mask;
   port.pending_mask |= std::exchange(port.active_mask, 0);
-  if (port.recovery == queue_recovery::log_in_flight) port.recovery = queue_recovery::log_owed;
+  port.recovery_issued = false;
 
   port.clear(PxCMD, ST);
   // Only the end of its link stops an engine that is stuck in a transfer.
@@ -132,18 +145,19 @@ void stop_engine(AhciPort& port) {
 
 void abort_commands(AhciPort& port) {
   stop_engine(port);
-  if (port.interrupted_mask || port.recovery != queue_recovery::none) AhciComReset(port);
+  if (port.interrupted_mask || port.recovery != port_recovery::none) AhciComReset(port);
 }
 
 void AhciComReset(AhciPort& port) {
   constexpr uint32_t step_microseconds = 999;
   // The device has gone, and the interrupt must still learn of it.
   if (!port.link().detected() && port.read(PxSERR) & DIAG_N) return;
+  if (port.read(PxSERR) & DIAG_X) doubt_device(port);  // that news is about to be wiped out
 
   const uint32_t control = port.read(PxSCTL) & ~DET;
   port.write(PxSCTL, control | DET_reset);
   OS_stall_us(step_microseconds);
   port.write(PxSCTL, control);
   for (int i = 0; i < 2 && !port.link().detected(); i++) OS_stall_us(step_microseconds);
-  port.write(PxSERR, all_bits);
+  port.write(PxSERR, awaits_arrival(port) ? ~(DIAG_N | DIAG_X) : all_bits);
 }

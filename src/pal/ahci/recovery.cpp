@@ -49,8 +49,46 @@ void AhciNonQueuedError(AhciPort& port, uint32_t interrupts) {
 }
 
 void stop_for_queued_error(AhciPort& port) {
-  if (port.active_mask) port.recovery = queue_recovery::log_owed;
+  if (port.active_mask) port.recovery = port_recovery::read_log;
   stop_engine(port);
+}
+
+// The drive has none of the interrupted commands any more.
+void end_queue_recovery(AhciPort& port) {
+  port.interrupted_mask = 0;
+  port.recovery = port.device.in_doubt ? port_recovery::identify : port_recovery::none;
+}
+
+// Fails the command that the log names; the others are pending.
+void AhciNcqErrorLogDone(AhciPort& port) {
+  const auto& log = port.recovery_slot.own_data<ata::queue_error_log>();
+  AhciSlot& slot = port.slots[log.tag & log.tag_mask];
+  if (!(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number)) {
+    AhciSetTaskFileError(port, log.result, log.lba.value(), *slot.request);
+    finish_slot(port, slot);
+  }
+  end_queue_recovery(port);
+}
+
+// A drive comes up with its cache on, and the stack doesn't flush one that it has turned off.
+port_recovery step_after_identify(const AhciPort& port) {
+  const auto& identify = port.recovery_slot.own_data<ata::identify_data>();
+  if (identify.serial() != port.device.serial) return port_recovery::replace_device;
+  return port.device.cache_off && identify.write_cache_enabled() ? port_recovery::turn_cache_off
+                                                                 : port_recovery::none;
+}
+
+void fail_recovery(AhciPort& port) {
+  // Disks and packet devices refuse each other's IDENTIFY.
+  const bool packet = port.read(PxSIG) >> 16 == ata::packet_signature;
+  if (port.recovery == port_recovery::identify && packet != port.device.packet) {
+    port.recovery = port_recovery::replace_device;
+    return;
+  }
+  abort_commands(port);
+  AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
+  // A device in doubt is asked again for the next request, or this would never end.
+  if (!port.device.in_doubt) AhciStartPort(port);
 }
 
 // The drive has been reset and knows none of the commands any more.
@@ -108,39 +146,45 @@ void reset_port(AhciPort& port) {
 
 void AhciHandleError(AhciPort& port, uint32_t interrupts) {
   if (port.engine != port_state::running) return;  // whoever stopped it deals with its commands
+  // The device has begun anew, and its first FIS may look like the end of a command: all of them
+  // fail when the change of the link is served.
+  if (interrupts & PCS) return;
   if (!(interrupts & fatal_interrupts)) {
     // More data came than there was room for: no result can be trusted.
     stop_engine(port);
     return start_later(port, port_state::comreset_owed);
   }
-  if (port.recovery == queue_recovery::log_in_flight) {
-    abort_commands(port);
-    AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
-  } else {
-    // First: stopping the engine clears what tells the finished commands from the others.
-    AhciProcessCompletions(port);
-    if (port.active_mask && port.runs_alone)
-      AhciNonQueuedError(port, interrupts);
-    else
-      stop_for_queued_error(port);
-  }
+  if (port.recovery_issued) return fail_recovery(port);
+  // First: stopping the engine clears what tells the finished commands from the others.
+  AhciProcessCompletions(port);
+  if (port.active_mask && port.runs_alone)
+    AhciNonQueuedError(port, interrupts);
+  else
+    stop_for_queued_error(port);
   AhciStartPort(port);
 }
 
-void AhciNcqErrorLogDone(AhciPort& port) {
-  const auto& log = port.log_slot.own_data<ata::queue_error_log>();
-  AhciSlot& slot = port.slots[log.tag & log.tag_mask];
-  if (!(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number)) {
-    AhciSetTaskFileError(port, log.result, log.lba.value(), *slot.request);
-    finish_slot(port, slot);
+void continue_recovery(AhciPort& port) {
+  if (port.read(PxCI) & bit(port.recovery_slot.number)) return;
+  port.recovery_issued = false;
+  if (port.recovery == port_recovery::read_log) {
+    AhciNcqErrorLogDone(port);
+  } else {
+    port.recovery =
+        port.recovery == port_recovery::identify ? step_after_identify(port) : port_recovery::none;
+    port.device.in_doubt = port.recovery != port_recovery::none;
   }
-  port.interrupted_mask = 0;
-  port.recovery = queue_recovery::none;
+  if (port.recovery != port_recovery::replace_device) AhciIssuePending(port);
+}
+
+void doubt_device(AhciPort& port) {
+  if (!port.device.identified) return;
+  port.device.in_doubt = true;
+  if (port.recovery != port_recovery::read_log) port.recovery = port_recovery::identify;
 }
 
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context) {
-  port.interrupted_mask = 0;
-  port.recovery = queue_recovery::none;
+  end_queue_recovery(port);
   if (!port.pending_mask) return;
   debug_printf(0, "Failing %d cmds on Port %s. Total Cmds=%d. Context=%s\n",
                std::popcount(port.pending_mask), port.name, port.state->outstanding, context);

@@ -5,10 +5,13 @@
 #include "src/pal/ahci/state.h"
 #include "src/resource/request_status.h"
 
-// `interrupts` is PxIS, with an error that has halted the port or an overflow.
+// `interrupts` is PxIS, with an overflow, or an error or a new link that has halted the port.
 void AhciHandleError(AhciPort& port, uint32_t interrupts);
-// Fails the command that the log names; the others are pending.
-void AhciNcqErrorLogDone(AhciPort& port);
+// Takes the next step if the driver's own command has ended well.
+void continue_recovery(AhciPort& port);
+// Of a stopped port whose device may have been exchanged, or been without power, unseen. It gets no
+// request until it has shown its serial number and has its write cache as the stack believes.
+void doubt_device(AhciPort& port);
 // Of a port without active commands. Also ends its recovery from a queued command's error.
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);
 

@@ -61,6 +61,12 @@ struct port_device {
   bool descriptor_sense = false;
   zoned_model zones = zoned_model::none;
   uint32_t block_size = ata::sector_size;
+
+  bool identified = false;  // the stack has asked who it is
+  ata::serial_text serial = {};
+  bool cache_off = false;  // as the stack has last read or set it
+  bool unflushed = false;  // it has taken a write since its last flush
+  bool in_doubt = false;   // see doubt_device()
 };
 
 enum class port_state : uint8_t {
@@ -71,8 +77,14 @@ enum class port_state : uint8_t {
   comreset_pending,  // the ComReset timer looks whether that has helped
 };
 
-// After a queued command has failed, the drive takes nothing but the read of its error log.
-enum class queue_recovery : uint8_t { none, log_owed, log_in_flight };
+// What the driver must do by a command of its own before any request goes to the device.
+enum class port_recovery : uint8_t {
+  none,
+  read_log,        // after a queued command has failed, the drive takes nothing else
+  identify,        // the device is in doubt
+  turn_cache_off,  // it is the same, but has lost that setting with its power
+  replace_device,  // it is another; settled before the adapter lock is released
+};
 
 struct AhciPort {
   AhciPalState* state;
@@ -84,10 +96,11 @@ struct AhciPort {
   hba::command_list* command_list;
   hba::received_fises* received;
   AhciSlot slots[hba::slot_count];
-  AhciSlot log_slot;  // borrows slot 0 of the command list while nothing else is active
+  AhciSlot recovery_slot;  // borrows slot 0 of the command list while nothing else is active
 
   port_state engine;
-  queue_recovery recovery;
+  port_recovery recovery;
+  bool recovery_issued;       // its command is with the adapter
   uint32_t pending_mask;      // built, and waiting for their turn
   uint32_t active_mask;       // with the adapter: queued ones, or a single other one
   uint32_t interrupted_mask;  // pending again after a stop, though the drive may still have them

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "hal_ostrel/hw/adapter_table.h"
+#include "host/hardware/optical_drive.h"
 #include "src/resource/shram.h"
 #include "tests/unit/ahci/driver_fixture.h"
 
@@ -259,6 +260,82 @@ TEST_F(PortTest, ALinkThatFlickersKeepsItsDrive) {
   EXPECT_THAT(news(), IsEmpty());
 }
 
+// The driver never sees the link down: the drive is back before the interrupt is served.
+class UnseenChangeTest : public PortTest {
+ protected:
+  void unseen(const std::function<void()>& change) {
+    sleep_for(1ms);  // the last interrupt is over
+    const auto serve = std::exchange(controller().on_interrupt, nullptr);
+    disk.unplug();
+    change();
+    sleep_for(1ms);
+    write = &submit(make(0, block_cdb(0x2A, 0, 1), numbered_blocks(7, 1)));
+    controller().on_interrupt = serve;
+    await(*write);
+    sleep_for(100ms);
+  }
+
+  test_request* write = nullptr;
+};
+
+TEST_F(UnseenChangeTest, AnotherDriveGetsNothingThatWasMeantForTheFirst) {
+  host::disk& stranger = add_disk(0, {.plugged = false, .serial_number = "STRANGER"});
+  unseen([&] {
+    stranger.plug();
+    sleep_for(1ms);
+    stranger.flicker(5ms);  // the driver will wait for the link to settle
+  });
+  EXPECT_NE(write->result(), "good");
+  EXPECT_EQ(stranger.received(ata_write_queued), 0u);
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+  EXPECT_TRUE(works(0));
+}
+
+TEST_F(UnseenChangeTest, AnOpticalDriveIsNotTakenForTheDisk) {
+  std::optional<optical_drive> optical;
+  unseen([&] { optical.emplace(controller().port(0)); });
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+}
+
+TEST_F(UnseenChangeTest, ADriveStaysOnlyIfItsCacheHadNothingToLose) {
+  run(0, block_cdb(0x2A, 300, 1), 512);
+  run(0, {0x35});
+  unseen([this] { disk.plug(); });
+  EXPECT_THAT(news(), IsEmpty());
+  EXPECT_EQ(run(0, block_cdb(0x2A, 300, 1), 512).result(), "good");
+  unseen([this] { disk.plug(); });
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+}
+
+TEST_F(UnseenChangeTest, ADriveThatDoesNotSayWhoItIsGetsNoRequest) {
+  disk.add_rule({.opcodes = {ata_identify_device}, .times = always});
+  unseen([this] { disk.plug(); });
+  EXPECT_EQ(run(0, block_cdb(0x28, 0, 1), 512).result(), "error 0A");
+  EXPECT_EQ(disk.trace().size(), 2u) << "asked at once, and once more for the read";
+  disk.clear_rules();
+  EXPECT_TRUE(works(0));
+  EXPECT_THAT(news(), IsEmpty());
+}
+
+TEST_F(PortTest, AnAdapterThatWasWithoutPowerFindsWhatChanged) {
+  adapter.vCallIn.disable(&adapter);
+  disk.unplug();
+  add_disk(2);
+  controller().power_cycle();
+  adapter.vCallIn.enable(&adapter);
+  sleep_for(2s);
+  EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 0"));
+}
+
+TEST_F(PortTest, ADriveThatComesDuringTheResetOfAnEmptyPortIsReported) {
+  disk.unplug();
+  sleep_for(1ms);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  disk.plug(500500us);  // the timer's reset begins after 500 ms
+  sleep_for(2s);
+  EXPECT_THAT(news(), ElementsAre("removed 0", "reset 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(PortTest, ARescanReportsEveryDriveAgain) {
   host::disk& second = add_disk(1);
   sleep_for(1s);
@@ -281,6 +358,7 @@ INSTANTIATE_TEST_SUITE_P(WallClock, StormTest, testing::Values(clock_kind::wall)
 
 TEST_P(StormTest, SuccessIsAlwaysTrue) {
   std::minstd_rand random(machine.options().seed);
+  const bytes of_requests = {ata_read_queued, ata_write_queued, ata_read_verify, ata_flush_cache};
   std::map<std::string, unsigned> seen;
   for (uint64_t round = 1; round <= 150; round++) {
     std::vector<test_request*> requests;
@@ -290,7 +368,7 @@ TEST_P(StormTest, SuccessIsAlwaysTrue) {
       const uint64_t lba = opcode == 0x28 ? 8 * i : 256 * round + 8 * i;
       requests.push_back(&submit(make(0, block_cdb(opcode, lba, 8), numbered_blocks(lba, 8))));
       const unsigned trouble = random() % 100;
-      if (trouble < 3) disk.add_rule({.error = error_uncorrectable});
+      if (trouble < 3) disk.add_rule({.opcodes = of_requests, .error = error_uncorrectable});
       if (trouble == 3) adapter.vCallIn.reset_target(&adapter, 0);
       if (trouble == 4) adapter.vCallIn.disable(&adapter), adapter.vCallIn.enable(&adapter);
       if (trouble > 80) sleep_for(50us);

@@ -64,6 +64,9 @@ void AhciStandardInquiry(AhciPort& port, const identify_data& identify, preq_str
   port.device.queues_commands = identify.queues_commands();
   port.device.reads_logs_by_dma = identify.reads_logs_by_dma();
   port.device.block_size = identify.block_size();
+  port.device.identified = true;
+  port.device.serial = identify.serial();
+  port.device.cache_off = !identify.write_cache_enabled();
 
   standard_inquiry answer = {.type = peripheral_type(port, identify)};
   identify.copy_text(answer.product, identify.model_number, sizeof answer.product);
@@ -86,9 +89,6 @@ enum vpd_code : uint8_t {
 
 struct vpd_pages {
   uint8_t code[8];
-};
-struct vpd_serial {
-  uint8_t text[20];
 };
 struct vpd_name {
   uint8_t code_set = 1;  // binary
@@ -140,7 +140,7 @@ class vpd_answer {
       case vpd_supported_pages:
         return supported_pages();
       case vpd_serial_number:
-        return serial_number();
+        return send(identify_.serial());
       case vpd_identification:
         return identify_.has_wwn() ? identification() : no_such_page();
       case vpd_ata_information:
@@ -177,12 +177,6 @@ class vpd_answer {
           vpd_block_limits, vpd_characteristics, vpd_provisioning})
       if (code != vpd_identification || identify_.has_wwn()) pages.code[count++] = code;
     send(pages, count);
-  }
-
-  void serial_number() {
-    vpd_serial serial;
-    identify_.copy_text(serial.text, identify_data::serial_number, sizeof serial.text);
-    send(serial);
   }
 
   void identification() {
@@ -347,10 +341,24 @@ void AhciCompleteSlot(AhciPort& port, const AhciSlot& slot) {
 
   const auto& identify = slot.own_data<identify_data>();
   switch (request.scsi_cdb[0]) {
+    case SCSI_WRITE_10:
+    case SCSI_WRITE_16:
+    case SCSI_WR_VERIFY_10:
+    case SCSI_WR_VERIFY_16:
+      port.device.unflushed = true;
+      break;
+    case SCSI_SYNC_CACHE_10:
+    case SCSI_SYNC_CACHE_16:
+      port.device.unflushed = false;
+      break;
+    case SCSI_MODE_SELECT_6:
+      port.device.cache_off = slot.table->fis.features == ata::disable_write_cache;
+      break;
     case SCSI_INQUIRY:
       return AhciInquiryFromIdentify(port, identify, request);
     case SCSI_MODE_SENSE_6:
     case SCSI_MODE_SENSE_10:
+      port.device.cache_off = !identify.write_cache_enabled();
       return AhciModeSense(port, request, &identify);
     case SCSI_RD_CAPACITY_10:
       return return_capacity(request, read_capacity_10_data(identify));

@@ -151,6 +151,13 @@ bool AhciIssueIdentify(const AhciPort& port, AhciSlot& slot) {
              .device = obsolete_device_bit});
 }
 
+void AhciReadNcqErrorLog(const AhciPort& port, AhciSlot& slot) {
+  set_command_with_own_data(
+      slot, {.opcode = port.device.reads_logs_by_dma ? ata::read_log_dma_ext : ata::read_log_ext,
+             .count = 1,
+             .lba = ata::queue_error_log::address});
+}
+
 // Only for the capacity of the whole drive: without an LBA, and without PMI.
 bool is_plain_read_capacity(const preq_struct& request) {
   constexpr uint8_t read_capacity_16 = 0x10, PMI = 0x01;
@@ -168,6 +175,10 @@ bool build_mode_sense(const AhciPort& port, preq_struct& request, AhciSlot& slot
   return false;
 }
 
+bool build_set_features(AhciSlot& slot, ata::feature feature) {
+  return set_command_without_data(slot, {.opcode = ata::set_features, .features = feature});
+}
+
 // After a header of 4 bytes and one block descriptor.
 struct mode_parameters {
   uint8_t data_length;
@@ -180,7 +191,7 @@ struct mode_parameters {
 static_assert(sizeof(mode_parameters) == 15);
 
 bool AhciModeSelect(AhciPort& port, preq_struct& request, AhciSlot& slot) {
-  constexpr uint8_t PF = 0x10, enable_write_cache = 0x02, disable_write_cache = 0x82;
+  constexpr uint8_t PF = 0x10;
   const std::span<const uint8_t> data = request_buffer(request);
   mode_parameters parameters;
   if (!(request.scsi_cdb[1] & PF) || request.scsi_cdb[4] < sizeof parameters ||
@@ -191,9 +202,8 @@ bool AhciModeSelect(AhciPort& port, preq_struct& request, AhciSlot& slot) {
 
   switch (parameters.page) {
     case caching_page:
-      return set_command_without_data(
-          slot, {.opcode = ata::set_features,
-                 .features = parameters.flags & WCE ? enable_write_cache : disable_write_cache});
+      return build_set_features(
+          slot, parameters.flags & WCE ? ata::enable_write_cache : ata::disable_write_cache);
     case control_page:
       port.device.descriptor_sense = parameters.flags & D_SENSE;
       return answer_good(request);
@@ -476,9 +486,11 @@ void build_request_sense(AhciSlot& slot) {
   set_command_with_own_data(slot, packet_command(allocation_length), hba::header_packet);
 }
 
-void build_queue_error_read(const AhciPort& port, AhciSlot& slot) {
-  set_command_with_own_data(
-      slot, {.opcode = port.device.reads_logs_by_dma ? ata::read_log_dma_ext : ata::read_log_ext,
-             .count = 1,
-             .lba = ata::queue_error_log::address});
+void build_recovery_command(const AhciPort& port, AhciSlot& slot) {
+  if (port.recovery == port_recovery::read_log)
+    AhciReadNcqErrorLog(port, slot);
+  else if (port.recovery == port_recovery::identify)
+    AhciIssueIdentify(port, slot);
+  else
+    build_set_features(slot, ata::disable_write_cache);
 }

@@ -16,4 +16,4 @@ bool build_next_command(const AhciPort& port, AhciSlot& slot);
 
 // The driver's own commands; their data is the slot's own_data().
 void build_request_sense(AhciSlot& slot);
-void build_queue_error_read(const AhciPort& port, AhciSlot& slot);
+void build_recovery_command(const AhciPort& port, AhciSlot& slot);
