@@ -208,9 +208,10 @@ TEST_F(DeviceLayerTest, AMemberThatWasExchangedDuringSleepIsRebuilt) {
     fall_asleep();
     server.drive(adapter_keeps_power).replace();
     sleep_for(3s);
-    if (!adapter_keeps_power) cut_power_of_adapter();
+    adapter_keeps_power ? begin_load() : cut_power_of_adapter();
+    sleep_for(1s);
     resume();
-    ASSERT_TRUE(holds(0, pieces * piece_blocks));
+    expect_load_done();
     sleep_for(5s);
     wait_for(unit_state::ok);
     ASSERT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks)) << log_tail();
