@@ -427,6 +427,16 @@ TEST_F(DriveFirmwareTest, ARedundantUnitLosesOneDriveAtATimeOnRequest) {
   }
 }
 
+TEST_F(DriveFirmwareTest, AMemberGetsItsWriteCacheBackAfterTheFlash) {
+  start();
+  create({.members = {0}});
+  controller->cli("set drive_cfg_flags 1");
+  ASSERT_EQ(write_segment(0, request()), "good");
+  restart();
+  ASSERT_EQ(status_of(0), completed);
+  EXPECT_THAT(controller->cli("show devices"), HasSubstr("WC=on"));
+}
+
 TEST_F(DriveFirmwareTest, HostIoAndPausesPostponeTheFlash) {
   start();
   create({.members = {0}});

@@ -11,6 +11,7 @@
 #include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/identify.h"
+#include "src/drive/common/write_cache.h"
 #include "src/encl/common/hot_plug.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/raid_methods.h"
@@ -161,6 +162,7 @@ void record_new_revision(uint32_t drive, const char (&revision)[4]) {
 void bring_up(uint32_t drive) {
   const transfer_buffer buffer(drive_setup_buffer_size);
   encl_bring_up_drive(drive, buffer.bytes().first<drive_setup_buffer_size>());
+  drive_set_write_cache(drive, buffer.bytes());  // the bring-up has turned it off
 }
 
 void write_back_after_pass(ddff_header_buffer& buffer) {

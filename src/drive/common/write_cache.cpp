@@ -65,7 +65,8 @@ bool read_state(uint32_t drive, lreq_struct* request, mode_page& page) {
   if (command_failed(read_mode_page(drive, request, mode_caching, mode_current, page))) {
     log_error("D%03u failed get the cache mode page\n", drive);
     set_status(drive, is_status_valid | write_cache_changeable, false);
-    set_status(drive, error_on_get_status, true);
+    // Nobody will ask again, and a cache that may be on has to be flushed.
+    set_status(drive, error_on_get_status | write_cache_is_enabled, true);
     return false;
   }
   set_status(drive, write_cache_is_enabled, page.flags & caching_write_cache);

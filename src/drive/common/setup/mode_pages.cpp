@@ -87,11 +87,20 @@ class page_setup {
   // that follows every step.
   void turn_write_cache_off() {
     if (!read(mode_caching, is_sas() ? mode_saved : mode_current)) return;
-    if (!(page_.flags & caching_write_cache)) return;
+    if (!(page_.flags & caching_write_cache)) {
+      if (!is_sas()) note_write_cache_off();  // saved values don't tell what is in force
+      return;
+    }
     entry_.write_cache_status |= write_cache_was_enabled | write_cache_is_enabled;
     if (!for_arrays_) return;
     page_.flags &= static_cast<uint8_t>(~caching_write_cache);
-    if (write(is_sas())) entry_.write_cache_status &= static_cast<uint8_t>(~write_cache_is_enabled);
+    if (write(is_sas())) note_write_cache_off();
+  }
+
+  // A drive whose page has once been unreadable isn't checked after resets, so it stays suspect.
+  void note_write_cache_off() {
+    if (entry_.write_cache_status & error_on_get_status) return;
+    entry_.write_cache_status &= static_cast<uint8_t>(~write_cache_is_enabled);
   }
 
   void note_changeable_write_cache() {
