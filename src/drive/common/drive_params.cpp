@@ -131,8 +131,9 @@ bool drive_is_held_zoned(uint32_t drive) {
          drive_params[drive].support_flags & support_zoned;
 }
 
+// The bits outlast the drive's failure or removal.
 bool drive_is_held_secured(uint32_t drive) {
-  return drive < PALMGR.MaxDrivesOnCtlr &&
+  return drive < PALMGR.MaxDrivesOnCtlr && drive_params[drive].non_disk_device_present &&
          drive_params[drive].support_flags & support_security_hold;
 }
 

@@ -100,6 +100,8 @@ failure_reason make_ready(uint32_t drive, lreq_struct& request) {
 void put_in_service(uint32_t drive, lreq_struct& request, drive_setup_buffer buffer) {
   drive_params_entry& entry = drive_params[drive];
   entry.disk_has_RIS_present = 0;
+  // A failure ends the hold on a drive, but not its reason.
+  if (entry.support_flags & support_security_hold) drive_hold_as_non_disk(drive);
   if (!entry.non_disk_device_present || drive_is_held_secured(drive)) {
     entry.disk_has_RIS_present = 1;  // until the drive has been searched, the host can't have it
     entry.drive_present = !entry.non_disk_device_present;
@@ -124,6 +126,13 @@ void log_insertion(uint32_t drive) {
   } else if (!comes_with_its_box(drive)) {
     _log_event(event_drive_inserted, hot_plug_event_data(drive));
   }
+}
+
+// A spare's state across the units follows its presence, so any evaluation during its set-up has
+// made it good already.
+bool is_out_of_its_units(uint32_t drive) {
+  return global_ris->array.global_drive_state[drive] == drive_failed ||
+         (ris_drive_is_spare(drive, any_unit) && !ris_drive_is_member(drive, any_unit));
 }
 
 void return_to_unit(uint32_t drive, uint32_t number) {
@@ -173,10 +182,7 @@ void encl_reintegrate_drive(uint32_t drive) {
     return fail_device(drive, nullptr, failure_added_drive_wrong_type);
   if (!valid_replacement_size(drive))
     return fail_device(drive, nullptr, failure_added_drive_too_small);
-  if (!drive_params[drive].drive_present || !global_ris ||
-      global_ris->array.global_drive_state[drive] != drive_failed) {
-    return;
-  }
+  if (!drive_params[drive].drive_present || !global_ris || !is_out_of_its_units(drive)) return;
   fail_outstanding_drive_requests(drive);
   global_ris->array.remap.remapped_blocks[drive] = 0;
   if (pal_device(drive).PathsPresent == 1) PALMGR.Flags |= manager_check_redundant_paths;

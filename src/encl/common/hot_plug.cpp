@@ -167,6 +167,8 @@ void take_in(uint32_t device) {
 void drive_added(uint32_t device) {
   stack_lock_guard lock;
   let_settle(device);
+  // Pulled again. The host's requests wait for its removal, so no time is spent on retries.
+  if (pal_device(device).DevState & DevState::HOT_REMOVED) return;
   const uint8_t old_bay = drive_params[device].phys_bay_in_box;
   test_unit_ready_with_retries(device, pal_event_lreq, true);
   identify_device(device, *pal_event_lreq, event_task_buffer());

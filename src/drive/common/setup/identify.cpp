@@ -172,7 +172,10 @@ void tell_root(uint32_t device, drive_inquiry inquiry) {
 
 void read_block_characteristics(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer) {
   drive_params_entry& entry = drive_params[drive];
+  const uint32_t zoned_by_type =
+      entry.inquiry.peripheral == peripheral_zoned_disk ? support_zoned_host_managed : 0u;
   if (command_failed(read_vpd_page<block_characteristics_page>(drive, &request, buffer))) {
+    entry.support_flags |= zoned_by_type;
     auto& geometry = page_in<mode_page>(buffer);
     if (pal_device(drive).DeviceType == device_SAS &&
         !command_failed(
@@ -184,9 +187,8 @@ void read_block_characteristics(uint32_t drive, lreq_struct& request, std::span<
   const auto& page = page_in<block_characteristics_page>(buffer);
   entry.rpm = page.rotation_rate;
   entry.form_factor = page.form_factor;
-  const bool host_managed = entry.inquiry.peripheral == peripheral_zoned_disk;
-  const uint32_t zoned_models[] = {host_managed ? support_zoned_host_managed : 0u,
-                                   support_zoned_host_aware, support_zoned_device_managed, 0};
+  const uint32_t zoned_models[] = {zoned_by_type, support_zoned_host_aware,
+                                   support_zoned_device_managed, 0};
   entry.support_flags |= zoned_models[page.capabilities >> 4 & 3];
 }
 
