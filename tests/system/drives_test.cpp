@@ -135,6 +135,12 @@ TEST_F(NamelessDriveTest, IsKnownByItsKeyNameAndOldFirmwareIsPointedOut) {
   EXPECT_THAT(controller->cli("show devices"),
               AllOf(HasSubstr(",KRB1    **\n"), HasSubstr(",KRB2    \n"),
                     HasSubstr("** 1 DEVICE(S) NEED")));
+
+  create({.members = {0}, .blocks = 4096});
+  const bytes identity = {0xCC, 0xCA, 0x6C, 0x86, 0xF1, 0x3D, 0x5A, 0xF8,
+                          0x17, 0xB7, 0x3A, 0x2B, 0xE9, 0x0D, 0x35, 0x54};
+  const StoredCopy copy(server.drive(0));
+  EXPECT_EQ(bytes(&copy.bytes[36], &copy.bytes[52]), identity) << "in the header of its copy";
 }
 
 TEST_F(DriveTest, ADriveThatDoesNotAnswerAtTheStartCostsOnlyItself) {
@@ -153,9 +159,14 @@ TEST_F(DriveTest, WriteCachesFollowTheConfigurationThroughRestartsAndRescans) {
   controller->cli("set drive_cfg_flags 1");
   EXPECT_TRUE(caches_writes(0));
 
-  restart();
-  EXPECT_TRUE(caches_writes(0));
-  EXPECT_TRUE(caches_writes(1));
+  stop();
+  const uint64_t settings[] = {server.drive(0).received(ata_set_features),
+                               server.drive(1).received(ata_set_features)};
+  start();
+  for (const uint8_t member : {0, 1}) {
+    EXPECT_EQ(server.drive(member).received(ata_set_features), settings[member] + 2) << "off, on";
+    EXPECT_TRUE(caches_writes(member));
+  }
   EXPECT_FALSE(caches_writes(2)) << "it is in no unit";
   EXPECT_EQ(occurrences(controller->cli("show devices"), "WC=on"), 2u);
 
@@ -180,6 +191,11 @@ TEST_F(DriveTest, AFlushFailsWhenAnyDriveFailsIt) {
   EXPECT_GT(server.drive(1).received(ata_flush_cache), flushes_of_the_other);
   server.drive(0).clear_rules();
   EXPECT_TRUE(flush().good());
+
+  server.drive(0).add_rule({.opcodes = {ata_flush_cache}, .times = always});
+  EXPECT_FALSE(flush().good()) << "an abort is not a command that the drive lacks";
+  controller->cli("test fail_drive 0");
+  EXPECT_TRUE(flush().good()) << "a drive that is out of service is not asked";
 }
 
 TEST_F(DriveTest, ARescanKeepsUnitsAndTheirDataWhileADriveStopsAnswering) {

@@ -8,6 +8,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/boxes.h"
+#include "src/encl/common/enclosures.h"
 #include "src/encl/common/locations.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
@@ -183,12 +184,27 @@ TEST_F(DriveTableTest, BackplanesAreCutToTheWiredBaysAndLeaveNothingBehind) {
   EXPECT_EQ(summary.internal.one_module, 1);
   EXPECT_STREQ(summary.internal_name, "2I");
 
-  encl_reset_boxes();
+  encl_init();
   EXPECT_EQ(SHRAM_Avail(), free_before);
+  EXPECT_EQ(sas_enclosure[1].active_io_module, no_io_module);
   PALMGR.MaxDirectAttachDevices = 4;
   add_backplane(1, 4);
   EXPECT_EQ(sas_enclosure[1].bay_count, 0);
   EXPECT_EQ(sas_enclosure[1].num_io_module, 1);
+}
+
+TEST_F(DriveTableTest, ABackplaneOnAConnectorWithoutPhysHasNoBays) {
+  hw_board.internal_connector[1].logical_phy_map = 0;
+  add_backplane(1, 4);
+  EXPECT_THAT(text(), HasSubstr("Invalid PHY map (0x0) for signal_idx=1"));
+  EXPECT_EQ(sas_enclosure[1].bay_count, 0);
+  EXPECT_EQ(sas_enclosure[1].bay_hotplug_cnt, nullptr);
+  // Its range of drives begins where the table ends.
+  EXPECT_EQ(encl_find_device_in_bay(1, 1), device_not_found);
+  sas_enclosure[1].starting_drive_index = MAX_BMIC_DRIVES - 2;
+  entries_.back().phys_bay_in_box = 2;
+  EXPECT_EQ(encl_find_device_in_bay(1, 2), MAX_BMIC_DRIVES - 1);
+  EXPECT_EQ(encl_find_device_in_bay(1, 3), device_not_found);
 }
 
 TEST_F(DriveTableTest, BoxesAreNumberedAlongTheChainOfExpanders) {
