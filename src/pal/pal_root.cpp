@@ -1,5 +1,6 @@
 #include "src/pal/pal_root.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "hal_ostrel/hw/adapter_table.h"
@@ -81,6 +82,7 @@ void PAL_CO_Init(uint32_t index) {
   root.PALInit(&root, 0);
   root.MinSupportedLinkRate = hw_board.min_sas_link_rate;
   root.MaxSupportedLinkRate = hw_board.max_sas_link_rate;
+  std::ranges::fill(PALMGR.PhyMaxAllowedLinkRate, hw_board.max_sas_link_rate);
 }
 
 void PAL_CO_SetMemBARVirtAddr() { debug_printf(0, "Error! PAL_CO_SetMemBARVirtAddr\n"); }

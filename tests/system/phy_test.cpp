@@ -62,6 +62,7 @@ TEST_F(PhyTest, TheCommandsShowTheLinksAndChangeNone) {
   EXPECT_THAT(controller->log(), HasSubstr("SAS phy bandwidth (MB/s) = 996\n"));
   const std::pair<const char*, const char*> answers[] = {
       {"show_bandwidth", "Useful SAS Phy bandwidth = 996MB/s\nMax SAS Phy bandwidth = 1200MB/s\n"},
+      {"throttled", "Phy rates are not throttled\n"},
       {"show_info", " Link Rates    : AA000000000000000000000000\n"},
       {"show_info logical", "Logical  Phy:    0123"},
       {"analog_index", "Conn,Name,Index\n  00,  1I,0x00 internal\n"},
