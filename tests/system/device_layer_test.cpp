@@ -171,6 +171,23 @@ TEST_F(DeviceLayerTest, IoGoesOnAfterAResetOfAllPorts) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+TEST_F(DeviceLayerTest, ThePortsMayBeResetAgainBeforeADriveHasAnswered) {
+  constexpr uint8_t check_power_mode = 0xE5;
+  start_with_mirror(false);
+  server.drive(0).add_rule({.opcodes = {check_power_mode}, .action = rule_action::hold});
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  begin_load();
+  sleep_for(10s);
+  ASSERT_EQ(server.drive(0).held(), 1u) << "the drive was not asked whether it is ready";
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  server.drive(0).clear_rules();
+  expect_load_done();
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
 TEST_F(DeviceLayerTest, TheHostCannotResetTheDrivesOfTheArrays) {
   start_with_mirror();
   const reply beyond = reset({0, 32, 0, 0});
