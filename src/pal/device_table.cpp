@@ -1,5 +1,6 @@
 #include "src/pal/device_table.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "project_ostrel/locks.h"
@@ -45,13 +46,26 @@ void release_abandoned_handles() {
   }
 }
 
+// The expanders' maps go with the table, and no configuration is loaded after a rescan. So the
+// entry keeps its drive's addresses, by which the scan gives the drive the same index again.
+void clear_but_for_drive_addresses(PAL_DEVICE_INFO& device) {
+  uint64_t addresses[device_path_count] = {};
+  if (!is_management_type(device.DeviceType)) {
+    std::ranges::transform(device.Path, addresses, &PAL_DEVICE_PATH::WWN);
+  }
+  memset(&device, 0, sizeof device);
+  for (uint32_t path = 0; path < device_path_count; path++) device.Path[path].WWN = addresses[path];
+}
+
 void forget_devices() {
   stack_lock_guard lock;
   // First, so that a request that finds its path gone also finds that a scan is to come.
   PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
   if (PALMGR.PALDeviceInfo) {
     release_abandoned_handles();
-    memset(PALMGR.PALDeviceInfo, 0, controller_device * sizeof(PAL_DEVICE_INFO));
+    for (uint32_t index = 0; index < controller_device; index++) {
+      clear_but_for_drive_addresses(pal_device(index));
+    }
   }
   memset(PAL_FEI, 0, sizeof PAL_FEI);
   discard_waiting_arrivals();

@@ -74,6 +74,7 @@ class SasTest : public UnitTest {
   sas_expander second_expander{0x5000'0000'0000'2000};
   sas_disk disk{0x5000'0000'0000'3000};
   sas_disk second_disk{0x5000'0000'0000'5000};
+  sas_disk third_disk{0x5000'0000'0000'6000};
   sas_enclosure_processor enclosure{0x5000'0000'0000'4000};
   std::optional<sas_adapter> sas;
 };
@@ -336,6 +337,47 @@ TEST_F(SasTest, ARescanFindsACascadeAgain) {
                                HasSubstr("ASKED AGAIN"), ContainsRegex("D014 [^\n]*SAS  HDD")));
   EXPECT_EQ(unit().state(), unit_state::ok);
   EXPECT_TRUE(holds(0, 8));
+}
+
+TEST_F(SasTest, ARescanSetsAnExpanderUpAgain) {
+  expander.phys[0].errors.invalid_dwords = 7000;
+  start_and_plug_disk_in_box();
+  rescan();
+  EXPECT_THAT(devices(), ContainsRegex("D026 [^\n]*EXP +,SIMSAS +,EXPANDER +,0200"));
+  check();
+  EXPECT_THAT(phy_error_events(*controller), IsEmpty()) << "old errors were taken for new ones";
+}
+
+// In the order of the scan, the disk would get the index of the mirror's lost member.
+TEST_F(SasTest, ARescanLeavesADiskInABoxAtItsIndex) {
+  constexpr unsigned drive_in_third_bay = drive_in_first_bay + 2;
+  start_with_adapter();
+  sas_link& box = sas->plug(expander, nullptr, 4);
+  sas_link& member = sas->plug(disk, &box, first_bay);
+  sas->plug(third_disk, &box, first_bay + 2);
+  settle();
+  create_mirror();
+  create({.members = {drive_in_third_bay}}, 1);
+  write(0, 64);
+  write(0, 64, 2, 1);
+  sas->pull(member);
+  wait_for(unit_state::degraded);
+  rescan();
+  sleep_for(1min);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  EXPECT_EQ(third_disk.medium[0], pattern(0, 1, 2)) << "the mirror was rebuilt onto it";
+  EXPECT_TRUE(holds(0, 64, 2, 1));
+}
+
+TEST_F(SasTest, AnExpanderMayComeBackWithMorePhys) {
+  sas_link& box = start_and_plug_disk_in_box();
+  sas->pull(box);
+  settle();
+  expander.phys.resize(128, {.connector_type = 0x02});
+  sas->plug(expander, nullptr, 4);
+  settle();
+  EXPECT_THAT(controller->cli("phy show_info"),
+              HasSubstr("D026 Routing   : SSSS" + std::string(124, 'D') + "\n"));
 }
 
 // Two expanders in one box, and a disk with a port on each.

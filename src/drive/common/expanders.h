@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <span>
 
+#include "src/pal/device_info.h"
+
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct lreq_struct;            // src/resource/lreq.h
 
-// device_not_found: every expander.
+constexpr uint32_t every_expander = device_not_found;  // for the set-up only
 void smp_expander_setup(uint32_t expander);
 void smp_expander_discover_phys(uint32_t expander);
 void smp_expander_reread_identity(uint32_t expander);

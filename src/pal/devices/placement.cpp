@@ -128,6 +128,18 @@ bool has_same_path(const PAL_DEVICE_INFO& device, const PAL_DEVICE_DESCRIPTOR& d
   return false;
 }
 
+// The free entry that had the drive's address before a rescan, or device_not_found.
+uint32_t index_before_rescan(const PAL_DEVICE_DESCRIPTOR& descriptor) {
+  for (uint32_t index = PALMGR.PersistentEntries; index < PALMGR.MgmtDevEndIndex; index++) {
+    const auto& paths = pal_device(index).Path;
+    if (descriptor.WWN != 0 && is_free(index) &&
+        std::ranges::count(paths, descriptor.WWN, &PAL_DEVICE_PATH::WWN) != 0) {
+      return index;
+    }
+  }
+  return device_not_found;
+}
+
 device_placement place_expander_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
   device_placement place = {.outcome = device_placement::new_entry, .flags = device_takes_scsi};
   if (descriptor.ParentDevIndex > last_management_device) return place;
@@ -135,11 +147,14 @@ device_placement place_expander_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
     place.flags |= device_on_board_expander_phy;
   }
   uint32_t index = device_not_found;
-  const bool by_phy = pal_discovery_done() && !(PALMGR.Flags & manager_zoning_reported);
   // The address comes first: two expanders may not be known to share a box yet, and a drive must
   // not get an index from each.
-  if (pal_find_known_device(descriptor, &index) != present && by_phy) {
-    index = index_assigned_by_parent(descriptor);
+  if (pal_find_known_device(descriptor, &index) != present) {
+    if (!pal_discovery_done()) {
+      index = index_before_rescan(descriptor);
+    } else if (!(PALMGR.Flags & manager_zoning_reported)) {
+      index = index_assigned_by_parent(descriptor);
+    }
   }
   if (index == device_not_found) return place;
   if (is_free(index)) {

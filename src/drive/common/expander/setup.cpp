@@ -19,19 +19,16 @@ namespace {
 
 constexpr uint8_t no_slot = 0xFF;  // also as a slot group or a connector's element index
 
-// The PAL_EVENT task must not wait for memory, and has its own.
+// The PAL_EVENT task must not wait for memory, and has its own. The others use their reserved
+// request: during a rescan the host's waiting commands may hold all of the pool.
 class smp_storage {
  public:
-  smp_storage() = default;
-  ~smp_storage() {
-    if (!reserved_) lreq_free(request_);
-  }
   lreq_struct* request() const { return request_; }
   std::span<uint8_t> buffer() const { return buffer_.bytes(); }
 
  private:
   const bool reserved_ = current_task() == task_PAL_EVENT;
-  lreq_struct* const request_ = reserved_ ? pal_event_lreq : lreq_alloc();
+  lreq_struct* const request_ = reserved_ ? pal_event_lreq : get_thread_logical();
   const transfer_buffer buffer_{{pal_event_buffer.transfer, reserved_ ? smp_buffer_size : 0},
                                 smp_buffer_size};
 };
@@ -159,7 +156,7 @@ void set_up(uint32_t expander, const smp_storage& storage) {
 void smp_expander_setup(uint32_t expander) {
   stack_lock_guard lock;
   const smp_storage storage;
-  if (expander < device_not_found) return set_up(expander, storage);
+  if (expander < every_expander) return set_up(expander, storage);
   for (uint32_t index = last_management_device + 1; index-- > PALMGR.MgmtDevEndIndex;) {
     set_up(index, storage);
   }

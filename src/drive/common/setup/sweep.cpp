@@ -173,6 +173,7 @@ void identify_present_devices() {
       to_identify |= 1u << device;
     }
   }
+  smp_expander_setup(every_expander);
   for (const uint32_t device : set_bits(to_identify)) {
     identify_one_device(device, request, buffer);
   }
