@@ -1,7 +1,10 @@
 // Drives that come, go, hang and are reset while the host works.
 #include <gmock/gmock.h>
 
+#include <random>
+
 #include "tests/support/sense.h"
+#include "tests/system/random_load.h"
 #include "tests/system/unit_fixture.h"
 
 using namespace host;
@@ -186,6 +189,43 @@ TEST_F(DeviceLayerTest, ThePortsMayBeResetAgainBeforeADriveHasAnswered) {
   EXPECT_EQ(unit().state(), unit_state::ok);
   ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
   EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(DeviceLayerTest, ResetsOfAllPortsMayMeetDrivesThatComeGoAndHang) {
+  std::mt19937_64 random(server.kernel().options().seed);
+  const nanoseconds pauses[] = {0us, 200us, 5ms, 900ms, 3s, 8s, 10s + 1ms, 24s};
+  start_with_mirror(random() % 2);
+  RandomLoad load({.blocks = pieces * piece_blocks, .longest = 24});
+  ASSERT_TRUE(load.fill(*controller));
+  for (int step = 0; step < 30; step++) {
+    disk& drive = server.drive(1 + random() % 2);  // a member, and a drive of no unit
+    switch (random() % 5) {
+      case 0:
+        ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+        break;
+      case 1:
+        drive.hang(sata_drive::cure::link_reset);
+        break;
+      default:
+        drive.plugged() ? drive.unplug() : drive.plug();
+    }
+    if (random() % 2) {
+      ASSERT_TRUE(load.run(*controller, 8)) << log_tail();
+    }
+    sleep_for(pauses[random() % std::size(pauses)]);
+  }
+  for (const unsigned drive : {1, 2}) server.drive(drive).unplug();
+  sleep_for(1s);
+  for (const unsigned drive : {1, 2}) {
+    server.drive(drive).wake();
+    server.drive(drive).plug();
+  }
+  ASSERT_TRUE(load.verify(*controller)) << log_tail();
+  sleep_for(1min);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
+  EXPECT_TRUE(is_listed(2)) << log_tail();
+  EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
 }
 
 TEST_F(DeviceLayerTest, TheHostCannotResetTheDrivesOfTheArrays) {
