@@ -113,6 +113,19 @@ TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
   EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
 }
 
+// The event task waits for the first arrival to settle, while more come than its ring holds.
+TEST_F(DeviceLayerTest, AChatteringPlugDoesNotFillTheEventRing) {
+  start_with_mirror();
+  for (int bounce = 0; bounce < 1100; bounce++) {
+    server.drive(2).unplug();
+    sleep_for(2ms);
+    server.drive(2).plug();
+    sleep_for(6ms);
+  }
+  EXPECT_TRUE(holds(0, 8));
+  ASSERT_TRUE(controller->wait_for_log("New Device: D002")) << log_tail();
+}
+
 TEST_F(DeviceLayerTest, IoGoesOnAfterADriveWasPulledAsEventsWereHeldBack) {
   start_with_mirror();
   const pending_reply held = hold_events_back();

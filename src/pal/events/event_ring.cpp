@@ -54,11 +54,22 @@ void post_arrival(PALMGR_EVT& event) {
   queue(event, &device_path(index));
 }
 
+// A chattering plug would otherwise fill the ring while the task waits for some drive. The oldest
+// event stays: the task may have it in hand.
+void drop_discarded_newest_events() {
+  while (write_index != read_index) {
+    const uint32_t newest = (write_index + ring_size - 1) % ring_size;
+    if (newest == read_index || !(PALEvtBuff[newest].status & pal_event_discarded)) return;
+    write_index = newest;
+  }
+}
+
 // The task has not seen the device yet, and now never needs to.
 void cancel_arrival(const PALMGR_EVT& removal, uint32_t index, uint32_t number) {
   PAL_DEVICE_PATH& path = device_path(index, number);
   PAL_ROOT* const root = path.PALRootPtr;
   std::exchange(path.EvtPtr, nullptr)->status |= pal_event_discarded;
+  drop_discarded_newest_events();
   PAL_MGR_RemovePath(index, number, vacated_entry::remembers_device);
   root->RemoveHandle(root, removal.handle);
 }
