@@ -13,6 +13,7 @@
 #include "src/core/device_port.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/drive_commands.h"
+#include "src/drive/common/self_test.h"
 #include "src/encl/common/boxes.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
@@ -91,6 +92,7 @@ void drive_init() {
 void drive_params_clear_entry(uint32_t drive, entry_part part, entry_buffers buffers) {
   // The next drive at this index must not inherit bad blocks.
   media_error_clear_drive(drive);
+  drive_forget_self_test(drive);
   stack_lock_guard lock;
   drive_params_entry& entry = drive_params[drive];
   for (uint8_t** owned : {&entry.addnl_inq_ptr, &entry.max_link_rate_ptr}) {

@@ -15,6 +15,7 @@
 #include "src/drive/common/display/subcomponents.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/expanders.h"
+#include "src/drive/common/self_test.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/locations.h"
 #include "src/encl/i2c_backplane/backplanes.h"
@@ -261,6 +262,7 @@ void encl_device_removed(uint32_t device, uint32_t path) {
     memset(entry.drive_key_name, 0, sizeof entry.drive_key_name);
     memset(entry.short_drive_key_name, 0, sizeof entry.short_drive_key_name);
   }
+  drive_forget_self_test(device);
   if (has_counters) mp_increment_counter(device, mp_hot_plug_count);
 
   if (type == device_SES) {

@@ -60,6 +60,11 @@ test_progress ask_progress(uint32_t drive, void* buffer) {
                                                        : test_progress::over;
 }
 
+// During any command to a failed drive, a new one may be put in its place.
+bool is_back_in_service(uint32_t drive) {
+  return drive_params[drive].drive_present && !in_hd_cert_mode();
+}
+
 }  // namespace
 
 void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason) {
@@ -75,18 +80,21 @@ void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason) {
   dst_running[drive] = !command_failed(save_failed_drive_acl(drive, reason)) &&
                        drive_params[drive].supported_log_page_flags & log_page_self_test_results &&
                        reason != failure_debug_command && start_self_test(drive);
-  if (!dst_running[drive]) drive_set_failed_state(drive, nullptr);
+  if (!dst_running[drive]) drive_set_failed_state(drive, *get_thread_logical());
   being_examined &= ~(1u << drive);
 }
 
-void drive_set_failed_state(uint32_t drive, lreq_struct* request) {
-  if (drive >= MAX_BMIC_DRIVES) return;
+void drive_forget_self_test(uint32_t drive) {
   stack_lock_guard lock;
   write_interlocked(dst_running[drive], uint8_t{0});
-  spin_down_drive(drive, request);
-  // Somebody may have put a new drive in its place meanwhile.
-  if (!drive_params[drive].drive_present || in_hd_cert_mode())
-    PAL_API_SetDeviceState(drive, DevState::FAILED);
+}
+
+void drive_set_failed_state(uint32_t drive, lreq_struct& request) {
+  if (drive >= MAX_BMIC_DRIVES) return;
+  stack_lock_guard lock;
+  drive_forget_self_test(drive);
+  if (!is_back_in_service(drive)) spin_down_drive(drive, &request);
+  if (!is_back_in_service(drive)) PAL_API_SetDeviceState(drive, DevState::FAILED);
 }
 
 void drive_self_test_control(uint32_t drive) {
@@ -101,7 +109,7 @@ void drive_self_test_control(uint32_t drive) {
   const uint32_t duration =
       progress == test_progress::unknown ? 0 : OS_time_get() - started_at[drive];
   const bool over = progress != test_progress::running || duration > longest_test;
-  if (over && dst_running[drive]) drive_set_failed_state(drive, nullptr);
+  if (over && dst_running[drive]) drive_set_failed_state(drive, *get_thread_logical());
   if (dst_debug_verbose) {
     debug_printf(0,
                  "Drive Self Test is %sstopped for D%03u, state=0x%x, duration=%u (system ticks)\n",
