@@ -123,7 +123,7 @@ void request_monitoring_pass(uint32_t now, uint32_t idle_ticks) {
   if (!global_ris || monitor_pass_due || idle_ticks <= 1 || !minutes) return;
   const uint32_t passed = now - last_monitor_pass_time;
   if (passed > minutes * ticks_per_minute ||
-      (mp_drive_error_recorded && passed > 5 * ticks_per_minute)) {
+      (read_interlocked(mp_drive_error_recorded) && passed > 5 * ticks_per_minute)) {
     monitor_pass_due = 1;
   }
 }
@@ -197,7 +197,7 @@ void end_blinking() {
     const uint8_t flags = std::exchange(blink_request.drive[drive], 0);
     if (!(flags & blink_led)) continue;
     drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~led_override_identify);
-    drive_params[drive].led.update_needed = 1;
+    drive_led_request_update(drive);
   }
 }
 

@@ -110,6 +110,19 @@ TEST_F(PollingTest, TheSeekTestMovesEachDriveByItsPatternUntilTheBlinkingEnds) {
   EXPECT_THAT(seeks(0), IsEmpty());
 }
 
+TEST_F(PollingTest, ASeekTestWithoutADurationDoesNotKeepARebuildFromRunning) {
+  constexpr uint8_t BLINK_DRIVE_LEDS = 0x16, full_stroke = 0x02;
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  std::vector<uint8_t> request(276);
+  request[8 + 2] = full_stroke;
+  ASSERT_TRUE(controller->write_management(BLINK_DRIVE_LEDS, request).good());
+  server.drive(1).replace();
+  wait_for(unit_state::degraded);
+  sleep_for(20s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
 class WearTest : public UnitTest {
  protected:
   WearTest() : UnitTest(server_with_disks(1, area, {.solid_state = true})) {}
