@@ -112,16 +112,6 @@ void reset_after_sense(uint32_t drive, const decoded_sense& sense, uint32_t lock
   lock_up(lockup);
 }
 
-void note_overheating(uint32_t drive) {
-  drive_params_entry& params = drive_params[drive];
-  if (params.temp_status != temperature_over && params.temp_status != temperature_over_reported) {
-    drive_temp_message_prefix(drive);
-    debug_printf(0, "Over heated (Due to SCSI error)\n");
-  }
-  params.previously_overheated = 1;
-  params.temp_status = temperature_over_reported;
-}
-
 next_step resolve_no_sense(preq_struct& request) {
   constexpr uint8_t xor_by_processor = 1;
   constexpr uint8_t xor_by_adapter = 2;
@@ -130,7 +120,7 @@ next_step resolve_no_sense(preq_struct& request) {
 }
 
 next_step resolve_recovered_error(preq_struct& request, const decoded_sense& sense) {
-  if (sense.asc == 0x0B && sense.ascq == 0x01) note_overheating(request.actual_drive);
+  if (sense.asc == 0x0B && sense.ascq == 0x01) drive_temp_update(request.actual_drive, temperature_over_reported, nullptr);
   if (request.logical->request_type & req_media_test) return next_step::stop;
   return resolve_no_sense(request);
 }

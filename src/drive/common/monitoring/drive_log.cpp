@@ -97,7 +97,7 @@ class log_transfer {
     return status <= NON_FATAL_ERROR;
   }
   void write(uint32_t drive) {
-    mp_drive_error_recorded = 0;
+    write_interlocked(mp_drive_error_recorded, uint8_t{0});
     drive_params[drive].errors_logged_since_last_mp_save = 0;
     ris_write_drive_region(drive, reserved_monitoring_log, sizeof image, &image, request_);
   }
@@ -240,7 +240,7 @@ void drop_other_records_of(uint32_t drive) {
 void report_predicted_failures() {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     drive_params_entry& params = drive_params[drive];
-    if (!params.drive_present || !predicted_failures(drive, mp_copy::lifetime)) continue;
+    if (!params.drive_present || !drive_has_predicted_failure(drive)) continue;
     params.predictive_failure_detected = 1;
     params.predictive_failure_save_tray_data = 1;
     write_interlocked(drive_attention_flag, uint8_t{1});
@@ -272,7 +272,7 @@ bool has_own_record(uint32_t drive) {
   return same_serial(params.serial_number, params.factory_monitor_data.drive_serial_number);
 }
 
-bool keeps_log_awake(uint32_t drive) {
+bool is_configured_and_spinning(uint32_t drive) {
   return drive_params[drive].drive_spin_state == drive_spinning && ris_drive_is_configured(drive);
 }
 
@@ -291,7 +291,7 @@ void mp_write_drive_log(uint32_t drive) {
   stack_lock_guard lock;
   lreq_struct* request = lreq_alloc();
   for (uint32_t each = 0; each < MAX_BMIC_DRIVES; each++) {
-    const bool wanted = drive == MAX_BMIC_DRIVES ? keeps_log_awake(each) : drive == each;
+    const bool wanted = drive == MAX_BMIC_DRIVES ? is_configured_and_spinning(each) : drive == each;
     if (!wanted || !mp_drive_log_allowed(each)) continue;
     log_transfer log(*request);
     compose(each, log.image);
