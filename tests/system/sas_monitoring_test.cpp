@@ -25,7 +25,8 @@ struct logging_disk : sas_disk {
 
   sas_answer serve(const bytes& cdb, const bytes& data_out) override {
     if (cdb[0] == log_sense) return log_page(cdb[2] & 0x3F);
-    if (cdb[0] == ::inquiry && cdb[2] == 0x80 && hides_serial_number) return {.sense = {5, 0x24, 0}};
+    if (cdb[0] == ::inquiry && cdb[2] == 0x80 && hides_serial_number)
+      return {.sense = {5, 0x24, 0}};
     if (cdb[0] == log_select) {
       client_log = data_out;
     } else if (cdb[0] == send_diagnostic) {
@@ -155,8 +156,11 @@ TEST_F(SasMonitoringTest, TemperaturesComeFromEitherPage) {
       {exceptions_page, {0, 0, 0, 6, 0, 0, 42, 50, 46, 58}, " D004  042     058       046 "},
       {exceptions_page,
        {0, 0, 0, 6, 0x0B, 0x01, 43, 50, 46, 58},
-       "(SN=            SAS12288) (temp=43C, limit=58C, max=46C): Over heated (Due to SCSI error)\n"},
-      {exceptions_page, {0, 0, 0, 6, 0, 0, 0xFF, 50, 99, 58}, "max=46C): Failed to read temperature"},
+       "(SN=            SAS12288) (temp=43C, limit=58C, max=46C): Over heated (Due to SCSI "
+       "error)\n"},
+      {exceptions_page,
+       {0, 0, 0, 6, 0, 0, 0xFF, 50, 99, 58},
+       "max=46C): Failed to read temperature"},
   };
   for (const auto& reading : readings) {
     disk.parameters[reading.page] = reading.parameters;

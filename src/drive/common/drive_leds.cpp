@@ -239,7 +239,8 @@ handler_result bmic_blink_drive_leds(lreq_struct& request) {
     blink_start_time = OS_time_get();
     // Nothing would end a seek test without a duration, and it goes before rebuilds.
     seek_test_active =
-        blink.duration != 0 && std::any_of(blink.drive, blink.drive + PALMGR.MaxDrivesOnCtlr,
+        blink.duration != 0 &&
+        std::any_of(blink.drive, blink.drive + PALMGR.MaxDrivesOnCtlr,
                     [](uint8_t flags) { return flags & (blink_full_stroke | blink_sweep); });
   }
   drive_led_request_update(every_drive);

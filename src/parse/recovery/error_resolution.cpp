@@ -120,7 +120,8 @@ next_step resolve_no_sense(preq_struct& request) {
 }
 
 next_step resolve_recovered_error(preq_struct& request, const decoded_sense& sense) {
-  if (sense.asc == 0x0B && sense.ascq == 0x01) drive_temp_update(request.actual_drive, temperature_over_reported, nullptr);
+  if (sense.asc == 0x0B && sense.ascq == 0x01)
+    drive_temp_update(request.actual_drive, temperature_over_reported, nullptr);
   if (request.logical->request_type & req_media_test) return next_step::stop;
   return resolve_no_sense(request);
 }

@@ -2,24 +2,33 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <utility>
 
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/display/device_display.h"
+#include "src/drive/common/display/drive_commands.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/temperature.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/enclosures.h"
 #include "src/encl/common/locations.h"
+#include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/shram.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/ris.h"
 #include "tests/support/pool_fixture.h"
 #include "tests/support/test_image.h"
 
+using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 
@@ -105,6 +114,61 @@ TEST_F(DriveTableTest, ModesAreRefusedWhenUnknownUnsupportedOrInTheWayOfAUnit) {
   EXPECT_FALSE(connector_mode_validate({{connector_mode_raid, connector_mode_hba}}));
   entries_[5].drive_present = 0;
   EXPECT_FALSE(connector_mode_validate({{connector_mode_hba, connector_mode_mixed}}));
+}
+
+TEST_F(DriveTableTest, GivingAllConnectorsToTheHostDropsTheConfiguration) {
+  memset(connector_supported_modes, 0x07, sizeof connector_supported_modes);
+  for (drive_params_entry& entry : entries_) entry.drive_present = 0;  // nobody would answer
+  TestImage image;
+  connector_mode_flags = connector_modes_conflicted | connector_mode_changed_unasked;
+  const local_nvram_ctrlr_mode all_hba = {{connector_mode_hba, connector_mode_hba}};
+  connector_mode_apply(all_hba, mode_change::by_host);
+  EXPECT_TRUE(IoPathVars.connectors_all_hba);
+  EXPECT_FALSE(IoPathVars.connectors_all_raid);
+  EXPECT_EQ(global_ris, nullptr);
+  EXPECT_EQ(connector_mode_flags, 0);
+  EXPECT_THAT(
+      text(),
+      AllOf(HasSubstr("no longer in Conflicted State\n"), HasSubstr("Deleting local RIS data.\n"),
+            HasSubstr("User changed connector modes\n"), HasSubstr("  Controller Mode=HBA\n"),
+            HasSubstr("   C01 (2I)=   HBA\n")));
+  EXPECT_FALSE(connector_mode_set(all_hba, mode_change::by_host)) << "nothing changes";
+}
+
+TEST_F(DriveTableTest, ADeviceStaysOnConnectorsOfOneMode) {
+  devices_[0].PathsPresent = 2;
+  devices_[0].PathPresentMap = 0b11;
+  devices_[0].Path[1] = device_path(4);
+  EXPECT_EQ(connector_mode_check_path_change(0, 1, 0), 1u);
+
+  memset(connector_supported_modes, 0x03, sizeof connector_supported_modes);
+  startup_discovery_done = 1;
+  EXPECT_FALSE(connector_mode_validate({{connector_mode_raid, connector_mode_hba}}));
+  EXPECT_TRUE(connector_mode_validate({{connector_mode_hba, connector_mode_hba}}));
+  startup_discovery_done = 0;
+
+  init_event_notifier();
+  set_modes(connector_mode_raid, connector_mode_hba);
+  EXPECT_EQ(connector_mode_check_path_change(0, 1, 0), 0u);
+  EXPECT_EQ(std::exchange(connector_mode_flags, 0), connector_modes_conflicted);
+}
+
+TEST_F(DriveTableTest, AnErrorLogThatHasWrappedIsShownFromItsOldestRecord) {
+  drive_error_log_record& errors = entries_[0].drive_error_log;
+  for (uint32_t i = 0; i < 70; i++) errors.log[i % 64] = {.block = i, .reference_time = i};
+  errors.header.errors_logged = 70;
+  entries_[0].factory_monitor_data.service_time = 66;
+  drive_print_error_log(0);
+  EXPECT_THAT(text(), AllOf(ContainsRegex("Addl\n[^\n]*          6  00 [^\n]* 00000006 0000\n"),
+                            HasSubstr("*        7  00 "), HasSubstr(">       69  00 "),
+                            Not(HasSubstr(" 00000005 "))));
+}
+
+TEST_F(DriveTableTest, ASerialNumberThatFillsItsFieldEndsThere) {
+  memset(entries_[0].serial_number, 'S', sizeof entries_[0].serial_number);
+  entries_[0].bad_drive_model_flags = '!';
+  drive_temp_message_prefix(0);
+  EXPECT_THAT(text(), HasSubstr("D000 (SN=" + std::string(40, 'S') + ") (temp=00C"));
 }
 
 TEST_F(DriveTableTest, ClearingAnEntryKeepsWhatBelongsToTheBay) {

@@ -71,7 +71,8 @@ void read_model(uint32_t drive) {
 
 void read_serial_number(uint32_t drive) {
   const auto page = ask<serial_number_reply>(drive, SCSI_INQUIRY, serial_number_page);
-  // The drive finds its record in the logs by this number: an unanswered question must not erase it.
+  // The drive finds its record in the logs by this number: an unanswered question must not erase
+  // it.
   if (page.length == 0) return;
   auto& serial = drive_params[drive].power_monitor_data.drive_serial_number;
   std::ranges::fill(serial, 0);
