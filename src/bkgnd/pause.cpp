@@ -1,7 +1,5 @@
 #include "src/bkgnd/pause.h"
 
-#include <utility>
-
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/surface_analysis.h"
@@ -39,16 +37,26 @@ void await_surface_analysis() {
   wait_serving_deferred_work([] { return !read_interlocked(surface_operations_outstanding); });
 }
 
-// In one step, since the PAL_EVENT task may be marking a missed event.
-uint8_t exchange_hotplug_hold(uint8_t hold) {
+// An event that an earlier hold has missed stays missed.
+void hold_events_back() {
   stack_lock_guard lock;
-  return std::exchange(disable_hotplug_events, hold);
+  disable_hotplug_events |= hotplug_held_back;
+}
+
+// False: an event was missed. Later ones would be misunderstood, so the hold lasts until the
+// rescan.
+bool end_hold_without_rescan() {
+  stack_lock_guard lock;
+  if (disable_hotplug_events & hotplug_event_missed && !sep_scan && startup_discovery_done) {
+    return false;
+  }
+  disable_hotplug_events = 0;
+  return true;
 }
 
 void find_missed_devices() {
-  if (!startup_discovery_done) return;
   debug_printf(0, "Starting back-end device discovery\n");
-  if (!discover_devices()) {
+  if (!rescan_devices()) {
     debug_printf(0, "Back-end device discovery failed; aborting...\n");
     return;
   }
@@ -103,9 +111,7 @@ handler_result host_background_suspend(lreq_struct& request) {
   wait_serving_deferred_work([] {
     return bkgnd_rests_for_host() || !read_interlocked(background_pause_requested_by_host);
   });
-  if (static_cast<uint32_t>(request.block) == hold_hotplug_events) {
-    exchange_hotplug_hold(hotplug_held_back);
-  }
+  if (static_cast<uint32_t>(request.block) == hold_hotplug_events) hold_events_back();
   await_surface_analysis();
   debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);
   return good(request);
@@ -114,8 +120,7 @@ handler_result host_background_suspend(lreq_struct& request) {
 handler_result host_background_resume(lreq_struct& request) {
   debug_printf(0, "host_background_resume (disable_hot_plug=0x%X, sep_scan=%u)\n",
                disable_hotplug_events, sep_scan);
-  constexpr uint8_t missed_one = hotplug_held_back | hotplug_event_missed;
-  if ((exchange_hotplug_hold(0) & missed_one) == missed_one && !sep_scan) find_missed_devices();
+  if (!end_hold_without_rescan()) find_missed_devices();
   sep_scan = 0;
   bkgnd_set_host_pause(false);
   sleep_ticks(100);

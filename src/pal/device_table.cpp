@@ -62,13 +62,13 @@ void forget_devices() {
   // First, so that a request that finds its path gone also finds that a scan is to come.
   PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
   if (PALMGR.PALDeviceInfo) {
+    discard_waiting_plug_events();
     release_abandoned_handles();
     for (uint32_t index = 0; index < controller_device; index++) {
       clear_but_for_drive_addresses(pal_device(index));
     }
   }
   memset(PAL_FEI, 0, sizeof PAL_FEI);
-  discard_waiting_arrivals();
 }
 
 }  // namespace

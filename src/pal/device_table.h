@@ -29,6 +29,7 @@ enum device_flag : uint32_t {
   device_sep_gives_logs = 0x800,
   device_sep_lacks_buffer_1 = 0x1000,
   device_smp_long_response = 0x2000,
+  device_awaits_event_task = 0x4000,  // it was plugged in, and nobody has set it up yet
   device_no_routable_phys = 0x20000000,
   device_fan_out_expander = 0x40000000,
   device_unsupported_upstream = 0x80000000,

@@ -66,6 +66,11 @@ void PAL_MGR_SetEvent(const PALMGR_EVT& event);
 // Also while the task is at work on the last one.
 bool pal_events_are_pending();
 
+// For a rescan, which has the devices to itself. Pause in the same hold of the stack lock in which
+// no event was pending; those that come meanwhile are handled afterwards.
+void pause_event_task();
+void resume_event_task();
+
 extern event_group pal_events;
 extern lreq_struct* pal_event_lreq;  // reserved for the task's commands
 

@@ -3,9 +3,11 @@
 #include <optional>
 
 #include "project_ostrel/locks.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
@@ -75,7 +77,8 @@ bool worth_sending_again(const resolution& work) {
   if (!drive_params[work.drive].drive_present) return false;
   if (!work.unit) return true;
   const uint8_t state = work.unit->drive_state[work.drive];
-  return state != drive_failed && !(state == drive_rebuilding && is_drive_read(work.request));
+  if (state == drive_rebuilding) return !is_drive_read(work.request) && !work.unit_failed();
+  return state != drive_failed;
 }
 
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
@@ -210,8 +213,10 @@ void ask_for_another_way(resolution& work) {
 // A member that misses a write is no longer a copy of anything: it takes the write, or it goes.
 void write_or_give_drive_up(resolution& work) {
   preq_struct& request = work.request;
-  if (!drive_is_gone(work.drive) && reissue_settles(request, *recovery.own)) return;
-  if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
+  if (!drive_is_gone(work.drive) && worth_sending_again(work)) {
+    if (reissue_settles(request, *recovery.own)) return;
+    if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
+  }
   if (!work.unit_failed()) request.driver_status |= RETRY;
 }
 
@@ -255,18 +260,31 @@ progress resolve(preq_struct& request) {
   return progress::done;
 }
 
+// During a discovery nobody knows which drive an index stands for: only its own commands are
+// served.
+preq_struct* take_request_locked() {
+  for (preq_struct& request : recover_q) {
+    if (discovery_in_progress && !is_firmware_request(request)) continue;
+    recover_q.remove(request);
+    return &request;
+  }
+  return nullptr;
+}
+
 // False when the queue is empty.
 bool serve_next_request() {
   preq_struct* request;
-  progress result;
+  progress result = progress::postponed;
   {
     stack_lock_guard lock;
-    request = active_recover_request = recover_q.pop_front();
-    if (!request) return false;
-    recover_requests_total++;
-    result = resolve(*request);
-    active_recover_request = nullptr;
-    if (result == progress::postponed) recover_q.push_back(*request);
+    if (recover_q.empty()) return false;
+    request = active_recover_request = take_request_locked();
+    if (request) {
+      recover_requests_total++;
+      result = resolve(*request);
+      active_recover_request = nullptr;
+      if (result == progress::postponed) recover_q.push_back(*request);
+    }
   }
   if (result == progress::postponed) {
     sleep_ticks(1);

@@ -4,6 +4,7 @@
 #include <random>
 
 #include "tests/support/sense.h"
+#include "tests/system/hot_plug_hold.h"
 #include "tests/system/random_load.h"
 #include "tests/system/unit_fixture.h"
 
@@ -15,8 +16,6 @@ using testing::Not;
 namespace {
 
 constexpr uint8_t reset_device = 0x94;
-constexpr uint8_t background_disable = 0x98;
-constexpr uint8_t background_enable = 0x99;
 
 class DeviceLayerTest : public UnitTest {
  protected:
@@ -50,10 +49,8 @@ class DeviceLayerTest : public UnitTest {
   reply reset(std::vector<uint8_t> parameters) {
     return controller->write_management(reset_device, parameters);
   }
-  pending_reply hold_events_back() {
-    return controller->begin({.cdb = {0x26, 0, 0, 0, 0, 1, background_disable, 0, 0, 0}});
-  }
-  reply let_events_through() { return controller->run(management_command(background_enable, 0)); }
+  pending_reply hold_events_back() { return controller->begin(hold_hot_plug_events()); }
+  reply let_events_through() { return controller->run(release_hot_plug_events()); }
   void fall_asleep() {
     constexpr uint8_t flush_cache = 0xC2, sleep = 2;
     ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep, 0, 0}).good());

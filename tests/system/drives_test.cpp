@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "src/event/event_log.h"
+#include "tests/system/hot_plug_hold.h"
 #include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
 
@@ -51,15 +52,6 @@ class DriveTest : public UnitTest {
   }
 
   reply flush() { return controller->write_management(0xC2, bytes(32)); }
-
-  void hold_events() {
-    ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 1, 0x98, 0, 0, 0}}).good());
-  }
-  void rescan() {
-    controller->new_log();
-    ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 0, 0x99, 0, 0, 0}}).good());
-    ASSERT_THAT(controller->new_log(), HasSubstr("Starting back-end device discovery"));
-  }
 
   // Waits for the next event of hot plug.
   event_record next_hot_plug_event() {
@@ -170,10 +162,11 @@ TEST_F(DriveTest, WriteCachesFollowTheConfigurationThroughRestartsAndRescans) {
   EXPECT_FALSE(caches_writes(2)) << "it is in no unit";
   EXPECT_EQ(occurrences(controller->cli("show devices"), "WC=on"), 2u);
 
-  hold_events();
+  ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
   server.drive(3).unplug();
   sleep_for(5s);
-  rescan();
+  ASSERT_TRUE(controller->run(release_hot_plug_events()).good());
+  ASSERT_THAT(controller->log(), HasSubstr("Starting back-end device discovery"));
   EXPECT_TRUE(caches_writes(0));
 }
 
@@ -196,64 +189,6 @@ TEST_F(DriveTest, AFlushFailsWhenAnyDriveFailsIt) {
   EXPECT_FALSE(flush().good()) << "an abort is not a command that the drive lacks";
   controller->cli("test fail_drive 0");
   EXPECT_TRUE(flush().good()) << "a drive that is out of service is not asked";
-}
-
-TEST_F(DriveTest, ARescanKeepsUnitsAndTheirDataWhileADriveStopsAnswering) {
-  server.drive(3).unplug();
-  start();
-  create({.level = raid_level::raid1, .members = {0, 1}});
-  create({.members = {2}}, 1);
-  write(0, 4096);
-  ASSERT_TRUE(flush().good());
-  const bytes before = server.drive(0).dump(block{0}, 16384);
-
-  hold_events();
-  server.drive(3).plug();
-  sleep_for(5s);
-  server.drive(2).hang();
-  rescan();
-  sleep_for(5s);
-  EXPECT_TRUE(server.drive(0).dump(block{0}, 16384) == before);
-  EXPECT_TRUE(server.drive(1).dump(block{0}, 16384) == before);
-  EXPECT_TRUE(holds(0, 4096));
-  EXPECT_EQ(unit(0).state(), unit_state::ok);
-  EXPECT_EQ(unit(1).state(), unit_state::failed);
-  EXPECT_THAT(controller->cli("show devices"), AllOf(HasSubstr("D000  p0|0x1 [??] 1I:00:001,"),
-                                                     HasSubstr("D001  p0|0x1 [??] 1I:00:002,"),
-                                                     HasSubstr("D003  p0|0x1 [??] 1I:00:004,")));
-  server.drive(2).wake();
-  restart();
-  EXPECT_TRUE(holds(0, 4096));
-}
-
-TEST_F(DriveTest, WritesThatAreUnderWayOutlastARescan) {
-  start();
-  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
-  hold_events();
-  server.drive(3).unplug();
-  sleep_for(5s);
-  server.drive(1).delay(20ms);
-  std::vector<pending_reply> writes;
-  for (uint64_t at = 0; at < 1024; at += 8) {
-    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
-  }
-  rescan();
-  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
-  EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
-  EXPECT_TRUE(holds(0, 1024));
-}
-
-TEST_F(DriveTest, ADiskExchangedWhileEventsAreHeldIsRebuiltAndNotTrusted) {
-  start();
-  create({.level = raid_level::raid1, .members = {0, 1}});
-  write(0, 2048);
-  hold_events();
-  server.drive(0).replace();
-  sleep_for(10s);
-  rescan();
-  EXPECT_TRUE(holds(0, 2048));
-  wait_for(unit_state::ok);
-  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 2048));
 }
 
 TEST_F(DriveTest, APluggedMemberSettlesAndIsRebuilt) {

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "tests/system/hot_plug_hold.h"
 #include "tests/system/phy_events.h"
 #include "tests/system/sas_adapter.h"
 #include "tests/system/unit_fixture.h"
@@ -59,11 +60,11 @@ class SasTest : public UnitTest {
   }
 
   void rescan() {
-    ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 1, 0x98, 0, 0, 0}}).good());
+    ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
     sas->plug(enclosure, nullptr, 7);  // only a missed event makes it look
     sleep_for(1s);
     controller->new_log();
-    ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 0, 0x99, 0, 0, 0}}).good());
+    ASSERT_TRUE(controller->run(release_hot_plug_events()).good());
     ASSERT_THAT(controller->new_log(), HasSubstr("Starting back-end device discovery"));
   }
 

@@ -12,10 +12,10 @@
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/bypass/bypass.h"
 #include "src/core/crc32.h"
 #include "src/core/device_port.h"
 #include "src/core/queues/drive_queue.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/subcomponents.h"
 #include "src/drive/common/drive_params.h"
@@ -30,9 +30,12 @@
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"
+#include "src/pal/event_task.h"
+#include "src/parse/error_task.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/resource/xrram.h"
 #include "src/ris/image/device_records.h"
+#include "src/ris/image/save.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
@@ -52,13 +55,11 @@ bool discovery_completed;                              // guarded by the stack l
 
 void reset_device_tables(entry_part part) {
   constexpr uint32_t acl_buffer_sectors = 8;
-  {
-    stack_lock_guard lock;
-    for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
-      if (device != controller_sep) drive_params[device].drive_present = 0;
-    }
-    PAL_MGR_Init(device_table_configuration);
+  stack_lock_guard lock;
+  for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
+    if (device != controller_sep) drive_params[device].drive_present = 0;
   }
+  PAL_MGR_Init(device_table_configuration);
   tmf_remove_device_records(tmf_every_device);
   encl_reset_boxes();
   for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
@@ -85,54 +86,81 @@ void await_drive_commands() {
   }
 }
 
-// By index: a fingerprint of the drive that units rely on there, or 0.
-using drive_fingerprints = std::array<uint32_t, MAX_BMIC_DRIVES>;
-
-drive_fingerprints fingerprint_configured_drives() {
+// The other tasks that work on drives by their indexes come to rest first, since an index may soon
+// stand for another drive. From here on the events of devices wait instead of being dropped.
+bool try_to_take_drives_over() {
   stack_lock_guard lock;
-  drive_fingerprints fingerprints = {};
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const drive_params_entry& entry = drive_params[drive];
-    if (!entry.drive_present || !ris_drive_is_configured(drive)) continue;
-    fingerprints[drive] = crc32_ieee(entry.drive_key_name, sizeof entry.drive_key_name) | 1;
-  }
-  return fingerprints;
+  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
+  pause_event_task();
+  disable_hotplug_events = 0;
+  set_discovery_in_progress(true);
+  return true;
 }
 
-// While events were held back, nobody was told of drives that were pulled. Returns the configured
-// drives whose bays are or were empty.
-uint32_t fail_pulled_drives() {
-  stack_lock_guard lock;
-  uint32_t vacated = 0;
+// What a discovery has to remember of a configured drive's index. While events were held back,
+// nobody was told of drives that were pulled or plugged in.
+struct bay_record {
+  bool in_service;
+  bool was_vacated;  // a drive that is found there has been plugged in
+  bool lost_writes;  // it was pulled with its write cache on
+  uint32_t fingerprint;
+};
+using bay_records = std::array<bay_record, MAX_BMIC_DRIVES>;
+
+uint32_t fingerprint_of(uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  return crc32_ieee(entry.drive_key_name, sizeof entry.drive_key_name);
+}
+
+bay_records remember_configured_bays_locked() {
+  bay_records bays = {};
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const PAL_DEVICE_INFO& device = pal_device(drive);
     if (!ris_drive_is_configured(drive)) continue;
-    if (device.DevPresStatus == 1 && !(device.DevState & DevState::HOT_REMOVED)) continue;
-    vacated |= 1u << drive;
-    if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_removed);
+    const PAL_DEVICE_INFO& device = pal_device(drive);
+    const bool vacated = device.DevPresStatus != 1 || device.DevState & DevState::HOT_REMOVED ||
+                         device.Flags & device_awaits_event_task;
+    bays[drive] = {.in_service = drive_params[drive].drive_present != 0,
+                   .was_vacated = vacated,
+                   .lost_writes = vacated && drive_cache_is_on(drive),
+                   .fingerprint = fingerprint_of(drive)};
   }
-  return vacated;
+  return bays;
 }
 
-// A stranger at a member's index must not be taken for the member.
-void fail_drives_not_found_again(const drive_fingerprints& before) {
+// Within one hold of the lock, so that no removal falls between the two.
+bay_records empty_tables_but_remember_bays() {
   stack_lock_guard lock;
-  const drive_fingerprints now = fingerprint_configured_drives();
+  const bay_records bays = remember_configured_bays_locked();
+  reset_device_tables(entry_part::all);
+  return bays;
+}
+
+// A drive that is back has missed no write, since those have waited for it. A stranger at its index
+// must not be taken for it, and is its replacement only if it was seen to leave.
+void check_drive_found_again(uint32_t drive, const bay_record& bay) {
+  const drive_params_entry& entry = drive_params[drive];
+  if (!bay.in_service || entry.init_failure_reason) return;
+  if (!drive_or_non_disk_present(drive)) return fail_device(drive, nullptr, failure_removed);
+  if (entry.drive_present) {
+    if (fingerprint_of(drive) == bay.fingerprint && !bay.lost_writes) return;
+    if (bay.was_vacated) return fail_predecessor_of(drive);
+  }
+  fail_device(drive, nullptr, failure_wrong_replacement);
+}
+
+void fail_drives_not_found_again(const bay_records& bays) {
+  stack_lock_guard lock;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const bool there = drive_or_non_disk_present(drive);
-    if (before[drive] && now[drive] != before[drive] && !drive_params[drive].init_failure_reason) {
-      fail_device(drive, nullptr, there ? failure_wrong_replacement : failure_removed);
-    } else if (!there) {
-      fail_outstanding_drive_requests(drive);
-    }
+    check_drive_found_again(drive, bays[drive]);
+    if (!drive_or_non_disk_present(drive)) fail_outstanding_drive_requests(drive);
   }
 }
 
 // What the events would have brought about, and what setting the drives up has undone.
-void finish_rescan(uint32_t vacated) {
+void finish_rescan(const bay_records& bays) {
   stack_lock_guard lock;
-  for (const uint32_t drive : set_bits(vacated)) {
-    if (!drive_params[drive].drive_present) continue;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (!bays[drive].was_vacated || !drive_params[drive].drive_present) continue;
     ris_update_device_record(drive);
     encl_reintegrate_drive(drive);
   }
@@ -264,9 +292,7 @@ bool discover_devices() {
   const bool is_rescan = read_interlocked(startup_discovery_done);
   set_discovery_in_progress(true);
   await_drive_commands();
-  const uint32_t vacated = fail_pulled_drives();
-  const drive_fingerprints relied_on = fingerprint_configured_drives();
-  reset_device_tables(entry_part::all);
+  const bay_records bays = empty_tables_but_remember_bays();
   if (PAL_API_DiscoverDevices() != 0) {
     set_discovery_in_progress(false);
     disable_all_devices();
@@ -274,7 +300,7 @@ bool discover_devices() {
   }
   identify_present_devices();
   discovery_spin_up_drives();
-  fail_drives_not_found_again(relied_on);
+  fail_drives_not_found_again(bays);
   set_discovery_in_progress(false);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
 
@@ -282,8 +308,16 @@ bool discover_devices() {
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
     encl_read_subcomponent_info(device);
   }
-  if (is_rescan) finish_rescan(vacated);
+  if (is_rescan) finish_rescan(bays);
   return true;
+}
+
+bool rescan_devices() {
+  const bypass_pause no_new_commands;
+  wait_serving_deferred_work(try_to_take_drives_over);
+  const bool found = discover_devices();
+  resume_event_task();
+  return found;
 }
 
 void disable_all_devices() {

@@ -49,15 +49,29 @@ bool mark_reported(AhciPort& port, found_by way, device_handles& handles) {
     if (link.detected()) debug_printf(0, "\nPort %s Unrecognized Device.  Is it SAS?\n", port.name);
     return false;
   }
+  // A scan and a hot add have met: the one that came first reports the device.
+  if (port.reported && port.awaits_handle) return false;
   if (!port.reported || !port.stack_handle) {
     // The stack may yet remove the handle of the device before: the new one must differ.
     const bool first = way == found_by::scan && !port.stack_handle;
     port.local_handle = (first ? 0 : uint64_t{OS_timestamp()} << 16) | drive_number(port);
     port.stack_handle = 0;
-    port.reported = true;
+    port.reported = port.awaits_handle = true;
   }
   handles = {port.local_handle, port.stack_handle};
   return true;
+}
+
+// Without the adapter lock. False: there is no memory for it, or the device has gone meanwhile.
+bool make_stack_handle(AhciPort& port, PAL_DEVICE_DESCRIPTOR& device, uint64_t local_handle) {
+  const uint64_t handle = port.state->adapter->vcallout.make_handle(device, local_handle);
+  if (spin_guard guard(port.state->lock); port.reported && port.local_handle == local_handle) {
+    port.awaits_handle = false;
+    port.stack_handle = handle;
+    return handle != 0;
+  }
+  if (handle) device.PALRootPtr->RemoveHandle(device.PALRootPtr, handle);
+  return false;
 }
 
 // Without the adapter lock.
@@ -74,11 +88,7 @@ void AhciAddPortDevice(AhciPort& port, found_by way) {
                                   .DevPhyMap = {1},
                                   .ParentPhyMap = {bit(drive_number(port))},
                                   .Handle = handles.stack};
-  if (!handles.stack) {
-    if (!adapter.vcallout.make_handle(device, handles.local)) return;
-    spin_guard guard(state.lock);
-    if (port.local_handle == handles.local) port.stack_handle = device.Handle;
-  }
+  if (!handles.stack && !make_stack_handle(port, device, handles.local)) return;
   if (way == found_by::scan) {
     adapter.vcallout.add_device(device);
   } else {

@@ -108,7 +108,8 @@ struct AhciPort {
   uint8_t last_slot;          // that was allocated
   uint8_t next_to_issue;
 
-  bool reported;  // to the stack, and not gone since
+  bool reported;       // to the stack, and not gone since
+  bool awaits_handle;  // whoever reports it is having the stack's handle made
   bool seen_dead;
   uint64_t local_handle;
   uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing

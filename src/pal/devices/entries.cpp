@@ -190,12 +190,10 @@ void adopt_children(uint32_t from, uint32_t to, uint32_t hops) {
 
 uint32_t PAL_MGR_AddDevice(PAL_DEVICE_DESCRIPTOR& descriptor) {
   if (descriptor.DeviceType == device_PROTOCOL_ADAPTER) return device_not_found;
-  if (!pal_discovery_done()) {
-    // A device that arrives during a scan may be reported twice.
-    const uint32_t known =
-        PAL_API_DevHandleToIndex(descriptor.Handle, descriptor.PALRootPtr->RootIndex);
-    if (known != device_not_found) return known;
-  }
+  // A device that arrives during a scan may be reported twice, the second time even after its end.
+  const uint32_t known =
+      PAL_API_DevHandleToIndex(descriptor.Handle, descriptor.PALRootPtr->RootIndex);
+  if (known != device_not_found) return pal_discovery_done() ? device_not_found : known;
   find_parent(descriptor);
   const device_placement place = place_device(descriptor);
   if (place.outcome == device_placement::new_entry) fill_entry(place, descriptor);

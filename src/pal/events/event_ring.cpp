@@ -51,6 +51,7 @@ void post_arrival(PALMGR_EVT& event) {
     event.type = pal_event_new_path;
     return queue(event);
   }
+  device.Flags |= device_awaits_event_task;
   queue(event, &device_path(index));
 }
 
@@ -157,10 +158,12 @@ void PAL_MGR_SetEvent(const PALMGR_EVT& posted) {
   }
 }
 
-void event_task_starts() {
+void set_event_task_running(bool running) {
   stack_lock_guard lock;
-  event_task_runs = true;
+  event_task_runs = running;
 }
+
+bool event_task_is_running() { return event_task_runs; }
 
 PALMGR_EVT* oldest_event() { return read_index == write_index ? nullptr : &PALEvtBuff[read_index]; }
 
@@ -178,8 +181,16 @@ void retire_oldest_event() {
   restart_port_queues(root_index);
 }
 
-void discard_waiting_arrivals() {
+void discard_waiting_plug_events() {
   for (uint32_t i = read_index; i != write_index; i = following(i)) {
-    if (PALEvtBuff[i].type == pal_event_arrival) PALEvtBuff[i].status |= pal_event_discarded;
+    PALMGR_EVT& event = PALEvtBuff[i];
+    if (event.type != pal_event_arrival && event.type != pal_event_removal) continue;
+    event.status |= pal_event_discarded;
+    if (event.type == pal_event_removal) abandon_removal(event);
   }
+}
+
+void abandon_removal(const PALMGR_EVT& removal) {
+  const uint32_t index = PAL_API_DevHandleToIndex(removal.handle, removal.root_index);
+  if (index != device_not_found) pal_device(index).Flags |= device_path_hot_removed;
 }

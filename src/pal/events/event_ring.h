@@ -5,13 +5,17 @@
 
 void create_event_ring();
 
-// Before the first event is taken: from now on a removal holds host I/O until it is handled.
-void event_task_starts();
+// While the task doesn't run, at the start and in a rescan, events wait and hold no host I/O.
+void set_event_task_running(bool running);
+bool event_task_is_running();
 
 // The event keeps its place until it is retired. Null: none waits.
 PALMGR_EVT* oldest_event();
 // Whether it was handled or not: also lets go of the host I/O that it held.
 void retire_oldest_event();
 
-// The device table is being emptied, and the scan that follows finds these devices by itself.
-void discard_waiting_arrivals();
+// The device table is being emptied, and the scan that follows sees by itself what has come or
+// gone.
+void discard_waiting_plug_events();
+// The device keeps its entry and its handle until the table is emptied.
+void abandon_removal(const PALMGR_EVT& removal);

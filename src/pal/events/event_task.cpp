@@ -1,5 +1,6 @@
 #include "src/pal/event_task.h"
 
+#include <array>
 #include <optional>
 
 #include "src/bkgnd/pause.h"
@@ -27,6 +28,8 @@
 lreq_struct* pal_event_lreq;
 
 namespace {
+
+bool task_is_at_work;  // guarded by the stack lock
 
 // An event with the place that its handle has in the device table.
 struct device_event : PALMGR_EVT {
@@ -69,8 +72,11 @@ void handle_arrival(device_event& event) {
   debug_printf(0, "PALMGR_EVT hotplug D%03u, p=%u, handle=0x%08X, type=0x%X\n", event.index,
                event.path, event.handle, event.type);
   stack_lock_guard lock;
-  const PAL_DEVICE_INFO& device = pal_device(event.index);
+  PAL_DEVICE_INFO& device = pal_device(event.index);
   const uint8_t type = device.DeviceType;
+  device.Flags &= ~device_awaits_event_task;
+  // A discovery that has missed the drive before it fails the index, not the newcomer.
+  PAL_API_ClearDeviceState(event.index, DevState::FAILED);
   if (device.PathsPresent < 2 || !drive_or_non_disk_present(event.index)) {
     if (!event.locate() || (device.PersistPosBusy && !move_to_persistent_entry(event))) {
       debug_printf(0,
@@ -216,9 +222,7 @@ void handle(device_event& event) {
 // Whoever holds events back looks for all devices afterwards.
 void skip(const device_event& event) {
   if (disable_hotplug_events & hotplug_held_back) disable_hotplug_events |= hotplug_event_missed;
-  if (event.type == pal_event_removal && event.index != device_not_found) {
-    pal_device(event.index).Flags |= device_path_hot_removed;
-  }
+  if (event.type == pal_event_removal) abandon_removal(event);
 }
 
 std::optional<device_event> take_event() {
@@ -259,18 +263,64 @@ void drain_ring() {
   forget_what_came_together();
 }
 
+// A drive whose removal was skipped may be back for the rescan, so its requests wait. But not for
+// ever: the PARSE task may come to wait for them, and never reach the command that ends the hold.
+// Returns the ticks until the next look.
+uint32_t give_up_drives_that_stay_away() {
+  constexpr uint32_t patience = 20 * ticks_per_second;  // as for the answer to a command
+  static std::array<std::optional<uint32_t>, MAX_BMIC_DRIVES> awaited_since;
+
+  stack_lock_guard lock;
+  uint32_t next_look = no_time_limit;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    const bool away =
+        drive_params[drive].drive_present && pal_device(drive).Flags & device_path_hot_removed;
+    std::optional<uint32_t>& since = awaited_since[drive];
+    if (away) next_look = ticks_per_second;
+    if (!away || read_interlocked(drive_queues[drive].queued) == 0) {
+      since.reset();
+    } else if (!since) {
+      since = OS_time_get();
+    } else if (OS_time_get() - *since >= patience) {
+      fail_device(drive, nullptr, failure_removed);
+    }
+  }
+  return next_look;
+}
+
+// Returns the ticks that the task may rest unless it is woken.
+uint32_t work_unless_paused() {
+  {
+    stack_lock_guard lock;
+    if (!event_task_is_running()) return no_time_limit;
+    task_is_at_work = true;
+  }
+  drain_ring();
+  const uint32_t rest = give_up_drives_that_stay_away();
+  stack_lock_guard lock;
+  task_is_at_work = false;
+  return rest;
+}
+
 }  // namespace
 
 bool pal_events_are_pending() {
   stack_lock_guard lock;
-  return oldest_event();
+  return oldest_event() || task_is_at_work;
+}
+
+void pause_event_task() { set_event_task_running(false); }
+
+void resume_event_task() {
+  set_event_task_running(true);
+  stack_lock_pause outside;
+  OS_event_flags_set(&pal_events, event_pal, event_set);
 }
 
 void PAL_MGR_EventTask(uintptr_t) {
-  event_task_starts();
+  set_event_task_running(true);
   while (!task_should_exit()) {
-    drain_ring();
     uint32_t seen;
-    OS_event_flags_get(&pal_events, event_pal, event_wait_main, &seen, no_time_limit);
+    OS_event_flags_get(&pal_events, event_pal, event_wait_main, &seen, work_unless_paused());
   }
 }

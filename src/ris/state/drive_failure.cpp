@@ -136,6 +136,13 @@ void hold_writes_to_units_of(uint32_t drive) {
 }
 
 // In one step, so that no write skips the drive before it is held, and no save comes in between.
+void take_out_of_units(uint32_t drive, uint8_t reason) {
+  hold_writes_to_units_of(drive);
+  global_ris->array.last_failure_reason[drive] = reason;
+  ris_mark_drive_failed_everywhere(drive);
+  ris_update_global_drive_state();
+}
+
 void take_out_of_service(uint32_t drive, uint8_t reason) {
   drive_params_entry& params = drive_params[drive];
   if (params.drive_present.exchange(0)) params.offline = 0;
@@ -143,11 +150,8 @@ void take_out_of_service(uint32_t drive, uint8_t reason) {
   params.init_failure_reason = reason;
   if (!global_ris) return;
 
-  hold_writes_to_units_of(drive);
   global_ris->disk.device[drive].flags &= ~(ris_device_disk_present | ris_device_other_present);
-  global_ris->array.last_failure_reason[drive] = reason;
-  ris_mark_drive_failed_everywhere(drive);
-  ris_update_global_drive_state();
+  take_out_of_units(drive, reason);
 }
 
 void request_spares_for(uint32_t drive) {
@@ -281,6 +285,18 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
   stop_device(drive);
   drive_led_request_update(drive);
   tell_direct_path(drive);
+}
+
+void fail_predecessor_of(uint32_t drive) {
+  stack_lock_guard lock;
+  log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, nullptr, failure_removed,
+            "");
+  log_drive_event(event_drive_failed, drive, failure_removed);
+  rebuild_forget_drive_locked(drive);
+  take_out_of_units(drive, failure_removed);
+  fail_outstanding_drive_requests(drive);
+  media_error_clear_drive(drive);
+  update_configuration(drive);
 }
 
 void predictive_fail_device(uint32_t drive) {

@@ -62,6 +62,9 @@ enum failure_reason : uint8_t {
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
+// A configured drive was pulled unseen, and the one that has its index now is set up already. Only
+// the units learn of a failure; the new drive stays in service, and may be reintegrated.
+void fail_predecessor_of(uint32_t drive);
 // A drive says that it will fail soon.
 void predictive_fail_device(uint32_t drive);
 // Nothing is wrong with the drive itself: it did not fit the units of its index.

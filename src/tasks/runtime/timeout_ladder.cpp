@@ -186,6 +186,8 @@ bool watch_reset(uint32_t index) {
   device.DevResetTime = 0;
   if (device.ResetRetryCnt >= 2) {
     PAL_API_PostDeviceFailEvent(index);
+    // During a discovery the event has to wait, and the discovery for its own commands.
+    restart_drive_queue(index);
     return false;
   }
   device.ResetRetryCnt++;

@@ -181,7 +181,7 @@ TEST_F(PalTest, ARemovalCancelsAnArrivalThatStillWaits) {
 }
 
 TEST_F(PalTest, HostIoIsHeldUntilTheLastCountedRemovalHasLeftTheRing) {
-  event_task_starts();
+  set_event_task_running(true);
   for (uint32_t phy = 0; phy < 3; phy++) add(drive_on(phy));
   disable_hotplug_events = hotplug_held_back;
   post_removal(device_path(0).Handle);

@@ -32,6 +32,7 @@ bool enter_device(uint32_t index) {
   PALMGR.POSTCompletedDevIndices++;
   const PAL_DEVICE_INFO& device = pal_device(index);
   if (device.DevPresStatus != 1 || device.PersistPosBusy) return false;
+  if (device.Flags & device_awaits_event_task) return false;  // it came after the scan
 
   drive_params_entry& entry = drive_params[index];
   const bool takes_commands = device.DeviceType != device_EXP && device.DeviceType != device_SGPIO;
