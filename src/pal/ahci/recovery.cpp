@@ -120,7 +120,7 @@ void for_each_port(uintptr_t controller_index, Step step) {
   if (!state) return;
   for (AhciPort& port : state->ports) {
     if (!port.implemented) continue;
-    plug_news news;
+    plug_news news = {};
     finished_requests finished;
     {
       spin_guard guard(state->lock);
