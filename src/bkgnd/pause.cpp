@@ -8,7 +8,6 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/display/device_display.h"
 #include "src/drive/common/drive_leds.h"
-#include "src/drive/common/monitoring.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
@@ -60,7 +59,6 @@ void find_missed_devices() {
     debug_printf(0, "Back-end device discovery failed; aborting...\n");
     return;
   }
-  mp_read_raid_drive_logs();
   show_devices();
   drive_led_request_update(every_drive);
 }

@@ -316,6 +316,7 @@ bool rescan_devices() {
   const bypass_pause no_new_commands;
   wait_serving_deferred_work(try_to_take_drives_over);
   const bool found = discover_devices();
+  if (found) mp_read_raid_drive_logs();
   resume_event_task();
   return found;
 }

@@ -21,7 +21,8 @@ extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid
 
 // Forgets all devices and looks for them again. False when it could not: all are disabled then.
 bool discover_devices();
-// The same while the other tasks run. It ends a hold of hot-plug events.
+// The same while the other tasks run; the drives get their counters back. It ends a hold of
+// hot-plug events.
 bool rescan_devices();
 void disable_all_devices();
 

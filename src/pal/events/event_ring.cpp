@@ -44,8 +44,10 @@ void queue(const PALMGR_EVT& event, PAL_DEVICE_PATH* waiting_path = nullptr) {
 
 void post_arrival(PALMGR_EVT& event) {
   const uint32_t index = PAL_MGR_AddDevice(*event.device);
-  if (!pal_discovery_done() || index >= sgpio_device) return;
+  if (index >= sgpio_device) return;
   PAL_DEVICE_INFO& device = pal_device(index);
+  // A discovery sets it up, unless it has to wait for the removal of the drive before it.
+  if (!pal_discovery_done() && !device.PersistPosBusy) return;
   if (device.PathsPresent > 1) {
     PALMGR.Flags |= manager_check_redundant_paths;
     event.type = pal_event_new_path;
@@ -56,11 +58,11 @@ void post_arrival(PALMGR_EVT& event) {
 }
 
 // A chattering plug would otherwise fill the ring while the task waits for some drive. The oldest
-// event stays: the task may have it in hand.
+// event stays, since the task may have it in hand, and so does one that holds host I/O.
 void drop_discarded_newest_events() {
   while (write_index != read_index) {
     const uint32_t newest = (write_index + ring_size - 1) % ring_size;
-    if (newest == read_index || !(PALEvtBuff[newest].status & pal_event_discarded)) return;
+    if (newest == read_index || PALEvtBuff[newest].status != pal_event_discarded) return;
     write_index = newest;
   }
 }
