@@ -15,8 +15,8 @@ enum cache_result : uint8_t {
   cache_issues_fill = 0x08,  // the request's cache_fill_req goes on to the drives
 };
 
-// The cache is on and the unit isn't excluded from it.
-bool cache_serves(uint32_t unit);
+// The cache has to see the unit's requests, if only to let them pass.
+bool cache_watches(uint32_t unit);
 uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit);
 
 // The cache lines that the request's blocks lie in; notes the first of them in the request.

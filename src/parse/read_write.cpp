@@ -119,7 +119,7 @@ void end_cached_request(lreq_struct& request, uint8_t result) {
 // Returns the request that goes on to the drives, if any: this one, or the cache's own.
 lreq_struct* offer_to_cache(lreq_struct& request, logical_cfg& unit) {
   const uint64_t end = request.block + request.block_count;
-  if (!cache_serves(request.unit) || end > last_cached_block) return &request;
+  if (!cache_watches(request.unit) || end > last_cached_block) return &request;
   const uint8_t result = cache_io_request(request, unit);
   if (!result) return &request;
 

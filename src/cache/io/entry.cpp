@@ -14,6 +14,10 @@ namespace {
 
 constexpr uint32_t longest_parking = 500000;  // 5 seconds of OS_timestamp
 
+bool cache_serves(uint32_t unit) {
+  return read_interlocked(cache.enabled) && !read_interlocked(cache.unit[unit].cache_off);
+}
+
 bool must_bypass(const lreq_struct& request) {
   if (request.line_count > max_request_lines) return true;
   // Transfers reach the data through the host's mapping of the command.
@@ -33,8 +37,9 @@ uint8_t bypass(lreq_struct& request) {
 uint8_t take_road(lreq_struct& request, const logical_cfg& unit) {
   stack_lock_guard lock;
   if (cache_has(cache_line_needs_removal)) cache_remove_damaged_lines();
-  if (!cache_serves(request.unit) || !cache_lines_exist()) return cache_passes;
-  if (must_bypass(request)) return bypass(request);
+  if (!cache_serves(request.unit) || !cache_lines_exist() || must_bypass(request)) {
+    return bypass(request);
+  }
   return request.command == BMIC_READ ? cache_read(request, unit) : cache_write(request, unit);
 }
 
@@ -124,8 +129,10 @@ void count_write_through(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.active_write_thru_cache_vol);
 }
 
-bool cache_serves(uint32_t unit) {
-  return read_interlocked(cache.enabled) && !read_interlocked(cache.unit[unit].cache_off);
+// A disabled cache may still have dirty lines: stuck, under flush, or kept from the previous life.
+// And a write that begins now has to be counted, since flushes may start before it ends.
+bool cache_watches(uint32_t unit) {
+  return cache_serves(unit) || read_interlocked(write_region_present);
 }
 
 uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit) {

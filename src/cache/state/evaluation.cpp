@@ -92,7 +92,6 @@ void disable(int32_t code, follow_up& next) {
   cache.disable_code = static_cast<uint16_t>(code);
   cache.cache_failed_lite = 1;
   if (cache.enabled) shut_down();
-  // PARSE asks without the lock, and must never read the drives under dirty lines.
   const bool drains = cache.enabled && dirtyq_length() != 0;
   if (!drains) set_enabled(false);
   if (!is_permanent(code)) return;

@@ -46,7 +46,7 @@ void map_memory() {
 
 uint32_t cache_preinit() {
   debug_printf(0, "Pre-initializing Cache...\n");
-  write_region_present = wcxc_size != 0;
+  write_interlocked(write_region_present, wcxc_size != 0);
   if (!write_region_present && rc_size == 0) return 0;
   map_memory();
   debug_printf(0, "Cache configuration at Cache PreInit:\n");
