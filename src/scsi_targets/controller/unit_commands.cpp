@@ -5,10 +5,12 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bmic/flush_cache.h"
+#include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
 #include "src/core/byte_order.h"
 #include "src/core/scatter_gather.h"
+#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
@@ -79,6 +81,17 @@ bool does_without(uint32_t number, uint32_t drive) {
   return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
 }
 
+// Posted writes are safe where they are, but not once the cache has passed them on to a drive that
+// keeps them in its own.
+bool posted_writes_may_be_lost(uint32_t unit) {
+  if (!cache_has(cache_write_configured)) return false;
+  stack_lock_guard lock;
+  for (const uint32_t drive : set_bits(ris_unit_drive_bitmap(unit))) {
+    if (drive_cache_is_on(drive)) return true;
+  }
+  return false;
+}
+
 // Goes on after a failure, so that as much as possible is safe.
 bool synchronize_members(uint32_t unit) {
   bool all_flushed = true;
@@ -143,8 +156,9 @@ handler_result scsi_sync_cache(lreq_struct& request) {
       ris_unit(request.unit).volume_state == volume_UNUSED) {
     return refuse(request, sense_no_such_unit);
   }
-  quiesce_logical_io(&request, false);
-  return synchronize_members(request.unit) ? good(request) : refuse(request, sense_medium_failed);
+  const bool drained = quiesce_logical_io(&request, posted_writes_may_be_lost(request.unit));
+  const bool flushed = synchronize_members(request.unit);
+  return drained && flushed ? good(request) : refuse(request, sense_medium_failed);
 }
 
 handler_result scsi_read_capacity_10(lreq_struct& request) {
