@@ -91,7 +91,8 @@ bool cease_cache_activity(bool retry_activity) {
   set_cache_flags(cache_waiting_for_buffers);
   if (cache.lines_perm_locked) invalidate_failed_units_cache();
   uint32_t stuck_passes = 0;
-  while (transfers_pending() || cache.flush_requests_pending || dirtyq_length() ||
+  // Without an image nothing is flushed.
+  while (transfers_pending() || cache.flush_requests_pending || (dirtyq_length() && global_ris) ||
          (retry_activity && cache_queued_retries())) {
     dispatch_own_work(retry_activity);
     if (cache.lines_perm_locked && stuck_passes < passes_for_stuck_lines) {
@@ -102,7 +103,7 @@ bool cease_cache_activity(bool retry_activity) {
     sleep_ticks(1);
   }
   clear_cache_flags(cache_waiting_for_buffers);
-  return cache.lines_perm_locked == 0;
+  return cache.lines_perm_locked == 0 && dirtyq_length() == 0;
 }
 
 bool cache_shutdown_occurred() { return read_interlocked(cache.shutdown_occurred); }

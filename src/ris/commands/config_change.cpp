@@ -2,6 +2,7 @@
 
 #include "src/bkgnd/rebuild.h"
 #include "src/cache/config_changes.h"
+#include "src/cache/lines/unit_parameters.h"
 #include "src/cli/print/host_time.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
@@ -82,8 +83,11 @@ void evaluate_unit_without_checks(uint32_t unit, host_paths paths) {
 void configure_cache_from_image() {
   const ris_ctlr_cache& settings = global_ris->ctlr.cache;
   if (!(settings.cache_status & cache_status_configured)) return;
-  // Whatever else fails, the cache must keep away from the units that are now excluded.
-  if (!configure_cache_as_stored()) cache_set_unit_disable_map(settings.logical_drive_disable_map);
+  if (configure_cache_as_stored()) return;
+  // The cache goes on with the lines that it has. It must still keep away from the units that are
+  // now excluded, and flush those that are new.
+  cache_set_unit_disable_map(settings.logical_drive_disable_map);
+  cache_set_unit_flush_params();
 }
 
 void stamp_config_change() {
