@@ -8,6 +8,7 @@
 #include "src/cache/cache_regions.h"
 #include "src/cache/preserved/header.h"
 #include "src/cache/state/memory_map.h"
+#include "src/cli/command_groups.h"
 #include "src/hw/board/board.h"
 #include "src/tasks/io_path.h"
 #include "tests/hardware_layer/module_description.h"
@@ -42,11 +43,17 @@ const nvram_device_descriptor* find_device(uint32_t handle) {
   return handle == nvram_spd_info ? &spd : board_devices(handle);
 }
 
+void cli_memory_error(uint32_t, char**) {
+  write_interlocked(dma_ecc_error_flag, uncorrectable_ecc_error);
+}
+
 void describe_board() {
   if (hw_board.get_nv_params == find_device) return;
+  cli_register_command("cache", nullptr, "memory_error", cli_memory_error,
+                       "Let the next transfer meet an uncorrectable error");
   board_devices = hw_board.get_nv_params;
   hw_board.get_nv_params = find_device;
-  if (!module_has_power_source()) return;
+  if (!module_has(module_power_source)) return;
   hw_board.data_preservation_type = 1;
   required_backup_count = 1;
   // Nothing else makes the stack count a source.
@@ -57,10 +64,16 @@ void set_backup(uint32_t on) {
   if (!on) memset(config_start + offsetof(preserved_header, signature), 0, sizeof(uint32_t));
 }
 
+bool answer_query(uint32_t code) {
+  constexpr uint32_t is_charging = 17;
+  return code == is_charging && module_has(module_charging);
+}
+
 }  // namespace
 
 void data_preservation_initialise() {
   data_preservation_ops = {.dp_set_backup = set_backup,
+                           .dp_query = answer_query,
                            .dp_ready = [](uint32_t code) { return code == dp_memory_held; }};
   data_preservation_armed = 0;
   expected_cache_signature = signature;

@@ -6,6 +6,10 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 
+enum module_trait : uint32_t {
+  module_power_source = 0x01,  // the board has one of its own, which transformations ask for
+  module_charging = 0x02,      // the backend can't protect new data yet
+};
+
 inline uint32_t module_mib() { return hal_host_adapter_table.extra_region_a; }
-// The board has a backup power source of its own, which transformations ask for.
-inline bool module_has_power_source() { return hal_host_adapter_table.extra_region_b; }
+inline bool module_has(module_trait trait) { return hal_host_adapter_table.extra_region_b & trait; }

@@ -67,6 +67,15 @@ TEST_F(CacheSettingsTest, TheCacheStartsAgainWithTheHardware) {
   lead_stream_up_to(384);
   EXPECT_FALSE(hits(384, 64));
   EXPECT_TRUE(hits(384, 64));
+
+  // Tables that a disable has left over would not fit another size of memory.
+  ASSERT_TRUE(set_cache({{8, 1}}).good());
+  ASSERT_TRUE(
+      controller->write_management(flush_cache_code, {1, restart_cache_action, 0, 0}).good());
+  controller->new_log();
+  ASSERT_TRUE(set_cache({}).good());
+  EXPECT_THAT(controller->new_log(), HasSubstr("DirtyQ: numLines=0x1000"));
+  EXPECT_EQ(state(), enabled);
 }
 
 TEST_F(CacheSettingsTest, ARefusedSettingLeavesTheCacheWorking) {

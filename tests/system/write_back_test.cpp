@@ -16,6 +16,7 @@ using testing::Not;
 namespace {
 
 constexpr uint8_t pause_background = 0x98;
+constexpr uint8_t set_cache = 0xC0;
 constexpr uint8_t flush_cache = 0xC2;
 const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}};
 const unit_layout parity = {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 64};
@@ -36,6 +37,7 @@ class WriteBackTest : public ModuleTest {
   void start_quietly(const unit_layout& layout) {
     start_with(layout);
     controller->run(management_command(pause_background, 0));
+    sleep_for(1s);  // the FLUSH task begins its long sleep
     commands_to(layout.members);
   }
 
@@ -65,6 +67,27 @@ class WriteBackTest : public ModuleTest {
   bool is_on_mirror(uint64_t first, uint64_t count, uint64_t number = 1) {
     return server.drive(0).dump(block{first}, count) == pattern(first, count, number) &&
            xor_is_zero(mirror.members, first, count);
+  }
+
+  void hold_writes(const drive_set& drives, uint64_t first, uint64_t count) {
+    for (const unsigned drive : drives) {
+      server.drive(drive).add_rule(
+          {.opcodes = ata_writes, .first = first, .count = count, .action = rule_action::hold});
+    }
+  }
+  void release(const drive_set& drives) {
+    for (const unsigned drive : drives) server.drive(drive).release();
+  }
+
+  // Leaves blocks 0 to 7 of a mirror in a line that is stuck, because the drives fail its writes.
+  void make_line_stuck() {
+    start_quietly(mirror);
+    controller->cli("set global diags_options 0x100");  // no drive is failed, so the unit stays
+    for (const unsigned drive : mirror.members) {
+      server.drive(drive).add_rule({.opcodes = ata_writes, .count = 32, .times = always});
+    }
+    write(0, 8);
+    ASSERT_TRUE(controller->wait_for_log("flush request failed")) << log_tail();
   }
 
   // Leaves one dirty line in the module, and the stack without power.
@@ -123,10 +146,7 @@ TEST_F(WriteBackTest, TheModuleIsIdentifiedByItsEeproms) {
 
 TEST_F(WriteBackTest, AnAcknowledgedWriteSurvivesTwoPowerCuts) {
   ASSERT_NO_FATAL_FAILURE(cut_power_within_completion());
-  for (const unsigned drive : mirror.members) {
-    server.drive(drive).add_rule(
-        {.opcodes = ata_writes, .first = 40, .count = 8, .action = rule_action::hold});
-  }
+  hold_writes(mirror.members, 40, 8);
   start();
   EXPECT_THAT(controller->log(), HasSubstr("dirty cache found!"));
   EXPECT_THAT(controller->log(), HasSubstr("load_cache_status: 1 dirty lines found"));
@@ -237,8 +257,7 @@ TEST_F(WriteBackTest, LinesAreGatheredIntoFullStripesAndCleanOnesFillIn) {
 TEST_F(WriteBackTest, BlocksWrittenAgainDuringTheirFlushStayDirty) {
   start_quietly(mirror);
   write(64, 8);
-  server.drive(1).add_rule(
-      {.opcodes = ata_writes, .first = 64, .count = 8, .action = rule_action::hold});
+  hold_writes({1}, 64, 8);
   while (server.drive(1).held() == 0) sleep_for(100ms);
   write(66, 2, 2);
   server.drive(1).release();
@@ -289,6 +308,134 @@ TEST_F(WriteBackTest, FailedFlushesAreReportedFiveTimesAndTheirDataIsKept) {
   restart();
   for (uint64_t row = 0; row < rows; row++) EXPECT_TRUE(holds(row * parity_row, 8));
   EXPECT_TRUE(xor_is_zero(parity.members, 0, rows * 64));
+}
+
+TEST_F(WriteBackTest, AStuckLineStillCountsWhileTheCacheIsDisabled) {
+  ASSERT_NO_FATAL_FAILURE(make_line_stuck());
+  controller->cli("cache set_disable_code 3");
+  std::vector<uint8_t> data(unit_block_size);
+  EXPECT_FALSE(unit().read(0, data).good()) << "the read went past the line";
+  for (const unsigned drive : mirror.members) server.drive(drive).clear_rules();
+  write(0, 4, 2);
+  controller->cli("cache set_disable_code -2");
+  EXPECT_TRUE(holds(0, 4, 2)) << "the line has outlived a later write";
+  flush();
+  EXPECT_TRUE(is_on_mirror(0, 4, 2) && is_on_mirror(4, 4));
+}
+
+TEST_F(WriteBackTest, SoDoesPreservedDataWhenTheCacheStartsDisabled) {
+  start_quietly(mirror);
+  write(0, 8);
+  controller->cut_power();
+  module.start_charging();
+  hold_writes(mirror.members, 0, 8);
+  start();
+  ASSERT_THAT(controller->log(), HasSubstr("load_cache_status: 1 dirty lines found"));
+  const buffer data(8 * unit_block_size);
+  const pending_reply reading = controller->begin(unit().read_command(0, data));
+  sleep_for(1s);
+  release(mirror.members);
+  ASSERT_TRUE(controller->await(reading).good());
+  EXPECT_TRUE(data.bytes(data.size()) == pattern(0, 8)) << "the read went past the line";
+  write(400, 8);
+  EXPECT_TRUE(is_on_mirror(400, 8)) << "the cache is enabled";
+}
+
+// RAID 0 has no stripe locks that would keep the flush's read behind the write.
+TEST_F(WriteBackTest, AFlushDoesNotUndoAWriteThatBeganBeforeTheCacheWasEnabled) {
+  start_quietly({.level = raid_level::raid0, .members = {0}});
+  disk& drive = server.drive(0);
+  controller->cli("cache set_disable_code 3");
+  hold_writes({0}, 4, 6);
+  const buffer data(pattern(4, 6, 2));
+  const pending_reply early = controller->begin(unit().write_command(4, data));
+  while (drive.held() == 0) sleep_for(10ms);
+  controller->cli("cache set_disable_code -2");
+  write(0, 4);
+  write(10, 4);
+  // The held write lands after any read of the gap between these two, and before their flush.
+  drive.delay(1s);
+  while (std::ranges::none_of(commands_of(0), [](auto& each) { return each.starts_with("W0+"); })) {
+    sleep_for(100ms);
+  }
+  drive.delay(0s);
+  drive.release();
+  ASSERT_TRUE(controller->await(early).good());
+  flush();
+  EXPECT_TRUE(holds(0, 4) && holds(10, 4));
+  EXPECT_TRUE(holds(4, 6, 2));
+}
+
+TEST_F(WriteBackTest, AUnitThatIsMadeWhileALineIsStuckGetsItsFlushes) {
+  ASSERT_NO_FATAL_FAILURE(make_line_stuck());
+  create({.level = raid_level::raid0, .members = {2}}, 1);
+  write(0, 8, 2, 1);
+  sleep_for(15s);
+  EXPECT_TRUE(server.drive(2).dump(block{0}, 8) == pattern(0, 8, 2));
+  controller->cut_power();
+}
+
+TEST_F(WriteBackTest, SynchronizedWritesNeverMoveOnIntoAVolatileDriveCache) {
+  start_quietly(mirror);
+  write(0, 8);
+  ASSERT_TRUE(unit().synchronize().good());
+  EXPECT_FALSE(is_on_mirror(0, 8)) << "without drive caches the module is safe enough";
+
+  controller->cli("set drive_cfg_flags 1");
+  restart();
+  controller->run(management_command(pause_background, 0));  // its saves flush the drives
+  write(0, 8, 2);
+  ASSERT_TRUE(unit().synchronize().good());
+  sleep_for(12s);
+  for (const unsigned drive : mirror.members) server.drive(drive).at_power_loss(unflushed::lost);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+// Each command is answered once, or the fixture complains.
+TEST_F(WriteBackTest, AMemoryErrorSendsItsCommandToTheDrivesOrFailsAUnitWithDirtyData) {
+  start_quietly(mirror);
+  const auto enable_again = [&] {
+    EXPECT_THAT(controller->cli("show cache"), testing::ContainsRegex("disable_code[ =]*0x0011"));
+    ASSERT_TRUE(controller->write_management(set_cache, std::vector<uint8_t>(32)).good());
+  };
+  write(0, 8);
+  flush();
+  controller->cli("cache memory_error");
+  commands_to(mirror.members);
+  EXPECT_TRUE(holds(0, 8));
+  EXPECT_EQ(commands_to(mirror.members), command_counts{.reads = 1});
+
+  enable_again();
+  controller->cli("cache memory_error");
+  write(0, 8, 2);
+  EXPECT_TRUE(is_on_mirror(0, 8, 2));
+
+  enable_again();
+  write(64, 8);
+  controller->cli("cache memory_error");
+  std::vector<uint8_t> data(8 * unit_block_size);
+  EXPECT_FALSE(unit().read(64, data).good());
+  restart_after_power_cut();
+  EXPECT_EQ(unit().state(), unit_state::failed);
+  EXPECT_FALSE(is_on_mirror(64, 8)) << "damaged data was written";
+}
+
+TEST_F(WriteBackTest, FailedBackupPowerDrainsTheCacheAndLeavesItTheReadRegion) {
+  start_quietly(mirror);
+  write(0, 8);
+  controller->cli("cache set_disable_code 22");
+  EXPECT_TRUE(holds(0, 8));
+  ASSERT_TRUE(controller->wait_for_log("Configuring cache: Write=0 MiB, Read=64 MiB", 15s));
+  EXPECT_TRUE(is_on_mirror(0, 8));
+  controller->cli("cache set_disable_code -2");
+  write(0, 4096, 2);
+  write(0, 8, 3);
+  EXPECT_TRUE(is_on_mirror(0, 8, 3)) << "the write was posted";
+  for (uint64_t block = 64; block < 1024; block += 64) EXPECT_TRUE(holds(block, 64, 2));
+  commands_to(mirror.members);
+  EXPECT_TRUE(holds(960, 64, 2));
+  EXPECT_EQ(commands_to(mirror.members), command_counts{});
 }
 
 // Random commands against a shadow copy of more blocks than the write region holds. The power fails

@@ -10,7 +10,7 @@ constexpr uint32_t preserved_header_size = 2048;
 constexpr uint32_t expand_buffer_bytes = 128 << 20;
 
 extern bool write_region_present;  // the host path reads it without the lock
-extern uint32_t cache_size;  // MiB of both regions
+extern uint32_t cache_size;        // MiB of both regions
 extern uint32_t non_battery_backed_bytes;
 extern uint8_t* cache_preserved_header;
 extern cache_status_line* cache_status_lines;  // one for each write line

@@ -92,7 +92,8 @@ void StormRun::read_everything() {
 
 // Of an array that is whole.
 void StormRun::check_disks(const disk_array& array) {
-  load_.drain();
+  drain_module();
+  if (module_ && !array.hurt_disks.empty() && !is_whole(array)) return;  // a flush met the fault
   for (const unit_model* unit : array.units) {
     check_data(array, *unit);
     if (array.level == raid_level::raid0) continue;

@@ -6,8 +6,16 @@
 using namespace host;
 using namespace std::chrono_literals;
 
-void StormRun::flush() {
+// Afterwards the disks have everything that was acknowledged.
+void StormRun::drain_module() {
   load_.drain();
+  if (!module_) return;
+  load_.flush_controller();
+  load_.drain();
+}
+
+void StormRun::flush() {
+  drain_module();
   for (unit_model& unit : units_) load_.synchronize(unit);
   load_.drain();
 }
@@ -137,7 +145,7 @@ void StormRun::heal(disk_array& array) {
   if (!dice_.one_in(4) && catch_rebuild(array)) load_during_rebuild(array);
   do {
     wait_until_whole(array);
-    load_.drain();
+    drain_module();
   } while (!is_whole(array));
 
   // A new member of a RAID 5 has been computed from the others, so the rows add up again.

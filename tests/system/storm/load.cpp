@@ -177,7 +177,8 @@ void storm_load::settle(const request& done) {
   // A flush may fail with a disk that is just leaving: then it promises nothing.
   if (!done.answer.good()) return;
   for (unit_model& unit : units_) {
-    if (done.what == kind::flush_controller || &unit == done.unit) unit.flushed(done.began);
+    if (done.what == kind::flush_controller) unit.drained(done.began);
+    if (&unit == done.unit) unit.flushed(done.began);
   }
 }
 

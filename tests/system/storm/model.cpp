@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <sstream>
 
 using namespace host;
@@ -26,7 +27,8 @@ unit_model::unit_model(uint8_t unit_number, const unit_layout& unit)
     : number(unit_number),
       layout(unit),
       values_(unit.blocks, {{anything, 0}}),
-      suspect_since_((unit.blocks_per_drive + unit.strip - 1) / unit.strip) {}
+      suspect_since_((unit.blocks_per_drive + unit.strip - 1) / unit.strip),
+      flush_cut_at_(suspect_since_.size()) {}
 
 unsigned unit_model::data_members(const unit_layout& layout) {
   const auto members = static_cast<unsigned>(layout.members.size());
@@ -129,6 +131,29 @@ void unit_model::disk_caches_lost(moment now) {
   durable_ = now;
 }
 
+void unit_model::drained(moment sent) {
+  flushed(sent);
+  drained_ = std::max(drained_, sent);
+  std::ranges::replace_if(
+      flush_cut_at_, [sent](moment cut) { return cut < sent; }, 0);
+}
+
+void unit_model::flushes_broke_off(moment now) {
+  // Clean blocks join a flush, up to the fewest whole rows that are whole cache lines.
+  constexpr uint64_t line_blocks = 32;
+  const uint64_t span = std::lcm(row_blocks(), line_blocks);
+  const auto is_recent = [&](const value& each) {
+    return each.added > drained_ || (each.retired != never && each.retired > drained_);
+  };
+  for (uint64_t block = 0; block < layout.blocks; block++) {
+    if (std::ranges::none_of(values_[block], is_recent)) continue;
+    const block_span rows = rows_of({block - block % span, span});
+    for (uint64_t first = rows.first; first < rows.end(); first += row_blocks()) {
+      flush_cut_at_[first / row_blocks()] = now;
+    }
+  }
+}
+
 std::vector<block_span> unit_model::suspect_rows() const {
   std::vector<block_span> rows;
   for (size_t row = 0; row < suspect_since_.size(); row++) {
@@ -144,7 +169,7 @@ uint64_t unit_model::must_be_computed(unsigned position, uint64_t first_offset, 
   uint64_t affected = 0;
   for (uint64_t offset = first_offset; offset < first_offset + count; offset++) {
     const std::optional<uint64_t> block = block_at(position, offset);
-    if (!block || !is_suspect(offset)) continue;
+    if (!block || !(is_suspect(offset) || flush_cut_at_[offset / layout.strip])) continue;
     values_[*block].push_back({anything, now});
     affected++;
   }

@@ -52,6 +52,11 @@ class unit_model {
   // What was acknowledged before this moment is on the disks for good.
   void flushed(moment sent) { durable_ = std::max(durable_, sent); }
   void disk_caches_lost(moment now);
+  // The same, and none of it is left in a cache module.
+  void drained(moment sent);
+  // The power went while the module may have been writing what it has held since then. The next
+  // life writes those rows again, and until it has, nothing can be computed from their parity.
+  void flushes_broke_off(moment now);
 
   // Rows whose parity may be wrong or whose copies may differ, and what follows for a block that
   // has to be computed from parity.
@@ -83,5 +88,7 @@ class unit_model {
 
   std::vector<std::vector<value>> values_;  // by block, oldest first
   std::vector<moment> suspect_since_;       // by row: its latest broken write, or 0
+  std::vector<moment> flush_cut_at_;        // by row: until the next drain; else 0
   moment durable_ = 0;
+  moment drained_ = 0;
 };

@@ -12,7 +12,7 @@ void StormRun::restart_cleanly() {
   // A stop whose flush a disk refuses is rightly not a clean one.
   for (unsigned number = 0; number < disk_count; number++) server.drive(number).clear_rules();
   stop();
-  for (unit_model& unit : units_) unit.flushed(load_.next_moment());
+  for (unit_model& unit : units_) unit.drained(load_.next_moment());
   controller->cut_power();
   power_on();
 }
@@ -129,6 +129,7 @@ void StormRun::power_off() {
   controller->cut_power();
   load_.drain();
   for (unit_model& unit : units_) {
+    if (module_) unit.flushes_broke_off(load_.next_moment());
     if (disk_caches_) unit.disk_caches_lost(load_.next_moment());
   }
   account_for_damage();
@@ -165,6 +166,7 @@ void StormRun::power_on() {
   for (const disk_array& array : arrays_) {
     if (!array.hurt_disks.empty() && is_whole(array)) check_disks(array);
   }
+  if (module_ && dice_.one_in(2)) drain_module();
   // Reading marks zones as accessed, which hides faults.
   if (dice_.one_in(3)) read_everything();
 }

@@ -16,13 +16,14 @@ server_options StormRun::server_for(const machine_options& machine) {
   return server_with_disks(disk_count, data_blocks, model, {.machine = machine});
 }
 
-StormRun::StormRun(const machine_options& machine, tally& counts)
+StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
     : UnitTest(server_for(machine)),
       counts_(counts),
       dice_(machine.seed * 3 + 1),
       load_(units_, machine.seed * 3 + 2),
       disk_caches_(dice_.one_in(3)),
       gentle_(!dice_.one_in(4)) {
+  if (kind == board::with_cache_module) module_.emplace(server, module_options{});
   load_.on_broken_write = [this] { account_for_damage(); };
 }
 
@@ -156,6 +157,9 @@ void StormRun::begin_life() {
   require(!HasFailure(), "the life before, or this start, went wrong");
   load_.attach(*controller);
   counts_["lives"]++;
+  if (controller->log().find("dirty cache found!") != std::string::npos) {
+    counts_["starts with preserved data"]++;
+  }
 }
 
 void StormRun::note(const std::string& what, const std::string& detail) {

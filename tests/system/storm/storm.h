@@ -7,6 +7,7 @@
 
 #include <map>
 
+#include "tests/system/module_board.h"
 #include "tests/system/storm/array.h"
 #include "tests/system/storm/load.h"
 #include "tests/system/unit_fixture.h"
@@ -14,9 +15,11 @@
 // How often each thing happened.
 using tally = std::map<std::string, uint64_t>;
 
+enum class board : uint8_t { as_shipped, with_cache_module };
+
 class StormRun : public UnitTest {
  public:
-  StormRun(const host::machine_options& machine, tally& counts);
+  StormRun(const host::machine_options& machine, tally& counts, board kind = board::as_shipped);
 
   void TestBody() override;
   // For the wall clock, where a replaced disk or a time-out takes too long.
@@ -89,6 +92,7 @@ class StormRun : public UnitTest {
 
   // healing.cpp
   void flush();
+  void drain_module();
   bool rewrite_damaged_rows(disk_array& array);
   void end_faults(unsigned number);
   void repair_disks(disk_array& array);
@@ -121,6 +125,7 @@ class StormRun : public UnitTest {
   void break_an_array();
   void check_refuses(const disk_array& array);
 
+  std::optional<module_board> module_;
   tally& counts_;
   dice dice_;
   std::deque<unit_model> units_;

@@ -53,10 +53,28 @@ TEST(Storm, WhatWasAcknowledgedIsThere) {
   EXPECT_EQ(not_yet_met(counts), std::nullopt);
 }
 
+TEST(WriteBackStorm, WhatWasAcknowledgedIsThere) {
+  tally counts;
+  for (const uint64_t seed : seeds(8)) {
+    StormRun({.seed = seed}, counts, board::with_cache_module).TestBody();
+    if (HasFailure()) break;
+  }
+  for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
+  if (std::getenv("SEEDS") || HasFailure()) return;
+  EXPECT_GT(counts["starts with preserved data"], 0u);
+}
+
 // Simulated threads switch only at service calls, and never show a race on a plain field.
 TEST(WallClockStorm, WhatWasAcknowledgedIsThere) {
   tally counts;
   StormRun({.clock = clock_kind::wall, .seed = simulated().seed}, counts).short_storm();
+  EXPECT_GT(counts["pulled disks"], 0u);
+}
+
+TEST(WallClockStorm, SoItIsWithWriteBack) {
+  tally counts;
+  StormRun({.clock = clock_kind::wall, .seed = simulated().seed}, counts, board::with_cache_module)
+      .short_storm();
   EXPECT_GT(counts["pulled disks"], 0u);
 }
 
