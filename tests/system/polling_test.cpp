@@ -15,12 +15,14 @@ using testing::Gt;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Lt;
+using testing::Not;
 using testing::SizeIs;
 
 namespace {
 
 using bytes = std::vector<uint8_t>;
 
+constexpr uint8_t SET_MP_DELAY = 0x62;
 constexpr uint64_t area = 16384, disk_blocks = area + reserved_blocks;
 
 size_t count_of(const std::string& text, std::string_view wanted) {
@@ -64,8 +66,25 @@ TEST_F(PollingTest, ADriveThatIsPulledWhileItIsAskedHoldsNothingUp) {
   wait_for(unit_state::degraded);
 }
 
+TEST_F(PollingTest, NoPollEndsALongCommandOfTheHost) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  sleep_for(10s);
+  server.drive(2).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
+  const pending_reply verify =
+      controller->begin({.lun = drive_lun(2), .cdb = {0x2F, 0, 0, 0, 0, 9, 0, 0, 1, 0}});
+  sleep_for(1s);
+  controller->new_log();
+  // Temperatures, links and wear all have their turn, and so has a monitoring pass.
+  ASSERT_TRUE(controller->write_management(SET_MP_DELAY, {2, 0}).good());  // minutes
+  sleep_for(32min);
+  EXPECT_THAT(controller->new_log(), Not(HasSubstr("Timeout")));
+  EXPECT_EQ(server.drive(2).held(), 1u);
+  server.drive(2).release();
+  EXPECT_TRUE(controller->await(verify).good());
+}
+
 TEST_F(PollingTest, AMonitoringPassWritesTheLogsOfTheConfiguredDrives) {
-  constexpr uint8_t SET_MP_DELAY = 0x62;
   constexpr block log_block{area + 0x6200};
   start();
   create({.level = raid_level::raid0, .members = {0, 1}});

@@ -1,9 +1,13 @@
 // The monitoring pass visits one drive at each step, and has the drives' logs written at its end.
+#include <algorithm>
+#include <optional>
+
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
+#include "src/core/queues/issue.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
@@ -75,7 +79,8 @@ void check_bgms_results(uint32_t drive) {
 // A full pass wakes the drives that are spun down.
 bool is_visited(uint32_t drive, bool full_pass) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && (full_pass || entry.drive_spin_state != drive_spun_down);
+  return entry.drive_present && (full_pass || entry.drive_spin_state != drive_spun_down) &&
+         !drive_runs_long_host_command(drive);
 }
 
 void take_requests() {

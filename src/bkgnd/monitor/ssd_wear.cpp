@@ -7,6 +7,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/ata_passthru.h"
+#include "src/core/queues/issue.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"
@@ -133,7 +134,7 @@ void ssd_wear_read_ata_logs(uint32_t drive, lreq_struct& request, std::span<uint
 
 void poll_drive(uint32_t drive, std::span<uint8_t> buffer) {
   stack_lock_guard lock;
-  if (!drive_counts_as_present(drive)) return;
+  if (!drive_counts_as_present(drive) || drive_runs_long_host_command(drive)) return;
   lreq_struct& request = *get_thread_logical();
   const uint8_t gauge = drive_params[drive].ssd_gas_gauge_flags;
   const uint8_t readings = gauge & gas_gauge_out_of_range ? 0 : gauge;

@@ -5,6 +5,7 @@
 #include "src/bkgnd/periodic/polling.h"
 #include "src/bkgnd/ssd_wear.h"
 #include "src/bkgnd/work_list.h"
+#include "src/core/queues/issue.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/identify.h"
@@ -63,6 +64,7 @@ void bkgnd_poll_temperature(uint32_t drive) {
     drive_params[drive].current_temp = temperature_unknown;
     return;
   }
+  if (drive_runs_long_host_command(drive)) return;
   drive_check_temperature(drive);
   drive_temperatures_polled = 1;
 }

@@ -288,6 +288,18 @@ preq_struct* find_outstanding_drive_request(uint32_t drive) {
   return nullptr;
 }
 
+bool drive_runs_long_host_command(uint32_t drive) {
+  spin_guard lock(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive && request.code.originator_code == ORIG_PASS_THROUGH &&
+        !is_drive_read(request) && !is_drive_write(request) &&
+        own_timeout(request) > usual_timeout) {
+      return true;
+    }
+  }
+  return false;
+}
+
 void undo_write_verify(preq_struct& request) {
   if (!request.collected.write_verify_conversion_req) return;
   request.collected.write_verify_conversion_req = 0;

@@ -14,6 +14,9 @@ bool rebuild_window_holds(uint32_t drive);
 
 // The first request that the drive has, or null.
 preq_struct* find_outstanding_drive_request(uint32_t drive);
+// The host has passed the drive a command that may take long, such as an erase or a download. A
+// routine question would time out behind it, and the reset that follows would end it.
+bool drive_runs_long_host_command(uint32_t drive);
 
 // Writes to SATA drives go out as WRITE AND VERIFY. Set at start, from the local NVRAM.
 extern uint8_t write_verify_enabled;

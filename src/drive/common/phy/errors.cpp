@@ -1,5 +1,6 @@
 // The round over all phys, and the controller's own. Declared in phy_errors.h.
 #include "src/cli/print/debug_print.h"
+#include "src/core/queues/issue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
@@ -88,6 +89,7 @@ void check_expanders(lreq_struct& request, std::span<uint8_t> given) {
 void check_drives(lreq_struct& request, std::span<uint8_t> buffer) {
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     if (ris_drive_is_idle_spare(drive)) continue;  // a command would wake it
+    if (drive_runs_long_host_command(drive)) continue;
     const uint8_t type = pal_device(drive).DeviceType;
     if (type == device_SAS) check_SAS_drive_phy_DWORD_errors(drive, request, buffer);
     if (type == device_SATA) check_SATA_drive_phy_DWORD_errors(drive, request, buffer);
