@@ -486,6 +486,37 @@ TEST_F(DriveFirmwareTest, WhatTheHostChangesDuringTheFlashReachesTheDrives) {
   EXPECT_EQ(downloads(1) + downloads(2), 0u);
 }
 
+TEST_F(DriveFirmwareTest, AChangeThatCannotBeWrittenBackShowsInTheSummary) {
+  constexpr uint32_t trouble = 1 << 18;
+  for (const unsigned drive : {0, 1}) plant(drive, request());
+  start_until_download_is_held(0);
+  EXPECT_EQ(set(1, cancelled), "good");
+  server.drive(1).add_rule(
+      {.opcodes = ata_writes, .first = store_of(1).number, .count = 8, .times = always});
+  EXPECT_EQ(summary() & trouble, 0u);
+  server.drive(0).release();
+  await_end_of_flash();
+  EXPECT_EQ(summary() & trouble, trouble);
+  EXPECT_THAT(controller->log(), HasSubstr("DDFF: D001: Status 0x8 could not be stored"));
+}
+
+TEST_F(DriveFirmwareTest, AnImageThatFillsTheStoreIsFlashedInPieces) {
+  constexpr uint32_t image_length = 0x2200 * 512 - image_at, piece = 64 * 1024;
+  request_options large = {.list = {}, .image = disk_microcode("A002", image_length / 512)};
+  for (uint32_t offset = 0; offset < image_length; offset += piece) {
+    const uint32_t length = std::min(piece, image_length - offset);
+    const auto byte = [](uint32_t value) { return static_cast<uint8_t>(value); };
+    large.list.push_back(instruction({.cdb = {0x3B, 0x07, 0, byte(offset >> 16), byte(offset >> 8),
+                                              0, byte(length >> 16), byte(length >> 8), 0, 0},
+                                      .offset = offset,
+                                      .length = length}));
+  }
+  plant(0, request(large));
+  start();
+  EXPECT_EQ(status_of(0), completed) << log_tail();
+  EXPECT_EQ(downloads(0), large.list.size());
+}
+
 TEST_F(DriveFirmwareTest, TheListDecidesWhatCountsAsFailure) {
   const bytes unknown = from_hex("ee00 0000 0000");
   const bytes inquiry = from_hex("1200 0000 2400");

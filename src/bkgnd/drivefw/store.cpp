@@ -364,16 +364,23 @@ uint32_t ddff_changed_copies() {
 // means that the host has stored a new request meanwhile.
 ddff_header ddff_write_back(uint32_t drive, ddff_header_buffer& buffer) {
   const header_copy copy = take_changes(drive);
-  change_request(drive, ddff_write_mode::write_through, revision_test::skip, buffer,
-                 [&copy](ddff_header& header) {
-                   if (header.state.status != copy.stored_status ||
-                       header.first.image_crc != copy.header.first.image_crc) {
-                     return false;
-                   }
-                   header.state = copy.header.state;
-                   header.descriptor.options = copy.header.descriptor.options;
-                   return true;
-                 });
+  const auto bring_in_line = [&copy](ddff_header& header) {
+    if (header.state.status != copy.stored_status ||
+        header.first.image_crc != copy.header.first.image_crc) {
+      return false;
+    }
+    header.state = copy.header.state;
+    header.descriptor.options = copy.header.descriptor.options;
+    return true;
+  };
+  const ddff_write_result result = change_request(drive, ddff_write_mode::write_through,
+                                                  revision_test::skip, buffer, bring_in_line);
+  // The host may have been told that the change was made: the summary must not look calm.
+  if (result == ddff_write_result::write_failed || result == ddff_write_result::no_request) {
+    debug_printf(0, "DDFF: D%03u: Status 0x%X could not be stored\n", drive,
+                 uint32_t{copy.header.state.status});
+    ddff_state |= ddff_trouble_seen;
+  }
   return copy.header;
 }
 

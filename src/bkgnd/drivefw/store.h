@@ -17,7 +17,7 @@ enum ddff_state_bit : uint8_t {
   ddff_postponed = 0x02,  // no further drive is started in this life
   ddff_running = 0x04,    // status changes go to the copies in memory first
   ddff_redundancy_aware = 0x08,
-  ddff_trouble_seen = 0x10,  // an invalid image or a failed flash
+  ddff_trouble_seen = 0x10,  // an invalid image, a failed flash, or a status that was not stored
 };
 extern std::atomic<uint8_t> ddff_state;
 // Drives with usable requests, and those whose flash has ended. Written by the background task.
