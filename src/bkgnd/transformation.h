@@ -16,6 +16,8 @@ struct expand_record {
   uint8_t direction_up;
   uint8_t running;
   uint8_t step;  // of the current iteration: 0 to be read, 1 to be written, 2 done
+  // In the buffer, counted from 1; 0: none. There it names the one before it in the same way.
+  uint32_t last_unreadable_block;
   uint64_t current_block;
   uint64_t current_ending_block;
   uint32_t count;
@@ -32,16 +34,18 @@ struct expand_record {
   uint32_t update_counter;
   uint32_t checksum;
 };
+static_assert(offsetof(expand_record, current_block) == 8);
 static_assert(offsetof(expand_record, buffer) == 64);
 static_assert(offsetof(expand_record, checksum) == 96);
 static_assert(sizeof(expand_record) == 104);
 constexpr uint32_t expand_record_sum = 0x12345678;  // of its words, when it is intact
 FIELD_TABLE(expand_record, FIELD(unit), FIELD(direction_up), FIELD(running), FIELD(step),
-            FIELD(current_block), FIELD(current_ending_block), FIELD(count),
-            FIELD(blocks_left_to_expand), FIELD(iteration_block_count), FIELD(total_blocks),
-            FIELD(starting_block), FIELD(buffer), FIELD(buffer_size_in_512_blocks),
-            FIELD(expand_backup_drive), FIELD(expand_backup_checksum), FIELD(backup_in_drive),
-            FIELD(global_config_sig), FIELD(update_counter), FIELD(checksum));
+            FIELD(last_unreadable_block), FIELD(current_block), FIELD(current_ending_block),
+            FIELD(count), FIELD(blocks_left_to_expand), FIELD(iteration_block_count),
+            FIELD(total_blocks), FIELD(starting_block), FIELD(buffer),
+            FIELD(buffer_size_in_512_blocks), FIELD(expand_backup_drive),
+            FIELD(expand_backup_checksum), FIELD(backup_in_drive), FIELD(global_config_sig),
+            FIELD(update_counter), FIELD(checksum));
 extern expand_record xp;  // written under the stack lock, as the following three
 
 enum expand_disable_bit : uint8_t {

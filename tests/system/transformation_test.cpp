@@ -230,6 +230,21 @@ TEST_F(TransformationTest, AnUnreadableBlockStaysUnreadableAndNineFailTheUnit) {
   EXPECT_EQ(ability()[54], 2);
 }
 
+TEST_F(TransformationTest, UnreadableBlocksStayUnreadableWhenTheirIterationIsWrittenAgain) {
+  queue_filled({{.members = {0}, .blocks = blocks}, raid5_of_3});
+  for (const uint64_t bad : {0, 700}) server.drive(0).make_unreadable(block{bad});
+  start_until_held(2, ata_writes, 0);
+  controller->cut_power();
+  server.drive(2).clear_rules();
+  start();
+  EXPECT_THAT(controller->log(), HasSubstr("at LBA 0x0 (step 1)"));
+  await_end();
+  for (const uint64_t bad : {0, 700}) {
+    EXPECT_EQ(controller->run(unit().read_command(bad, buffer(512))).asc(), 0x11) << bad;
+  }
+  EXPECT_TRUE(holds(1, 699) && holds(701, blocks - 701));
+}
+
 TEST_F(TransformationTest, AMemberMayFailDuringTheMove) {
   queue_filled({raid5_of_3, raid5_of_4});
   start_until_held(1, ata_writes, 1000);

@@ -2,7 +2,7 @@
 // one.
 #include <algorithm>
 #include <cstring>
-#include <span>
+#include <utility>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/expand/steps.h"
@@ -10,11 +10,13 @@
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/block.h"
+#include "src/core/byte_order.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/memory.h"
 #include "src/ris/image/ris_metadata.h"
@@ -36,12 +38,6 @@ constexpr uint32_t tail_blocks = 2048;
 constexpr uint32_t retries = 3;
 
 uint32_t skipped_iterations;  // only the background task uses it
-
-// Of one iteration.
-struct unreadable_blocks {
-  uint64_t block[most_unreadable_blocks];
-  uint32_t count;
-};
 
 logical_cfg& layout_for(uint8_t command) {
   return command == BMIC_READ ? ris_previous_unit(xp.unit) : ris_unit(xp.unit);
@@ -85,31 +81,42 @@ uint32_t request_blocks(const logical_cfg& layout) {
   return std::max(usual_request_blocks / layout.blocks_per_row, 1u) * layout.blocks_per_row;
 }
 
-uint8_t abort_for_read_error(uint64_t block, const unreadable_blocks& unreadable) {
+uint8_t abort_for_read_error(uint64_t block, uint32_t unreadable) {
   debug_printf(0, "%s ABORT U%02u block=0x%08llX expand_ure_count=%u\n", "expand_handle_read_ure",
-               xp.unit, block, unreadable.count);
+               xp.unit, block, unreadable);
   return FATAL_ERROR;
 }
 
-uint8_t expand_handle_read_ure(uint64_t first, uint32_t count, unreadable_blocks& unreadable) {
+uint8_t* buffer_block(uint32_t position) { return expand_buffer_memory() + position * block_size; }
+
+// The list is as lasting as the buffer: an iteration that is written again after a power loss must
+// not turn these blocks into good ones.
+void remember_unreadable(uint32_t position) {
+  stack_lock_guard lock;
+  memset(buffer_block(position), 0, block_size);
+  to_bytes<le32>(buffer_block(position), std::exchange(xp.last_unreadable_block, position + 1));
+}
+
+uint8_t expand_handle_read_ure(uint64_t first, uint32_t count, uint32_t& unreadable) {
   for (uint64_t block = first; block < first + count; block++) {
     const uint64_t position = block - xp.current_block;
     const uint8_t status = run_request(BMIC_READ, block, 1, position);
     if (!command_failed(status)) continue;
     if (!(status & UNRECOVERABLE_MEDIUM_ERROR)) return abort_for_read_error(block, unreadable);
-    if (unreadable.count == most_unreadable_blocks) {
+    if (unreadable == most_unreadable_blocks) {
       debug_printf(0, "Aborting expansion due to too many URE's in a single sector (%u)\n",
                    most_unreadable_blocks);
       return abort_for_read_error(block, unreadable);
     }
     debug_printf(0, "Expansion encountered URE on U%02u LBA=0x%llX\n", xp.unit, block);
-    unreadable.block[unreadable.count++] = block;
-    memset(expand_buffer_memory() + position * block_size, 0, block_size);
+    remember_unreadable(static_cast<uint32_t>(position));
+    unreadable++;
   }
   return SMGR_OK;
 }
 
-uint8_t transfer_iteration(uint8_t command, unreadable_blocks& unreadable) {
+uint8_t transfer_iteration(uint8_t command) {
+  uint32_t unreadable = 0;
   const uint32_t most = request_blocks(layout_for(command));
   for (uint32_t done = 0; done < xp.count; done += most) {
     const uint64_t block = xp.current_block + done;
@@ -129,10 +136,26 @@ void mark_bad_in_new_layout(uint64_t block) {
   raid_drive_extents* const extents = raid_methods_of(layout).map_range(layout, block, 1);
   lreq_struct* const owner = lreq_alloc();
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (extents->count[drive]) mark_bad_permanently(drive, extents->block[drive], 0, 0, *owner);
+    if (extents->count[drive] == 0) continue;
+    mark_bad_permanently(raid_effective_drive(layout, drive), extents->block[drive], 0, 0, *owner);
   }
   lreq_free(owner);
   __mem_free(LPRAM, extents);
+}
+
+// The list leads downward, unless the memory was spoilt.
+void mark_unreadable_blocks() {
+  uint32_t limit = xp.count;
+  for (uint32_t entry = xp.last_unreadable_block; entry != 0 && entry <= limit;) {
+    const uint32_t position = limit = entry - 1;
+    mark_bad_in_new_layout(xp.current_block + position);
+    entry = from_bytes<le32>(buffer_block(position));
+  }
+}
+
+void forget_unreadable_blocks() {
+  stack_lock_guard lock;
+  xp.last_unreadable_block = 0;
 }
 
 void finish_step() {
@@ -144,18 +167,16 @@ void finish_step() {
 // The write destroys what the read has fetched, so the record says in between that only the buffer
 // has it. The write may be the first to a zone of the new layout, which the image has to know.
 uint8_t move_iteration() {
-  unreadable_blocks unreadable = {};
   if (xp.step == expand_to_read) {
-    const uint8_t status = transfer_iteration(BMIC_READ, unreadable);
+    forget_unreadable_blocks();
+    const uint8_t status = transfer_iteration(BMIC_READ);
     if (command_failed(status)) return status;
     finish_step();
   }
   if (xp.step == expand_to_write) {
-    const uint8_t status = transfer_iteration(BMIC_WRITE_TO_MEDIA, unreadable);
+    const uint8_t status = transfer_iteration(BMIC_WRITE_TO_MEDIA);
     if (command_failed(status)) return status;
-    for (const uint64_t block : std::span(unreadable.block, unreadable.count)) {
-      mark_bad_in_new_layout(block);
-    }
+    mark_unreadable_blocks();
     if (ris_writes_are_held(xp.unit)) save_ris();
     finish_step();
   }
