@@ -211,6 +211,27 @@ TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
               AllOf(HasSubstr("num running        = 1, 2"), HasSubstr("= U01 \n")));
 }
 
+TEST_F(SurfaceTest, AScanThatIsStoppedWithAnOperationInFlightBeginsAgainAtItsFirstBlock) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  // A search for units comes once a minute, and finds this one in the middle of an operation.
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(5s);
+  controller->cli("set continuous_scan 1");
+  await([](const surface_report& report) { return report.scanning(0); });
+  write(0, 1, 1, 1);
+  server.drive(2).delay(200ms);
+  await([](const surface_report& report) { return report.scanning(1); });
+  EXPECT_FALSE(sense().scanning(0));
+  ASSERT_EQ(sense().passes(0), 1u);
+
+  server.drive(1).make_unreadable(block{0});
+  for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(0s);
+  await([](const surface_report& report) { return report.scanning(0) || report.passes(0) > 1; });
+  controller->cli("set continuous_scan 0");
+  await_passes(2);
+  EXPECT_TRUE(server.drive(1).readable(block{0}));
+}
+
 TEST_F(SurfaceTest, AUnitThatLosesADriveIsNotCalledInitialised) {
   create({.level = raid_level::raid5, .members = {0, 1, 2}});
   write(0, 1);

@@ -34,6 +34,30 @@ TEST_F(DailyReportTest, ComplainsEveryWeekWithoutAPassAndTellsWhenOneHasCome) {
   EXPECT_EQ(image->array.logical[4].cfg.surface.days_since_last_sa_pass, 0);
 }
 
+using ScanResetTest = PoolTest;
+
+// Configuration commands wait for the operation, so no host can bring this about at will.
+TEST_F(ScanResetTest, TheEndOfAnOperationFromBeforeIsOnlyCounted) {
+  TestImage image;
+  logical_cfg& unit = image.add_unit(3, raid_5, {0, 1, 2});
+  unit.surface.block = unit.offset_to_data + 128;
+  sa = {};
+  sa.vol[3] = {.running = 1,
+               .non_blocking_outstanding = 1,
+               .outstanding_sub_operations = 2,
+               .operation_block_count = 128};
+  surface_operations_outstanding = 1;
+
+  surface_reset_unit(3);
+  surface_request_complete(3);
+  EXPECT_EQ(surface_operations_outstanding, 1u);
+  surface_request_complete(3);
+  EXPECT_EQ(surface_operations_outstanding, 0u);
+  EXPECT_EQ(sa.vol[3].non_blocking_outstanding, 0);
+  EXPECT_EQ(uint64_t{unit.surface.block}, uint64_t{unit.offset_to_data});
+  EXPECT_EQ(sa.current_max_mem_usage, 0u);
+}
+
 TEST(LogPageTest, OnlyParametersWithinThePageAndWithinWhatCameCount) {
   using bytes = std::vector<uint8_t>;
   const auto codes_in = [](const bytes& page) {
