@@ -39,7 +39,7 @@ bool cache_shutdown_occurred();
 void process_cache_state_change(bool retry_activity);
 void check_power_up_flush_complete();
 
-// A flush to be dispatched again. True when the queue was empty.
+// A flush to be dispatched again. True when the queue was empty. Needs the stack lock.
 bool cache_queue_flush_retry(lreq_struct& request);
 // Dispatch what the cache has queued for the PARSE task.
 void resubmit_cache_waiters();

@@ -310,6 +310,27 @@ TEST_F(WriteBackTest, FailedFlushesAreReportedFiveTimesAndTheirDataIsKept) {
   EXPECT_TRUE(xor_is_zero(parity.members, 0, rows * 64));
 }
 
+// A write of more than 65 lines waits for dirty ones on the PARSE task, and so holds up all others.
+TEST_F(WriteBackTest, AFlushThatIsWaitedForTakesItsNextStepAtOnce) {
+  start_quietly({.level = raid_level::raid0, .members = {0}});
+  controller->cli("set global diags_options 0x100");
+  server.drive(0).delay(10ms);
+  const buffer large(pattern(0, 66 * 32, 2));
+  const auto time_of_large_write = [&] {
+    const nanoseconds began = now();
+    EXPECT_FALSE(controller->run(unit().write_command(0, large)).lost);
+    return now() - began;
+  };
+  write(0, 4);
+  write(10, 4);
+  EXPECT_LT(time_of_large_write(), 5s) << "the write after the read of the gaps";
+
+  write(0, 4);
+  server.drive(0).add_rule({.opcodes = ata_writes, .count = 32, .times = always});
+  EXPECT_LT(time_of_large_write(), 5s) << "the retries";
+  controller->cut_power();
+}
+
 TEST_F(WriteBackTest, AStuckLineStillCountsWhileTheCacheIsDisabled) {
   ASSERT_NO_FATAL_FAILURE(make_line_stuck());
   controller->cli("cache set_disable_code 3");

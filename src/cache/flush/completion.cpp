@@ -65,6 +65,12 @@ void rewind_cursor_to(const cache_line_entry& entry) {
   if (cursor >= tag_number(entry.tag)) cursor = tag_number(entry.tag) - 1;
 }
 
+// The task may have found nothing dirty while the line was under flush, and gone to sleep.
+void flush_again_soon(uint32_t line) {
+  push_priority_flush_line(line);
+  wake_idle_flush_task();
+}
+
 void end_read(const lreq_struct& flush, uint32_t line, uint32_t blocks, bool failed) {
   cache_line_entry& entry = cache.line_table[line];
   if (failed) {
@@ -74,7 +80,7 @@ void end_read(const lreq_struct& flush, uint32_t line, uint32_t blocks, bool fai
   }
   if (!(cache.line_usage[line] & Dirty_)) return;
   dirtyq_insert(line);
-  if (entry.flags & Priority) push_priority_flush_line(line);
+  if (entry.flags & Priority) flush_again_soon(line);
   if (flush.volume_data->fault_tolerance_mode == raid_mirror ||
       flush_option(cache_cfg_cursor_rewind_at_all_levels)) {
     rewind_cursor_to(entry);
@@ -114,7 +120,7 @@ void end_write(uint32_t line, uint32_t blocks) {
   }
   dirtyq_insert(line);
   if (entry.flags & Priority) {
-    push_priority_flush_line(line);
+    flush_again_soon(line);
   } else if (!flush_option(cache_cfg_no_cursor_rewind_after_flush)) {
     rewind_cursor_to(entry);
   }

@@ -113,15 +113,19 @@ void wake_idle_flush_task() {
   OS_event_flags_set(&Flush_Events, event_flush, event_set);
 }
 
+void wake_flush_task() {
+  wake_idle_flush_task();
+  if (!std::exchange(cache.flush_sleeping, 0)) return;
+  OS_event_flags_set(&Flush_Events, event_flush_parked, event_set);
+}
+
 void hurry_line_flush(const lreq_struct& request, uint32_t line) {
   if (cache.line_usage[line] & F_Lock) {
     cache.line_table[line].flags |= Priority;
     return boost_flushes_under(request);
   }
   push_priority_flush_line(line);
-  wake_idle_flush_task();
-  if (!std::exchange(cache.flush_sleeping, 0)) return;
-  OS_event_flags_set(&Flush_Events, event_flush_parked, event_set);
+  wake_flush_task();
 }
 
 void park_cache_request(lreq_struct& request, wait_reason reason) {
@@ -213,6 +217,7 @@ void dispatch_cache_ready_retries() {
 bool cache_queue_flush_retry(lreq_struct& request) {
   const bool was_empty = cache.flush_retry_q.empty();
   cache.flush_retry_q.push_back(request);
+  wake_flush_task();  // PARSE may be waiting for this very flush
   return was_empty;
 }
 
