@@ -100,6 +100,7 @@ endif()
 # The storm is a program of its own, because it also runs by the thousand in the release build.
 file(GLOB storm_sources CONFIGURE_DEPENDS tests/system/storm/*.cpp)
 add_test_program(storm ${storm_sources})
+add_dependencies(storm ostrel_with_module)
 target_link_libraries(storm PRIVATE system_fixtures)
 if(NOT SANITIZE)
   set_source_files_properties(${storm_sources} PROPERTIES COMPILE_OPTIONS -O2

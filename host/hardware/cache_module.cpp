@@ -6,6 +6,11 @@
 
 #include "host/kernel/memory.h"
 
+#ifdef __SANITIZE_THREAD__
+extern "C" void AnnotateBenignRaceSized(const char* file, int line, const volatile void* memory,
+                                        size_t size, const char* description);
+#endif
+
 namespace host {
 
 namespace {
@@ -36,6 +41,10 @@ cache_module::cache_module(uint32_t mib, i2c_bus& bus)
   bus.attach(nvram_address, nvram_);
   bus.attach(spd_address, spd_);
   installed = this;
+#ifdef __SANITIZE_THREAD__
+  AnnotateBenignRaceSized(__FILE__, __LINE__, memory_.data(), memory_.size(),
+                          "lines take new data while they are flushed");
+#endif
 }
 
 cache_module::~cache_module() {

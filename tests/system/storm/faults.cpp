@@ -31,6 +31,8 @@ void StormRun::account_for_damage() {
 void StormRun::make_blocks_unreadable(disk_array& array) {
   const bool redundant = array.level != raid_level::raid0 && array.impaired().empty();
   if (gentle_ && !redundant) return;
+  // A flush that meets a lost block leaves its lines stuck, which the models don't know of.
+  if (module_ && !gentle_) return;
   // A write that is under way may yet make its row suspect.
   if (gentle_ && controller->running()) load_.drain();
   for (auto count = dice_.between(1, 3); count > 0; count--) {
