@@ -101,7 +101,7 @@ bool try_to_take_drives_over() {
 // nobody was told of drives that were pulled or plugged in.
 struct bay_record {
   bool in_service;
-  bool was_vacated;  // a drive that is found there has been plugged in
+  bool was_vacated;  // a drive that is found there is new to its units
   bool lost_writes;  // it was pulled with its write cache on
   uint32_t fingerprint;
 };
@@ -137,18 +137,21 @@ bay_records empty_tables_but_remember_bays() {
 
 // A drive that is back has missed no write, since those have waited for it. A stranger at its index
 // must not be taken for it, and is its replacement only if it was seen to leave.
-void check_drive_found_again(uint32_t drive, const bay_record& bay) {
+void check_drive_found_again(uint32_t drive, bay_record& bay) {
   const drive_params_entry& entry = drive_params[drive];
   if (!bay.in_service || entry.init_failure_reason) return;
   if (!drive_or_non_disk_present(drive)) return fail_device(drive, nullptr, failure_removed);
   if (entry.drive_present) {
-    if (fingerprint_of(drive) == bay.fingerprint && !bay.lost_writes) return;
+    if (fingerprint_of(drive) == bay.fingerprint && !bay.lost_writes) {
+      bay.was_vacated = false;
+      return;
+    }
     if (bay.was_vacated) return fail_predecessor_of(drive);
   }
   fail_device(drive, nullptr, failure_wrong_replacement);
 }
 
-void fail_drives_not_found_again(const bay_records& bays) {
+void fail_drives_not_found_again(bay_records& bays) {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     check_drive_found_again(drive, bays[drive]);
@@ -292,7 +295,7 @@ bool discover_devices() {
   const bool is_rescan = read_interlocked(startup_discovery_done);
   set_discovery_in_progress(true);
   await_drive_commands();
-  const bay_records bays = empty_tables_but_remember_bays();
+  bay_records bays = empty_tables_but_remember_bays();
   if (PAL_API_DiscoverDevices() != 0) {
     set_discovery_in_progress(false);
     disable_all_devices();
