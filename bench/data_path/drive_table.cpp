@@ -148,6 +148,14 @@ double rebuild_speed(const setup& chosen) {
   return bytes / stretch.count();
 }
 
+// That of rotating disks depends on the angles between them, which the seed chooses.
+double mean_rebuild_speed(setup chosen) {
+  const unsigned seeds = chosen.kind == medium::rotating ? 8 : 1;
+  double sum = 0;
+  for (chosen.seed = 1; chosen.seed <= seeds; chosen.seed++) sum += rebuild_speed(chosen);
+  return sum / seeds;
+}
+
 void measure_rebuilds(score& total, medium kind, unsigned goal) {
   const double one_drive =
       bare_speed({.kind = kind, .drives = 1}, sequential_load(direction::write, 1024 * KiB));
@@ -155,7 +163,7 @@ void measure_rebuilds(score& total, medium kind, unsigned goal) {
     print_share(
         total,
         text_of("idle rebuild, %s, %s, against one drive", level_name(level), medium_name(kind)),
-        as_megabytes, rebuild_speed(array_of(level, kind)), one_drive, goal);
+        as_megabytes, mean_rebuild_speed(array_of(level, kind)), one_drive, goal);
   }
 }
 

@@ -46,7 +46,8 @@ class ended_commands {
 
 server_options server_for(const setup& chosen) {
   const bool solid_state = chosen.kind == medium::solid_state;
-  server_options options = {.machine = {.clock = chosen.clock, .time_of_a_call = 10ns}};
+  server_options options = {
+      .machine = {.clock = chosen.clock, .seed = chosen.seed, .time_of_a_call = 10ns}};
   if (chosen.drives > ports_of_a_controller) {
     options.ahci = {{.board_id = board_8_6_split_a}, {.board_id = board_8_6_split_b, .ports = 6}};
   }

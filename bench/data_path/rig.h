@@ -14,6 +14,7 @@ struct setup {
   host::raid_level level = host::raid_level::raid0;
   unsigned units = 1;  // each across all drives
   bool cached = false;
+  uint64_t seed = 1;
   host::clock_kind clock = host::clock_kind::simulated;  // on the wall clock disks take no time
 };
 

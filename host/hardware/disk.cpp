@@ -66,7 +66,7 @@ void disk::begin(const disk_options& options) {
   options_ = options;
   medium_.reset();
   medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
-  rotating_timing_ = rotating_timing(medium_->blocks() * options.block_size);
+  rotating_timing_ = rotating_timing(medium_->blocks() * options.block_size, random_());
   health_ = {};
   logs_.clear();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <random>
 
 namespace host {
 
@@ -36,6 +37,9 @@ nanoseconds solid_state_timing::end_of(const timed_command& command) {
       (writes ? 7700ns + at_rate(command.bytes, 530) : 3300ns + at_rate(command.bytes, 560));
   return link_free_ + (writes ? 30us : 100us);
 }
+
+rotating_timing::rotating_timing(uint64_t size, uint64_t seed)
+    : size_(size), first_angle_(std::mt19937_64(seed)() % turn.count()) {}
 
 chosen_command rotating_timing::choose(std::span<const timed_command> waiting) {
   nanoseconds time = now();
@@ -111,7 +115,7 @@ nanoseconds rotating_timing::arrival_at(const timed_command& command) const {
   const auto seek = 500us + 14500us * std::sqrt(static_cast<double>(distance) / size_);
   const nanoseconds on_track =
       head_free_ + (same_track ? 0ns : std::chrono::duration_cast<nanoseconds>(seek));
-  return on_track + ((on_medium(target) - on_track) % turn + turn) % turn;
+  return on_track + ((first_angle_ + on_medium(target) - on_track) % turn + turn) % turn;
 }
 
 // The lowest goes first: whoever has waited too long, else whom the head reaches first. A command

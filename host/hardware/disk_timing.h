@@ -37,7 +37,8 @@ struct chosen_command {
 // 205 out of a queue of 32.
 class rotating_timing {
  public:
-  explicit rotating_timing(uint64_t size) : size_(size) {}
+  // Spindles aren't synchronised: the seed chooses the angle at which this one starts.
+  explicit rotating_timing(uint64_t size, uint64_t seed = 0);
 
   // Which of the commands that wait now comes next. Ask again when it has ended.
   chosen_command choose(std::span<const timed_command> waiting);
@@ -54,7 +55,8 @@ class rotating_timing {
   void access(const timed_command& command);
 
   uint64_t size_;
-  uint64_t head_ = 0;  // where it is at `head_free_`
+  nanoseconds first_angle_;  // as a part of the time of a turn
+  uint64_t head_ = 0;        // where it is at `head_free_`
   nanoseconds head_free_{};
   // While the head reads on, the buffer holds what lies between `buffered_` and it.
   bool looks_ahead_ = false;
