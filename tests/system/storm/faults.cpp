@@ -19,6 +19,7 @@ void StormRun::strike() {
   if (chance < 66) return scan(2);
   if (chance < 73) return restart_cleanly();
   if (chance < 81) return cut_power_in_save(array);
+  if (chance < 87) return cut_power_before_failure_is_saved(array);
   cut_power();
 }
 

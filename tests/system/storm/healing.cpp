@@ -140,8 +140,17 @@ void StormRun::load_during_rebuild(const disk_array& array) {
   }
 }
 
+// For some seconds a disk that has arrived answers commands, and holds nothing that may be read.
+void StormRun::load_while_disks_settle() {
+  for (nanoseconds time = 0s; time < 12s; time += 500ms) {
+    load_.run(3);
+    sleep_for(500ms);
+  }
+}
+
 void StormRun::heal(disk_array& array) {
   if (array.hurt_disks.empty()) return;
+  if (dice_.one_in(5)) load_while_disks_settle();
   if (!dice_.one_in(4) && catch_rebuild(array)) load_during_rebuild(array);
   do {
     wait_until_whole(array);
@@ -180,6 +189,32 @@ void StormRun::wait_until_whole(disk_array& array) {
   require(soon(10min, has_stayed_whole, 250ms), array.name() + " doesn't heal");
 }
 
+// The host writes a row whose redundancy the scan has computed and not yet stored.
+void StormRun::write_into_initialisation(const disk_array& array) {
+  unit_model& unit = *dice_.among(array.units);
+  const block_span row = unit.rows_of({dice_.below(unit.layout.blocks), 1});
+  const uint64_t offset = row.first / unit.row_blocks() * unit.layout.strip;
+  for (const unsigned number : array.members) {
+    server.drive(number).add_rule({.opcodes = ata_writes,
+                                   .first = unit.layout.first_block + offset,
+                                   .count = 1,
+                                   .action = rule_action::hold});
+  }
+  const auto is_held = [&] {
+    return std::ranges::any_of(array.members,
+                               [&](unsigned number) { return server.drive(number).held() > 0; });
+  };
+  soon(
+      20min, [&] { return is_held() || scan_report_of(unit).initialised; }, 250ms);
+  if (is_held()) {
+    note("writes into an initialisation", unit.name());
+    load_.write(unit, row);
+    sleep_for(100ms);
+  }
+  for (const unsigned number : array.members) server.drive(number).release();
+  load_.drain();
+}
+
 // Two passes, because the first may have begun before. Arrays with hurt disks aren't waited for.
 void StormRun::scan(uint32_t passes) {
   for (unit_model& unit : units_) load_.write(unit, {0, 1});  // none is scanned before a write
@@ -193,6 +228,7 @@ void StormRun::scan(uint32_t passes) {
   for (disk_array& array : arrays_) {
     if (array.level != raid_level::raid0 && array.hurt_disks.empty()) scanned.push_back(&array);
   }
+  if (!scanned.empty()) write_into_initialisation(*dice_.among(scanned));
   for (const disk_array* array : scanned) {
     for (const unit_model* unit : array->units) {
       const auto done = [&] {

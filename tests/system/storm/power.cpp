@@ -51,14 +51,26 @@ void StormRun::cut_power_in_rebuild(disk_array& array) {
   power_on();
 }
 
-// The power goes while some disks haven't got the save.
-void StormRun::cut_save(const drive_set& late) {
-  for (const unsigned number : late) {
+drive_set StormRun::disks_besides(unsigned number) const {
+  drive_set others;
+  for (unsigned other = 0; other < disk_count; other++) {
+    if (other != number) others.push_back(other);
+  }
+  return others;
+}
+
+void StormRun::hold_saves(const drive_set& disks) {
+  for (const unsigned number : disks) {
     server.drive(number).add_rule({.opcodes = ata_writes,
                                    .first = data_blocks,
                                    .count = reserved_blocks,
                                    .action = rule_action::hold});
   }
+}
+
+// The power goes while some disks haven't got the save.
+void StormRun::cut_save(const drive_set& late) {
+  hold_saves(late);
   const auto release = [&] {
     for (const unsigned number : late) server.drive(number).release();
   };
@@ -89,11 +101,7 @@ void StormRun::leave_out_for_a_life(disk_array& array) {
   const std::optional<unsigned> number = choose_victim(array);
   if (!number) return;
   prepare_for_cut();
-  drive_set others;
-  for (unsigned other = 0; other < disk_count; other++) {
-    if (other != *number) others.push_back(other);
-  }
-  cut_save(others);
+  cut_save(disks_besides(*number));
   pull(*number);
   power_on();
   load_.run(dice_.between(1, 20));
@@ -102,6 +110,27 @@ void StormRun::leave_out_for_a_life(disk_array& array) {
   power_off();
   // A spare that was away may be none any more.
   if (array.hurt_disks.contains(*number)) plug_in_again(*number, 0s);
+  power_on();
+}
+
+// The disk comes back to a configuration that calls it good, so no write that has gone past it may
+// have been acknowledged.
+void StormRun::cut_power_before_failure_is_saved(disk_array& array) {
+  const std::optional<unsigned> number = choose_victim(array);
+  if (!number) return;
+  const bool with_writes = prepare_for_cut();
+  load_.drain();
+  const drive_set others = disks_besides(*number);
+  hold_saves(others);
+  pull(*number);
+  sleep_for(1s);
+  unit_model& unit = *dice_.among(array.units);
+  if (with_writes) load_.write(unit, unit.rows_of({dice_.below(unit.layout.blocks), 1}));
+  sleep_for(1s);
+  note("power cuts before a failure is saved");
+  power_off();
+  for (const unsigned other : others) server.drive(other).release();
+  plug_in_again(*number, 0s);
   power_on();
 }
 

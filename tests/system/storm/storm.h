@@ -82,9 +82,12 @@ class StormRun : public UnitTest {
   bool prepare_for_cut();
   void cut_power();
   void cut_power_in_rebuild(disk_array& array);
+  host::drive_set disks_besides(unsigned number) const;
+  void hold_saves(const host::drive_set& disks);
   void cut_save(const host::drive_set& late);
   void cut_power_in_save(const disk_array& array);
   void leave_out_for_a_life(disk_array& array);
+  void cut_power_before_failure_is_saved(disk_array& array);
   void cut_power_in_start();
   void power_off();
   void follow_spare(disk_array& array);
@@ -103,8 +106,10 @@ class StormRun : public UnitTest {
   void allow_more_time(host::nanoseconds time);
   bool catch_rebuild(const disk_array& array);
   void load_during_rebuild(const disk_array& array);
+  void load_while_disks_settle();
   void heal(disk_array& array);
   void wait_until_whole(disk_array& array);
+  void write_into_initialisation(const disk_array& array);
   void scan(uint32_t passes);
 
   // checks.cpp

@@ -26,6 +26,8 @@ std::optional<std::string> not_yet_met(const tally& counts) {
                            "power cuts in starts",
                            "power cuts in saves",
                            "power cuts in rebuilds",
+                           "power cuts before a failure is saved",
+                           "writes into an initialisation",
                            "commands during rebuilds",
                            "arrays healed",
                            "arrays broken",
