@@ -287,6 +287,32 @@ TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
   EXPECT_THAT(controller->cli("test fail_drive 4 0"), HasSubstr("reason code 0x7F"));
 }
 
+TEST_F(DriveFailureTest, AStaleCopyIsNotReadWhileItsDiskIsTakenInAgain) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024, .cached = false});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  write(0, 1024, 2);
+  // Its set-up takes a while, and beside the busy copy it looks the better choice.
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(200ms);
+  server.drive(1).plug();
+  sleep_for(10s);
+  for (const auto end = now() + 1min; unit().state() == unit_state::degraded && now() < end;) {
+    std::vector<std::pair<buffer, pending_reply>> reads;
+    for (uint64_t first = 0; first < 1024; first += 128) {
+      const buffer data(512);
+      reads.emplace_back(data, controller->begin(unit().read_command(first, data)));
+    }
+    for (uint64_t first = 0; const auto& [data, read] : reads) {
+      ASSERT_TRUE(controller->await(read).good());
+      ASSERT_TRUE(data.bytes(512) == pattern(first, 1, 2)) << "block " << first;
+      first += 128;
+    }
+  }
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(0s);
+  wait_for(unit_state::ok);
+}
+
 TEST_F(DriveFailureTest, AForcedRebuildWritesTheMemberAnew) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   write(0, 1024);
