@@ -76,9 +76,7 @@ void get_first_write_over(rig& array, unsigned units) {
 }
 
 void prepare_road(rig& array, road taken, const variant& size) {
-  if (taken == road::ordinary &&
-      array.controller().cli("swraid bypass disable").find("to off") == std::string::npos)
-    give_up("the bypass wasn't turned off");
+  if (taken == road::ordinary) array.turn_bypass_off();
   if (taken == road::cache_hit) fill_cache(array, size.units, load_for(taken, size).span);
   if (taken == road::small_write) get_first_write_over(array, size.units);
 }

@@ -132,3 +132,8 @@ void rig::wait_for(unit_state state) {
   if (!unit().wait_for(state))
     give_up("the unit is " + name_of(unit().state()) + ", not " + name_of(state));
 }
+
+void rig::turn_bypass_off() {
+  if (controller_->cli("swraid bypass disable").find("to off") == std::string::npos)
+    give_up("the bypass wasn't turned off");
+}

@@ -35,6 +35,7 @@ class rig {
   // The units take turns. Returns when the last command has ended.
   void run(const load& work, meter& measured);
   void wait_for(host::unit_state state);
+  void turn_bypass_off();
 
  private:
   void start();

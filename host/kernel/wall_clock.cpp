@@ -1,6 +1,7 @@
 // Threads side by side in real time.
 #include <linux/futex.h>
 #include <sched.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -69,6 +70,7 @@ class wall_clock final : public scheduler {
     started_.push_back(&started);
     started.running = std::thread([&started, body = std::move(body)] {
       self_ = &started;
+      prctl(PR_SET_NAME, started.name.c_str());  // for debuggers and the bench
       body();
       started.ended = true;
     });
