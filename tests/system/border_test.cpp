@@ -15,9 +15,10 @@ namespace {
 
 using namespace host;
 
-// Symbol names as `nm` lists them.
+// Symbol names as `nm` lists them, without versions.
 std::set<std::string> symbols(const char* which) {
-  const std::string command = std::string("nm --format=posix ") + which + " " + library::path();
+  const std::string command =
+      std::string("nm --format=posix --without-symbol-versions ") + which + " " + library::path();
   std::unique_ptr<FILE, int (*)(FILE*)> pipe(popen(command.c_str(), "r"), pclose);
   std::set<std::string> names;
   for (char name[512], type[8], rest[512]; std::fgets(rest, sizeof rest, pipe.get());) {
@@ -40,8 +41,7 @@ TEST(Border, ImportsOnlyMemoryRoutinesAndRegisterAccess) {
       "__popcountdi2"};
   const std::set<std::string> imports = symbols("-D --undefined-only");
   ASSERT_TRUE(imports.contains("memcpy")) << "nm told nothing";
-  for (std::string name : imports) {
-    name = name.substr(0, name.find('@'));
+  for (const std::string& name : imports) {
     const bool of_sanitizer = name.starts_with("__asan_") || name.starts_with("__ubsan_") ||
                               name.starts_with("__tsan_") || name.starts_with("__sanitizer_");
     EXPECT_TRUE(allowed.contains(name) || of_sanitizer) << name;
