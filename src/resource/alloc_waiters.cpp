@@ -31,8 +31,8 @@ bool alloc_wait_ring::remove(uint32_t task) {
   return true;
 }
 
-void prepare_to_wait() {
-  if (current_task() != task_BKGND) return;
+void prepare_to_wait(uint32_t task) {
+  if (task != task_BKGND) return;
   stack_lock_pause outside;
   rebuild_make_way();
 }

@@ -27,4 +27,4 @@ struct alloc_wait_ring {
 
 // Call it before listing a task as a waiter: requests that the rebuild holds back may own the
 // memory. Releasing them may itself wait, which would use up the waiter's wake-up.
-void prepare_to_wait();
+void prepare_to_wait(uint32_t task);

@@ -75,7 +75,7 @@ heap_block* block_heap::take_or_wait(uint32_t size, uint32_t* stalls) {
   stack_lock_pause outside;
   heap_block* taken = take(size);
   while (!taken) {
-    prepare_to_wait();
+    prepare_to_wait(current_task());
     {
       spin_guard guard(lock);
       taken = carve(size);

@@ -24,21 +24,23 @@ uint32_t flagged_requests;                       // changed by the interlocked s
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
 lreq_struct* reserved[task_count];
 
-// The intake reads the count without the lock.
-void push(lreq_struct* request) {
-  const uint32_t count = IoPathVars.logical_list_index;
-  free_stack[count] = request;
-  write_interlocked(IoPathVars.logical_list_index, count + 1);
-}
+struct free_list {
+  static spin_lock& lock() { return pool_lock; }
+  static uint32_t count() { return IoPathVars.logical_list_index; }
+  // The intake reads the count without the lock.
+  static void set_count(uint32_t count) { write_interlocked(IoPathVars.logical_list_index, count); }
 
-lreq_struct* pop() {
-  const uint32_t count = IoPathVars.logical_list_index;
-  if (count == 0) return nullptr;
-  write_interlocked(IoPathVars.logical_list_index, count - 1);
-  return free_stack[count - 1];
-}
+  static void push(lreq_struct* request) {
+    free_stack[count()] = request;
+    set_count(count() + 1);
+  }
+  static lreq_struct* pop() {
+    set_count(count() - 1);
+    return free_stack[count()];
+  }
+};
 
-constinit request_pool<lreq_struct, push, pop> pool;
+constinit request_pool<lreq_struct, free_list> pool;
 
 // The next user sets everything else.
 void reset(lreq_struct& request) {
@@ -73,10 +75,10 @@ int32_t lreq_pool_init() {
   if (!block) return -1;
   memset(block, 0, size);
   const std::span<lreq_struct> records(block, count);
-  pool.initialise(pool_lock, records);
+  pool.initialise(records);
   for (size_t i = count; i-- > 0;) {
     reset(records[i]);
-    push(&records[i]);
+    free_list::push(&records[i]);
   }
   for (lreq_struct& request : records) {
     request.physical = preq_alloc();

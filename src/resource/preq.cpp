@@ -1,6 +1,7 @@
 #include "src/resource/preq.h"
 
 #include <cstring>
+#include <utility>
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
@@ -28,31 +29,29 @@ std::span<preq_struct> allocate(uint32_t count) {
   return {block, count};
 }
 
-// Others read the count without the lock.
-void count_free(uint32_t change) {
-  uint32_t& count = IoPathVars.physicals_for_alloc_remaining;
-  write_interlocked(count, count + change);
-}
+struct free_list {
+  static spin_lock& lock() { return IoPathVars.physical_req_lock; }
+  static uint32_t count() { return IoPathVars.physicals_for_alloc_remaining; }
+  // Others read the count without the lock.
+  static void set_count(uint32_t count) {
+    write_interlocked(IoPathVars.physicals_for_alloc_remaining, count);
+  }
 
-void push(preq_struct* request) {
-  request->next.free = IoPathVars.physical_pool;
-  IoPathVars.physical_pool = request;
-  count_free(1);
-}
+  static void push(preq_struct* request) {
+    request->next.free = std::exchange(IoPathVars.physical_pool, request);
+    set_count(count() + 1);
+  }
+  static preq_struct* pop() {
+    set_count(count() - 1);
+    return std::exchange(IoPathVars.physical_pool, IoPathVars.physical_pool->next.free);
+  }
+};
 
-preq_struct* pop() {
-  preq_struct* const request = IoPathVars.physical_pool;
-  if (!request) return nullptr;
-  IoPathVars.physical_pool = request->next.free;
-  count_free(-1u);
-  return request;
-}
-
-constinit request_pool<preq_struct, push, pop> pool;
+constinit request_pool<preq_struct, free_list> pool;
 
 // A list of more elements than the request has room for lies outside of it. Copies of the request
 // may share it; each has its own for the platform layer.
-void free_long_list(physical_transfer& transfer) {
+[[gnu::cold]] void free_long_list(physical_transfer& transfer) {
   void* own = nullptr;
   void* platform;
   {
@@ -80,8 +79,8 @@ int32_t preq_pool_init() {
   const std::span<preq_struct> records =
       allocate(in_crash_mode() ? physical_request_count_crash : physical_request_count);
   if (records.empty()) return -1;
-  pool.initialise(IoPathVars.physical_req_lock, records);
-  for (size_t i = records.size(); i-- > 0;) push(&records[i]);
+  pool.initialise(records);
+  for (size_t i = records.size(); i-- > 0;) free_list::push(&records[i]);
   if (in_crash_mode()) return 0;
 
   const std::span<preq_struct> bypass = allocate(bypass_request_count);

@@ -9,82 +9,70 @@
 #include "project_ostrel/locks.h"
 #include "src/resource/alloc_waiters.h"
 
-// `push` and `pop` keep the free requests; they are called under the lock. `pop` gives null when
-// there is none.
-template <class Request, void (*push)(Request*), Request* (*pop)()>
+// `List` keeps the free requests, by static functions: lock(), and under that lock push(request),
+// count(), and pop() of a list that isn't empty.
+template <class Request, class List>
 class request_pool {
  public:
-  void initialise(spin_lock& lock, std::span<Request> records) {
-    lock_ = &lock;
-    OS_spin_lock_init(lock_);
+  void initialise(std::span<Request> records) {
+    OS_spin_lock_init(&List::lock());
     records_ = records;
     for (place& each : places_) each.request = 0;
+    gathered_ = false;
   }
 
   std::span<Request> records() const { return records_; }
 
   // Null when there is no free request.
   Request* take() {
-    if (Request* request = take_from(own_place())) return request;
-    spin_guard guard(*lock_);
+    if (!read_interlocked(gathered_)) {
+      if (Request* request = take_from(own_place())) return request;
+    }
+    spin_guard guard(List::lock());
     return pop_any();
   }
 
   // Waits until a request is free. A task that is woken and finds none, because another was
   // quicker, queues again behind the other waiters.
   Request* take_or_wait(uint32_t& stalls) {
-    Request* request = take();
-    while (!request) {
-      prepare_to_wait();
-      {
-        spin_guard guard(*lock_);
-        // Releases from now on see this flag; the search finds the requests kept before.
-        write_interlocked(tasks_wait_, true);
-        request = pop_any();
-        if (!request) {
-          waiters_.add({current_task(), 1});
-          stalls++;
-        }
-        write_interlocked(tasks_wait_, !waiters_.empty());
-      }
-      if (request) break;
-      suspend_until_complete();
-      spin_guard guard(*lock_);
-      waiters_.remove(current_task());  // something else may have woken it
-      request = pop_any();
-      write_interlocked(tasks_wait_, !waiters_.empty());
-    }
-    return request;
+    Request* const request = take();
+    return request ? request : wait_for_request(stalls);
   }
 
   // Wakes the oldest waiter.
   void give_back(Request* request) {
-    const bool at_hand = !read_interlocked(tasks_wait_) && put_at(own_place(), request);
-    // A task that began to wait meanwhile may have searched before the request was kept.
-    if (at_hand && !read_interlocked(tasks_wait_)) return;
+    if (!read_interlocked(gathered_)) {
+      place& own = own_place();
+      if (put_at(own, request)) {
+        if (!read_interlocked(gathered_)) return;
+        // The gathering may have passed this place before the request was there.
+        request = take_from(own);
+      }
+    }
     uint32_t waiter;
     {
-      spin_guard guard(*lock_);
-      if (!at_hand) push(request);
+      spin_guard guard(List::lock());
+      if (request) List::push(request);
       waiter = waiters_.take_oldest();
-      write_interlocked(tasks_wait_, !waiters_.empty());
+      if (List::count() > plenty && waiters_.empty()) write_interlocked(gathered_, false);
     }
-    wake_suspended_task(waiter);
+    if (waiter != task_external) wake_suspended_task(waiter);
   }
 
-  // Puts every free request where push and pop keep them. Under the lock.
+  // Puts every free request on the list. Under the lock.
   void gather() {
-    for (place& each : places_) {
-      if (Request* request = take_from(each)) push(request);
-    }
+    if (!gathered_) empty_places();
   }
 
  private:
+  static constexpr uint32_t place_count = 16;
+  static constexpr uint32_t plenty = 2 * place_count;
+
   struct alignas(64) place {
     volatile uint32_t request;  // its number in the records, from 1; 0: none
   };
 
-  place& own_place() { return places_[OS_current_processor() % std::size(places_)]; }
+  place& own_place() { return places_[OS_current_processor() % place_count]; }
 
   Request* take_from(place& from) {
     const uint32_t number = OS_atomic_exchange(&from.request, 0);
@@ -97,15 +85,40 @@ class request_pool {
     return OS_atomic_compare_exchange(&there.request, number, 0) == 0;
   }
 
-  Request* pop_any() {
-    if (Request* request = pop()) return request;
-    gather();
-    return pop();
+  [[gnu::noinline]] void empty_places() {
+    // Releases from now on see the flag; the search finds the requests kept before.
+    write_interlocked(gathered_, true);
+    for (place& each : places_) {
+      if (Request* request = take_from(each)) List::push(request);
+    }
   }
 
-  place places_[16] = {};
+  Request* pop_any() {
+    if (List::count() == 0) gather();
+    return List::count() != 0 ? List::pop() : nullptr;
+  }
+
+  [[gnu::noinline]] Request* wait_for_request(uint32_t& stalls) {
+    const uint32_t task = current_task();
+    while (true) {
+      prepare_to_wait(task);
+      {
+        spin_guard guard(List::lock());
+        if (Request* request = pop_any()) return request;
+        waiters_.add({task, 1});
+        stalls++;
+      }
+      suspend_until_complete();
+      spin_guard guard(List::lock());
+      waiters_.remove(task);  // something else may have woken it
+      if (Request* request = pop_any()) return request;
+    }
+  }
+
+  place places_[place_count] = {};
   std::span<Request> records_;
-  spin_lock* lock_ = nullptr;
-  bool tasks_wait_ = false;  // every release goes through the lock
+  // The places are empty, and every release goes through the lock until there is plenty again and
+  // nobody waits. So a shortage costs one search of the places, however long it lasts.
+  bool gathered_ = false;
   alloc_wait_ring waiters_ = {};
 };

@@ -1,5 +1,7 @@
 #include "src/tasks/runtime/task_table.h"
 
+#include <array>
+
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/bkgnd_task.h"
@@ -52,13 +54,13 @@ constexpr task_row task_table[] = {
 queue_object task_queues[task_count];
 uint32_t tasks_created;
 
-const task_row* find_task(uint32_t id) {
-  if (id >= task_count) return nullptr;  // as for "nobody waits", at every release to a pool
-  for (const task_row& row : task_table) {
-    if (row.id == id) return &row;
-  }
-  return nullptr;
-}
+constexpr auto rows_by_id = [] {
+  std::array<const task_row*, task_count> rows = {};
+  for (const task_row& row : task_table) rows[row.id] = &row;
+  return rows;
+}();
+
+const task_row* find_task(uint32_t id) { return id < task_count ? rows_by_id[id] : nullptr; }
 
 constexpr lockup_place event_group_refused = {"Task_Init_Ostrel", "task", 666};
 constexpr lockup_place queue_storage_refused = {"Task_Init_Ostrel", "task", 687};
@@ -127,11 +129,11 @@ void task_resume(uint32_t id) {
 }
 
 uint32_t current_task() {
-  const thread_block* caller = OS_thread_identify();
-  for (uint32_t id = 0; id < task_count; id++) {
-    if (caller == &task_thread_blocks[id]) return id;
-  }
-  return task_external;
+  // Any other thread has its block elsewhere, or none.
+  const uintptr_t offset = reinterpret_cast<uintptr_t>(OS_thread_identify()) -
+                           reinterpret_cast<uintptr_t>(task_thread_blocks);
+  if (offset >= sizeof task_thread_blocks) return task_external;
+  return static_cast<uint32_t>(offset / sizeof(thread_block));
 }
 
 uint32_t task_queue_receive(uint32_t id) {
