@@ -40,7 +40,11 @@ struct intrusive_queue {
     link = &item;
   }
   void push_front(Item& item) { insert_after(nullptr, item); }
-  void push_back(Item& item) { insert_after(tail, item); }
+  void push_back(Item& item) {
+    item.*next = nullptr;
+    (tail ? tail->*next : head) = &item;
+    tail = &item;
+  }
 
   // Null when no item follows.
   Item* remove_after(Item* before) {

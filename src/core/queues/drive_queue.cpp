@@ -43,14 +43,9 @@ preq_struct* place_in_pass(preq_struct* from, const preq_struct* last, uint64_t 
   return from;
 }
 
-void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
+[[gnu::noinline]] void sort_into_pass_locked(drive_queue_struct& queue, preq_struct& request) {
   preq_queue& elevator = queue.elev_q;
-  if (elevator.empty()) queue.pass_count = queue.next_pass_count = 0;
-  if (elevator.empty() || drive_is_ssd(request.actual_drive) || IoPathVars.disable_elevator ||
-      request_type_of(request) & req_physical_device) {
-    elevator.push_back(request);
-    queue.pass_end = &request;
-  } else if (request.block >= elevator.head->block && pass_has_room(queue.pass_count)) {
+  if (request.block >= elevator.head->block && pass_has_room(queue.pass_count)) {
     queue.pass_count++;
     preq_struct* const before = place_in_pass(elevator.head, queue.pass_end, request.block);
     elevator.insert_after(before, request);
@@ -63,7 +58,18 @@ void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
   }
 }
 
-void begin_next_pass_locked(drive_queue_struct& queue) {
+inline void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
+  if (queue.elev_q.empty()) {
+    queue.pass_count = queue.next_pass_count = 0;
+  } else if (!drive_is_ssd(request.actual_drive) && !IoPathVars.disable_elevator &&
+             !(request_type_of(request) & req_physical_device)) {
+    return sort_into_pass_locked(queue, request);
+  }
+  queue.elev_q.push_back(request);
+  queue.pass_end = &request;
+}
+
+[[gnu::noinline]] void begin_next_pass_locked(drive_queue_struct& queue) {
   queue.pass_count = std::exchange(queue.next_pass_count, 0);
   queue.pass_end = queue.elev_q.tail;
   while (!queue.spil_q.empty() && pass_has_room(queue.next_pass_count)) {
@@ -71,7 +77,7 @@ void begin_next_pass_locked(drive_queue_struct& queue) {
   }
 }
 
-preq_struct* elevator_take_locked(drive_queue_struct& queue) {
+inline preq_struct* elevator_take_locked(drive_queue_struct& queue) {
   preq_struct* const request = queue.elev_q.pop_front();
   if (!request) return nullptr;
   if (request == queue.pass_end) begin_next_pass_locked(queue);
@@ -83,7 +89,7 @@ preq_struct* elevator_take_locked(drive_queue_struct& queue) {
 
 // Into the queues and out of them.
 
-bool is_urgent(const preq_struct& request) {
+inline bool is_urgent(const preq_struct& request) {
   const uint32_t type = request_type_of(request);
   return is_firmware_request(request) || type & req_physical_device ||
          (type & req_rebuild && ris_rebuild_priority() >= urgent_rebuild_priority);
@@ -98,40 +104,108 @@ void insert(preq_queue& queue, preq_struct& request, queue_as how) {
   queue.insert_after(how == queue_as::requeue ? nullptr : queue.tail, request);
 }
 
-void store_locked(drive_queue_struct& queue, preq_struct& request, queue_as how) {
-  if (is_urgent(request)) {
-    if (belongs_to_event_task(&request)) return queue.int_q.push_front(request);
+// Interlocked, so that either we see a completion's `outstanding` or it sees this.
+void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue.queued); }
+
+[[gnu::noinline]] void enqueue_urgent(drive_queue_struct& queue, preq_struct& request,
+                                      queue_as how) {
+  const bool passes_all = belongs_to_event_task(&request);
+  if (passes_all && submit_drive_request(request) == reject_none) return;
+  spin_guard lock(drive_queue_lock);
+  if (passes_all) {
+    queue.int_q.push_front(request);
+  } else {
     insert(queue.int_q, request, belongs_to_event_task(queue.int_q.head) ? queue_as::arrival : how);
-  } else if (request.logical && is_boostable(*request.logical)) {
+  }
+  count_queued_locked(queue);
+}
+
+[[gnu::always_inline]] inline void enqueue_drive_request(drive_queue_struct& queue,
+                                                         preq_struct& request, queue_as how) {
+  if (is_urgent(request)) return enqueue_urgent(queue, request, how);
+  spin_guard lock(drive_queue_lock);
+  if (request.logical && is_boostable(*request.logical)) {
     insert(queue.lowP_q, request, how);
   } else if (how == queue_as::requeue && !queue.requeued) {
     queue.requeued = &request;
   } else {
     elevator_insert_locked(queue, request);
   }
+  count_queued_locked(queue);
 }
 
 enum class served_queues : uint8_t { urgent_only, all };
 
-preq_struct* take_locked(drive_queue_struct& queue, served_queues served) {
+inline preq_struct* take_locked(drive_queue_struct& queue, served_queues served) {
   if (!queue.int_q.empty() || served == served_queues::urgent_only) return queue.int_q.pop_front();
   if (queue.requeued) return std::exchange(queue.requeued, nullptr);
   if (preq_struct* request = elevator_take_locked(queue)) return request;
   return queue.lowP_q.pop_front();
 }
 
-preq_struct* take(drive_queue_struct& queue, served_queues served) {
-  if (read_interlocked(queue.queued) == 0) return nullptr;
+inline preq_struct* dequeue_drive_request(drive_queue_struct& queue, served_queues served) {
   spin_guard lock(drive_queue_lock);
   preq_struct* const request = take_locked(queue, served);
   if (request) OS_atomic_decrement(&queue.queued);
   return request;
 }
 
-bool has_room(uint32_t drive) {
-  const uint32_t limit = read_interlocked(drive_params[drive].qdepth_limit);
-  return limit == 0 ||
-         (read_interlocked(drive_queues[drive].outstanding) < limit && drive_latency_ok(drive));
+// To the drive.
+
+// The oldest watched request that the drive has is younger than the latency cutoff.
+[[gnu::noinline]] bool drive_latency_ok(uint32_t drive) {
+  spin_guard lock(drive_queue_lock);
+  const preq_struct* oldest = drive_queues[drive].timers.head;
+  return !oldest ||
+         OS_timestamp() - oldest->queue_pop_time + 1 <= read_interlocked(latency_cutoff) ||
+         pal_device(drive).DeviceType == device_CNTRL;
+}
+
+inline bool has_room(const drive_queue_struct& queue, uint32_t drive) {
+  const drive_params_entry& params = drive_params[drive];
+  const uint32_t limit = read_interlocked(params.qdepth_limit);
+  if (limit == 0) return true;
+  return read_interlocked(queue.outstanding) < limit &&
+         (params.rpm == rpm_solid_state || drive_latency_ok(drive));
+}
+
+bool may_go_at_once(const drive_queue_struct& queue, const preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const bool its_turn = read_interlocked(queue.queued) == 0 ||
+                        read_interlocked(drive_params[drive].qdepth_limit) == 0;
+  // During a discovery nobody knows which drive an index stands for.
+  return its_turn && (!read_interlocked(discovery_in_progress) || is_urgent(request)) &&
+         has_room(queue, drive);
+}
+
+// True: it is worth trying again.
+[[gnu::noinline]] bool take_back(preq_struct& request, preq_reject reason,
+                                 uint32_t restarts_before) {
+  const uint32_t drive = request.actual_drive;
+  drive_queue_struct& queue = drive_queues[drive];
+  enqueue_drive_request(queue, request, queue_as::requeue);
+  // A restart that came while the request was in our hands has missed it.
+  if (read_interlocked(queue.restarts) != restarts_before) return true;
+  // The drive was full, and has finished everything since: no completion will try again.
+  return reason == reject_queue_full && read_interlocked(queue.outstanding) == 0 &&
+         !rebuild_window_holds(drive);
+}
+
+// False: nothing more can go now.
+bool issue_next_drive_request(drive_queue_struct& queue) {
+  const uint32_t restarts = read_interlocked(queue.restarts);
+  const bool discovering = read_interlocked(discovery_in_progress);
+  preq_struct* const request =
+      dequeue_drive_request(queue, discovering ? served_queues::urgent_only : served_queues::all);
+  if (!request) return false;
+  const preq_reject reason = submit_drive_request(*request);
+  return reason == reject_none || take_back(*request, reason, restarts);
+}
+
+[[gnu::noinline]] void issue_while_accepted(drive_queue_struct& queue, uint32_t drive) {
+  while (has_room(queue, drive) && issue_next_drive_request(queue)) {
+    if (read_interlocked(queue.queued) == 0) return;
+  }
 }
 
 template <class Wanted>
@@ -173,58 +247,16 @@ void drive_queues_init() {
 
 void queue_drive_request(preq_struct& request, queue_as how) {
   const uint32_t drive = request.actual_drive;
-  const bool its_turn = read_interlocked(drive_queues[drive].queued) == 0 ||
-                        read_interlocked(drive_params[drive].qdepth_limit) == 0;
-  // During a discovery nobody knows which drive an index stands for.
-  const bool must_wait = read_interlocked(discovery_in_progress) && !is_urgent(request);
-  if (its_turn && !must_wait && has_room(drive) && submit_drive_request(request) == reject_none)
-    return;
-  enqueue_drive_request(request, how);
+  drive_queue_struct& queue = drive_queues[drive];
+  if (may_go_at_once(queue, request) && submit_drive_request(request) == reject_none) return;
+  enqueue_drive_request(queue, request, how);
   // The completion that made room may have looked before the request was there.
-  issue_queued_drive_requests(drive);
-}
-
-void enqueue_drive_request(preq_struct& request, queue_as how) {
-  if (belongs_to_event_task(&request) && is_urgent(request) &&
-      submit_drive_request(request) == reject_none) {
-    return;
-  }
-  drive_queue_struct& queue = drive_queues[request.actual_drive];
-  spin_guard lock(drive_queue_lock);
-  store_locked(queue, request, how);
-  // Interlocked, so that either we see a completion's `outstanding` or it sees this.
-  OS_atomic_increment(&queue.queued);
-}
-
-preq_struct* dequeue_drive_request(uint32_t drive) {
-  const bool discovering = read_interlocked(discovery_in_progress);
-  return take(drive_queues[drive], discovering ? served_queues::urgent_only : served_queues::all);
-}
-
-uint32_t issue_next_drive_request(uint32_t drive) {
-  const drive_queue_struct& queue = drive_queues[drive];
-  while (has_room(drive)) {
-    const uint32_t restarts = read_interlocked(queue.restarts);
-    preq_struct* const request = dequeue_drive_request(drive);
-    if (!request) return issue_nothing_queued;
-    const preq_reject result = submit_drive_request(*request);
-    if (result == reject_none) return result;
-    enqueue_drive_request(*request, queue_as::requeue);
-    // A restart that came while the request was in our hands has missed it.
-    if (read_interlocked(queue.restarts) == restarts) return result;
-  }
-  return issue_drive_busy;
+  if (has_room(queue, drive)) issue_queued_drive_requests(drive);
 }
 
 void issue_queued_drive_requests(uint32_t drive) {
-  const drive_queue_struct& queue = drive_queues[drive];
-  while (read_interlocked(queue.queued) != 0) {
-    const uint32_t result = issue_next_drive_request(drive);
-    // The drive was full, and has finished everything since: no completion will try again.
-    const bool emptied = result == reject_queue_full && read_interlocked(queue.outstanding) == 0 &&
-                         !rebuild_window_holds(drive);
-    if (result != reject_none && !emptied) return;
-  }
+  drive_queue_struct& queue = drive_queues[drive];
+  if (read_interlocked(queue.queued) != 0) issue_while_accepted(queue, drive);
 }
 
 void restart_drive_queue(uint32_t drive) {
@@ -237,7 +269,7 @@ void restart_drive_queue(uint32_t drive) {
 void fail_outstanding_drive_requests(uint32_t drive) {
   drive_queue_struct& queue = drive_queues[drive];
   OS_atomic_increment(&queue.restarts);
-  while (preq_struct* request = take(queue, served_queues::all)) {
+  while (preq_struct* request = dequeue_drive_request(queue, served_queues::all)) {
     mark_not_sent(*request);
     physical_request_complete(*request);
   }
@@ -247,15 +279,6 @@ void fail_outstanding_drive_requests(uint32_t drive) {
   } else {
     send_initiator_target_reset(drive);
   }
-}
-
-bool drive_latency_ok(uint32_t drive) {
-  if (drive_is_ssd(drive)) return true;
-  spin_guard lock(drive_queue_lock);
-  const preq_struct* oldest = drive_queues[drive].timers.head;
-  return !oldest ||
-         OS_timestamp() - oldest->queue_pop_time + 1 <= read_interlocked(latency_cutoff) ||
-         pal_device(drive).DeviceType == device_CNTRL;
 }
 
 void drive_latency_watch(preq_struct& request) {

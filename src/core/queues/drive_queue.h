@@ -40,14 +40,6 @@ void drive_queues_init();
 enum class queue_as : uint8_t { arrival, requeue };
 // Hands the request to its `actual_drive`, at once or in its turn. It may be gone afterwards.
 void queue_drive_request(preq_struct& request, queue_as how = queue_as::arrival);
-void enqueue_drive_request(preq_struct& request, queue_as how);
-// Null when nothing may go now.
-preq_struct* dequeue_drive_request(uint32_t drive);
-
-// Results of issue_next_drive_request besides those of submit_drive_request (preq_reject).
-constexpr uint32_t issue_drive_busy = 7;  // at its queue depth, or over the latency cutoff
-constexpr uint32_t issue_nothing_queued = 8;
-uint32_t issue_next_drive_request(uint32_t drive);
 // Issues for as long as the drive accepts. For a completion, once it has lowered `outstanding`;
 // it needs no lock, and costs one read when nothing is queued.
 void issue_queued_drive_requests(uint32_t drive);
@@ -57,8 +49,6 @@ void restart_drive_queue(uint32_t drive);
 // Finishes as failed what waits for a failed drive, and gets back what the drive has.
 void fail_outstanding_drive_requests(uint32_t drive);
 
-// The oldest watched request that the drive has is younger than the latency cutoff.
-bool drive_latency_ok(uint32_t drive);
 // At the submit, and at every completion: a request that wasn't watched costs no lock.
 void drive_latency_watch(preq_struct& request);
 void drive_latency_unwatch(preq_struct& request);
