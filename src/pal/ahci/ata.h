@@ -86,17 +86,15 @@ struct command_fis {
 };
 static_assert(offsetof(command_fis, count) == 12 && sizeof(command_fis) == 20);
 
-constexpr command_fis make_fis(const command& command) {
+constexpr void fill_fis(command_fis& fis, const command& command) {
   constexpr uint8_t host_to_device = 0x27, is_command = 0x80;
   const auto byte = [&](unsigned index) { return static_cast<uint8_t>(command.lba >> 8 * index); };
-  return {.type = host_to_device,
-          .flags = is_command,
-          .opcode = command.opcode,
-          .features = static_cast<uint8_t>(command.features),
-          .lba = {{byte(0), byte(1), byte(2)}, command.device, {byte(3), byte(4), byte(5)}},
-          .features_high = static_cast<uint8_t>(command.features >> 8),
-          .count = command.count,
-          .reserved = {}};
+  fis = {.type = host_to_device, .flags = is_command};
+  fis.opcode = command.opcode;
+  fis.features = static_cast<uint8_t>(command.features);
+  fis.lba = {{byte(0), byte(1), byte(2)}, command.device, {byte(3), byte(4), byte(5)}};
+  fis.features_high = static_cast<uint8_t>(command.features >> 8);
+  fis.count = command.count;
 }
 
 // Register, device to host; a PIO set-up FIS begins alike.

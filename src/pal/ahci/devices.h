@@ -12,16 +12,16 @@ AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle);
 
 // What the stack must be told of a port once the adapter lock is released.
 struct plug_news {
-  bool link_changed = false;
-  bool arrived = false;
-  uint64_t removed = 0;  // the stack's handle of a device that has gone
+  bool link_changed;
+  bool arrived;
+  uint64_t removed;  // the stack's handle of a device that has gone
 };
 
 // For every change of the link, not only a removal, and for a device that has turned out to be
 // another. `interrupts` is PxIS.
-plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
+[[gnu::cold]] plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
 // Of a device that was reported: its requests fail.
 plug_news remove_device(AhciPort& port);
 // Without the adapter lock, and before the requests that have ended are completed: the stack must
 // know that a device has gone when it sees them fail.
-void report_plug_news(AhciPort& port, const plug_news& news);
+[[gnu::cold]] void report_plug_news(AhciPort& port, const plug_news& news);

@@ -25,7 +25,7 @@ uint8_t first_slot(uint32_t slots, uint32_t start) {
 
 AhciPort* port_of_drive(AhciPalState& state, uint32_t drive) {
   if (drive >= state.drive_port_map.size()) return nullptr;
-  AhciPort& port = state.ports[state.drive_port_map[drive]];
+  AhciPort& port = state.port(state.drive_port_map[drive]);
   return port.implemented ? &port : nullptr;
 }
 
@@ -38,7 +38,7 @@ AhciSlot* allocate_slot(AhciPort& port) {
   const uint32_t free = ~(port.pending_mask | port.active_mask);
   if (!free) return nullptr;
   port.last_slot = first_slot(free, port.last_slot + 1);
-  return &port.slots[port.last_slot];
+  return &port.slot(port.last_slot);
 }
 
 // False when the request has its status already.
@@ -66,7 +66,7 @@ bool AhciIssueCommand(AhciPalState& state, preq_struct& request) {
 
 // The hand-over
 
-void write_header(AhciPort& port, const AhciSlot& slot) {
+inline void write_header(AhciPort& port, const AhciSlot& slot) {
   constexpr uint16_t fis_length = sizeof(ata::command_fis) / 4;
   port.command_list->header[slot.number] = {
       .flags = static_cast<uint16_t>(fis_length | slot.header_flags),
@@ -75,7 +75,7 @@ void write_header(AhciPort& port, const AhciSlot& slot) {
       .table = slot.table_address};
 }
 
-void issue_alone(AhciPort& port, const AhciSlot& slot) {
+[[gnu::noinline]] void issue_alone(AhciPort& port, const AhciSlot& slot) {
   write_header(port, slot);
   // Whatever is found there afterwards is the answer to this command.
   port.received->answer = port.received->pio_setup = {};
@@ -89,7 +89,7 @@ void activate(AhciPort& port, const AhciSlot& slot) {
   port.next_to_issue = (slot.number + 1) % slot_count;
 }
 
-void issue_recovery_command(AhciPort& port) {
+[[gnu::noinline]] void issue_recovery_command(AhciPort& port) {
   if (std::exchange(port.recovery_issued, true)) return;
   build_recovery_command(port, port.recovery_slot);
   issue_alone(port, port.recovery_slot);
@@ -124,7 +124,7 @@ void serve_ports(AhciPalState& state, uint32_t ports) {
     spin_guard guard(state.lock);
     if (!state.enabled) return;
     for (const uint32_t number : set_bits(ports & (bit(ahci_port_limit) - 1))) {
-      AhciPort& port = state.ports[number];
+      AhciPort& port = state.port(number);
       const uint32_t status = port.implemented ? AhciProcessPortInterrupt(port) : 0;
       if (!(status & plug_interrupts) && port.recovery != port_recovery::replace_device) continue;
       news[number] = AhciHotRemoveDevice(port, status);
@@ -161,7 +161,7 @@ void AhciIssuePending(AhciPort& port) {
 
   uint32_t queued = 0;
   while (port.pending_mask) {
-    const AhciSlot& slot = port.slots[first_slot(port.pending_mask, port.next_to_issue)];
+    const AhciSlot& slot = port.slot(first_slot(port.pending_mask, port.next_to_issue));
     if (!slot.queued) {
       port.next_to_issue = slot.number;
       if (port.active_mask) break;
@@ -179,10 +179,10 @@ void AhciIssuePending(AhciPort& port) {
 
 void AhciProcessCompletions(AhciPort& port) {
   const uint32_t unfinished = port.read(PxCI) | port.read(PxSACT);
-  for (uint32_t left = port.active_mask & ~unfinished; left; left &= left - 1) {
-    AhciSlot& slot = port.slots[std::countr_zero(left)];
+  for (const uint32_t number : set_bits(port.active_mask & ~unfinished)) {
+    AhciSlot& slot = port.slot(number);
     deliver_staged_data(port, slot);
-    if (!needs_another_command(slot)) {
+    if (slot.step != slot_step::piece) {
       AhciCompleteSlot(port, slot);
     } else if (build_next_command(port, slot)) {
       port.active_mask &= ~bit(slot.number);
@@ -191,13 +191,6 @@ void AhciProcessCompletions(AhciPort& port) {
     }
     finish_slot(port, slot);
   }
-}
-
-void finish_slot(AhciPort& port, AhciSlot& slot) {
-  port.active_mask &= ~bit(slot.number);
-  port.pending_mask &= ~bit(slot.number);
-  port.state->outstanding--;
-  port.state->finished.push_back(std::exchange(slot.request, nullptr)->PALPhyReq);
 }
 
 uint32_t AhciIsr(PAL_ROOT* adapter, uint64_t) {

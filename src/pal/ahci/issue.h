@@ -14,4 +14,10 @@ void AhciIssuePending(AhciPort& port);
 // Of a port that runs.
 void AhciProcessCompletions(AhciPort& port);
 // The slot's request has its status: the slot is free, and the request among the finished.
-void finish_slot(AhciPort& port, AhciSlot& slot);
+inline void finish_slot(AhciPort& port, AhciSlot& slot) {
+  const uint32_t others = ~hba::bit(slot.number);
+  port.active_mask &= others;
+  port.pending_mask &= others;
+  port.state->outstanding--;
+  port.state->finished.push_back(std::exchange(slot.request, nullptr)->PALPhyReq);
+}

@@ -6,9 +6,9 @@
 #include "src/resource/request_status.h"
 
 // `interrupts` is PxIS, with an overflow, or an error or a new link that has halted the port.
-void AhciHandleError(AhciPort& port, uint32_t interrupts);
+[[gnu::cold]] void AhciHandleError(AhciPort& port, uint32_t interrupts);
 // Takes the next step if the driver's own command has ended well.
-void continue_recovery(AhciPort& port);
+[[gnu::cold]] void continue_recovery(AhciPort& port);
 // Of a stopped port whose device may have been exchanged, or been without power, unseen. It gets no
 // request until it has shown its serial number and has its write cache as the stack believes.
 void doubt_device(AhciPort& port);

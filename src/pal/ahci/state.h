@@ -23,8 +23,8 @@ constexpr uint32_t ahci_port_limit = 8;
 struct AhciPalState;
 
 enum class slot_step : uint8_t {
-  command,        // the request's own, or a piece of it
-  verify,         // after the write of a WRITE AND VERIFY
+  last,           // the request ends with this command
+  piece,          // of a read or write that goes on, with more blocks or with their verification
   request_sense,  // after a packet command that failed
 };
 
@@ -41,7 +41,11 @@ struct AhciSlot {
   uint16_t prd_count;
 
   slot_step step;
-  uint32_t blocks_built;  // of a read or write, with those of the command in the table
+  // Of a read or write; `blocks` is 0 for any other request.
+  bool writes;
+  uint64_t first_block;
+  uint32_t blocks;
+  uint32_t blocks_built;  // with those of the command in the table
   uint32_t staged_bytes;  // of that command: its data is own_data(), not the request's list
 
   template <class Record>
@@ -115,6 +119,10 @@ struct AhciPort {
   uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing
   port_device device;
 
+  // By way of a pointer: after `slots[index]` the compiler works the address out anew for each
+  // field.
+  AhciSlot& slot(uint32_t index) { return std::span(slots)[index]; }
+
   uint32_t read(hba::port_register which) const { return register_read32(registers + which); }
   void write(hba::port_register which, uint32_t value) {
     register_write32(registers + which, value);
@@ -170,6 +178,8 @@ struct AhciPalState {
   uint32_t outstanding;
   finished_requests finished;
   AhciPort ports[ahci_port_limit];  // by port number
+
+  AhciPort& port(uint32_t number) { return std::span(ports)[number]; }  // see AhciPort::slot
 
   uint32_t read(hba::global_register which) const { return register_read32(ABAR + which); }
   void write(hba::global_register which, uint32_t value) { register_write32(ABAR + which, value); }

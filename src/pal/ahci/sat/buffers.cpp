@@ -47,47 +47,56 @@ bool for_each_piece(const physical_transfer& transfer, uint64_t offset, uint64_t
 
 class prdt_builder {
  public:
-  explicit prdt_builder(hba::command_table& table) : entries_(table.prdt) {}
+  explicit prdt_builder(hba::command_table& table) : first_(table.prdt), end_(first_) {}
 
-  uint16_t count() const { return count_; }
+  uint16_t count() const { return static_cast<uint16_t>(end_ - first_); }
   uint64_t bytes() const { return bytes_; }
 
   // False when the table is full.
   bool add(uint64_t address, uint64_t length) {
-    while (length > 0) {
-      const bool adjoins = count_ > 0 && last().address + length_of(last()) == address &&
-                           length_of(last()) < prd::longest;
-      if (!adjoins && count_ == hba::prd_limit) return false;
-      const uint32_t before = adjoins ? length_of(last()) : 0;
-      const auto taken = static_cast<uint32_t>(std::min<uint64_t>(length, prd::longest - before));
-      if (!adjoins) entries_[count_++] = {.address = address, .reserved = 0};
-      last().last_byte = before + taken - 1;
-      address += taken;
-      length -= taken;
-      bytes_ += taken;
+    if (end_ != first_ && last().address + length_of(last()) == address) {
+      address = last().address;
+      length += drop_last();
+    }
+    for (; length > prd::longest; address += prd::longest, length -= prd::longest) {
+      if (!append(address, prd::longest)) return false;
+    }
+    return append(address, static_cast<uint32_t>(length));
+  }
+
+  void cut_to_multiple_of(uint32_t unit) {
+    const uint64_t wanted = bytes_ - bytes_ % unit;
+    while (bytes_ > wanted) drop_last();
+    if (bytes_ < wanted) append(end_->address, static_cast<uint32_t>(wanted - bytes_));
+  }
+
+  bool all_even() const {
+    for (const prd* entry = first_; entry != end_; entry++) {
+      if ((entry->address | length_of(*entry)) % 2 != 0) return false;
     }
     return true;
   }
 
-  void cut_to_multiple_of(uint32_t unit) {
-    auto excess = static_cast<uint32_t>(bytes_ % unit);
-    bytes_ -= excess;
-    for (; excess > 0 && length_of(last()) <= excess; count_--) excess -= length_of(last());
-    if (excess > 0) last().last_byte = last().last_byte - excess;
-  }
-
-  bool all_even() const {
-    return std::all_of(entries_, entries_ + count_, [](const prd& entry) {
-      return entry.address % 2 == 0 && length_of(entry) % 2 == 0;
-    });
-  }
-
  private:
   static uint32_t length_of(const prd& entry) { return entry.last_byte + 1; }
-  prd& last() { return entries_[count_ - 1]; }
+  const prd& last() const { return end_[-1]; }
 
-  prd* entries_;
-  uint16_t count_ = 0;
+  bool append(uint64_t address, uint32_t length) {
+    if (end_ == first_ + hba::prd_limit) return false;
+    *end_++ = {.address = address, .reserved = 0, .last_byte = length - 1};
+    bytes_ += length;
+    return true;
+  }
+
+  // Returns its length.
+  uint32_t drop_last() {
+    const uint32_t length = length_of(*--end_);
+    bytes_ -= length;
+    return length;
+  }
+
+  prd* const first_;
+  prd* end_;
   uint64_t bytes_ = 0;
 };
 

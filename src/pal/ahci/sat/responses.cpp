@@ -330,9 +330,7 @@ void answer_mode_sense(const AhciPort& port, preq_struct& request, const identif
   AhciReturnData(request, answer, length);
 }
 
-}  // namespace
-
-void AhciCompleteSlot(AhciPort& port, const AhciSlot& slot) {
+[[gnu::noinline]] void complete_other_command(AhciPort& port, const AhciSlot& slot) {
   constexpr uint8_t CK_COND = 0x20;
   preq_struct& request = *slot.request;
   if (slot.step == slot_step::request_sense)
@@ -341,12 +339,6 @@ void AhciCompleteSlot(AhciPort& port, const AhciSlot& slot) {
 
   const auto& identify = slot.own_data<identify_data>();
   switch (request.scsi_cdb[0]) {
-    case SCSI_WRITE_10:
-    case SCSI_WRITE_16:
-    case SCSI_WR_VERIFY_10:
-    case SCSI_WR_VERIFY_16:
-      port.device.unflushed = true;
-      break;
     case SCSI_SYNC_CACHE_10:
     case SCSI_SYNC_CACHE_16:
       port.device.unflushed = false;
@@ -372,6 +364,14 @@ void AhciCompleteSlot(AhciPort& port, const AhciSlot& slot) {
       break;
   }
   set_good(request);
+}
+
+}  // namespace
+
+void AhciCompleteSlot(AhciPort& port, const AhciSlot& slot) {
+  if (slot.blocks == 0) return complete_other_command(port, slot);
+  if (slot.writes) port.device.unflushed = true;
+  set_good(*slot.request);
 }
 
 bool asks_for_mode_page(const preq_struct& request, sat_mode_page page) {

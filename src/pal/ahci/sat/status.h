@@ -8,7 +8,7 @@ void set_good(preq_struct& request);
 // Without sense data.
 void set_failed(preq_struct& request, request_status error, scsi_status status = scsi_good);
 // Invalid field in CDB. False, as builders answer when there is no command to issue.
-bool refuse(preq_struct& request);
+[[gnu::cold]] bool refuse(preq_struct& request);
 
 // The command has failed, whatever `result` says; at block `lba`, if at any.
 void AhciSetTaskFileError(const AhciPort& port, ata::task_file result, uint64_t lba,

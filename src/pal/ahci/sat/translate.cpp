@@ -16,7 +16,7 @@ constinit std::atomic<uint32_t> refused_pass_throughs;
 
 // Keeps the PRDT that the slot has been given. True, as builders answer when they have a command.
 bool set_command(AhciSlot& slot, const ata::command& command, uint16_t header_flags = 0) {
-  slot.table->fis = ata::make_fis(command);
+  ata::fill_fis(slot.table->fis, command);
   slot.header_flags = header_flags;
   slot.queued = false;
   return true;
@@ -58,13 +58,10 @@ bool all_zero(const uint8_t* bytes, size_t count) {
 bool verifies_its_write(const preq_struct& request) {
   return request.scsi_cdb[0] == SCSI_WR_VERIFY_10 || request.scsi_cdb[0] == SCSI_WR_VERIFY_16;
 }
-bool writes_blocks(const preq_struct& request) {
-  return is_drive_write(request) || verifies_its_write(request);
-}
 
-bool lba_fits(const preq_struct& request) { return cdb_lba(request) >> 48 == 0; }
-bool range_fits(const preq_struct& request) {
-  return lba_fits(request) && cdb_blocks(request) != 0 && cdb_blocks(request) <= UINT16_MAX;
+bool lba_fits(uint64_t lba) { return lba >> 48 == 0; }
+bool range_fits(uint64_t lba, uint32_t blocks) {
+  return lba_fits(lba) && blocks != 0 && blocks <= UINT16_MAX;
 }
 
 std::span<uint8_t> staged_data(const AhciSlot& slot) {
@@ -74,8 +71,8 @@ std::span<uint8_t> staged_data(const AhciSlot& slot) {
 // A list with odd addresses or lengths goes through the table, a few blocks at a time. That is
 // slow, but the stack takes a refusal for the drive's fault and would fail it. For a read, the copy
 // finds out that all the memory is there.
-uint64_t stage(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t left,
-               uint32_t block_size) {
+[[gnu::cold]] uint64_t stage(AhciSlot& slot, const preq_struct& request, uint64_t offset,
+                             uint64_t left, uint32_t block_size) {
   const uint32_t room = hba::own_data_size / block_size * block_size;
   if (room == 0 || list_length(request) < offset + left) return 0;
   slot.staged_bytes = static_cast<uint32_t>(std::min<uint64_t>(left, room));
@@ -86,17 +83,18 @@ uint64_t stage(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint
 }
 
 // As many of the blocks that are left as the PRDT has room for.
-bool build_piece(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
+[[gnu::always_inline]] inline bool build_piece(const AhciPort& port, preq_struct& request,
+                                               AhciSlot& slot) {
   const uint32_t block_size = port.device.block_size;
   const uint64_t offset = uint64_t{slot.blocks_built} * block_size;
-  const uint64_t left = uint64_t{cdb_blocks(request)} * block_size - offset;
+  const uint64_t left = uint64_t{slot.blocks} * block_size - offset;
   uint64_t bytes = AhciBuildPrdt(slot, request, offset, left, block_size);
   if (bytes == 0) bytes = stage(slot, request, offset, left, block_size);
   if (bytes == 0) return refuse(request);
 
   const auto blocks = static_cast<uint16_t>(bytes / block_size);
-  const bool writes = writes_blocks(request);
-  ata::command command = {.lba = cdb_lba(request) + slot.blocks_built, .device = ata::device_lba};
+  const bool writes = slot.writes;
+  ata::command command = {.lba = slot.first_block + slot.blocks_built, .device = ata::device_lba};
   if (port.device.queues_commands) {
     command.opcode = writes ? ata::write_fpdma_queued : ata::read_fpdma_queued;
     command.features = blocks;
@@ -108,17 +106,23 @@ bool build_piece(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
   set_command(slot, command, writes ? hba::header_write : 0);
   slot.queued = port.device.queues_commands;
   slot.blocks_built += blocks;
+  const bool goes_on = slot.blocks_built < slot.blocks || (writes && verifies_its_write(request));
+  slot.step = goes_on ? slot_step::piece : slot_step::last;
   return true;
 }
 
 bool build_read_or_write(const AhciPort& port, preq_struct& request, AhciSlot& slot) {
   constexpr uint8_t FUA = 0x08;
-  if (request.scsi_cdb[1] & FUA || !range_fits(request)) return refuse(request);
+  slot.writes = !is_drive_read(request);
+  slot.first_block = cdb_lba(request);
+  slot.blocks = cdb_blocks(request);
+  if (request.scsi_cdb[1] & FUA || !range_fits(slot.first_block, slot.blocks))
+    return refuse(request);
   return build_piece(port, request, slot);
 }
 
 bool build_verify(preq_struct& request, AhciSlot& slot) {
-  if (!range_fits(request)) return refuse(request);
+  if (!range_fits(cdb_lba(request), cdb_blocks(request))) return refuse(request);
   return set_command_without_data(slot, {.opcode = ata::read_verify_ext,
                                          .count = static_cast<uint16_t>(cdb_blocks(request)),
                                          .lba = cdb_lba(request),
@@ -133,7 +137,8 @@ bool AhciBuildWriteUncorrectable(preq_struct& request, AhciSlot& slot) {
   const uint8_t flags = request.scsi_cdb[1];
   if (has_long_cdb(request) && (flags & service_action_mask) != write_long_16)
     return refuse(request);
-  if ((flags & (WR_UNCOR | PBLOCK)) != WR_UNCOR || cdb_blocks(request) != 0 || !lba_fits(request))
+  if ((flags & (WR_UNCOR | PBLOCK)) != WR_UNCOR || cdb_blocks(request) != 0 ||
+      !lba_fits(cdb_lba(request)))
     return refuse(request);
   return set_command_without_data(slot, {.opcode = ata::write_uncorrectable_ext,
                                          .features = flags & COR_DIS ? flagged : pseudo,
@@ -400,15 +405,9 @@ bool AhciBuildAtapiCommand(preq_struct& request, AhciSlot& slot) {
                      hba::header_packet | (writes ? hba::header_write : 0));
 }
 
+// All but reads and writes.
 bool AhciTranslateScsi(AhciPort& port, preq_struct& request, AhciSlot& slot) {
   switch (request.scsi_cdb[0]) {
-    case SCSI_READ_10:
-    case SCSI_READ_16:
-    case SCSI_WRITE_10:
-    case SCSI_WRITE_16:
-    case SCSI_WR_VERIFY_10:
-    case SCSI_WR_VERIFY_16:
-      return build_read_or_write(port, request, slot);
     case SCSI_VERIFY_10:
     case SCSI_VERIFY_16:
       return build_verify(request, slot);
@@ -446,34 +445,38 @@ bool AhciTranslateScsi(AhciPort& port, preq_struct& request, AhciSlot& slot) {
   return refuse(request);
 }
 
-}  // namespace
-
-bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot) {
-  slot.step = slot_step::command;
-  slot.blocks_built = slot.staged_bytes = 0;
+[[gnu::noinline]] bool build_other_command(AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  slot.step = slot_step::last;
+  slot.blocks = 0;
   // The stack learns of every device in the same way, from what it says to IDENTIFY.
   const bool own_inquiry = request.scsi_cdb[0] == SCSI_INQUIRY && is_internal(request);
   if (port.device.packet && !own_inquiry) return AhciBuildAtapiCommand(request, slot);
   return AhciTranslateScsi(port, request, slot);
 }
 
+}  // namespace
+
+bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot) {
+  slot.blocks_built = slot.staged_bytes = 0;
+  if (!port.device.packet &&
+      (is_drive_read(request) || is_drive_write(request) || verifies_its_write(request))) {
+    return build_read_or_write(port, request, slot);
+  }
+  return build_other_command(port, request, slot);
+}
+
 void deliver_staged_data(const AhciPort& port, AhciSlot& slot) {
   if (slot.staged_bytes == 0) return;
   const uint64_t end = uint64_t{slot.blocks_built} * port.device.block_size;
-  if (!writes_blocks(*slot.request))
+  if (!slot.writes)
     copy_list_data(*slot.request, end - slot.staged_bytes, staged_data(slot), list_copy::to_list);
   slot.staged_bytes = 0;
 }
 
-bool needs_another_command(const AhciSlot& slot) {
-  if (slot.blocks_built == 0 || slot.step != slot_step::command) return false;
-  return slot.blocks_built < cdb_blocks(*slot.request) || verifies_its_write(*slot.request);
-}
-
 bool build_next_command(const AhciPort& port, AhciSlot& slot) {
   preq_struct& request = *slot.request;
-  if (slot.blocks_built < cdb_blocks(request)) return build_piece(port, request, slot);
-  slot.step = slot_step::verify;
+  if (slot.blocks_built < slot.blocks) return build_piece(port, request, slot);
+  slot.step = slot_step::last;
   return build_verify(request, slot);
 }
 

@@ -7,11 +7,9 @@
 // refused without one.
 bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot);
 
-// These three follow each other when the slot's command has ended well: a read or write may have
-// more pieces, or be verified.
+// When the slot's command has ended well.
 void deliver_staged_data(const AhciPort& port, AhciSlot& slot);
-bool needs_another_command(const AhciSlot& slot);
-// With the result of build_first_command.
+// After that, if it was only a piece. With the result of build_first_command.
 bool build_next_command(const AhciPort& port, AhciSlot& slot);
 
 // The driver's own commands; their data is the slot's own_data().
