@@ -28,7 +28,12 @@ class ordered_number {
   // From the processor's order to ours, and back.
   static constexpr Number reordered(Number value) {
     if (order == std::endian::native) return value;
-    return static_cast<Number>(__builtin_bswap64(value) >> (64 - 8 * sizeof(Number)));
+    if constexpr (sizeof(Number) == 2)
+      return __builtin_bswap16(value);
+    else if constexpr (sizeof(Number) == 4)
+      return __builtin_bswap32(value);
+    else
+      return __builtin_bswap64(value);
   }
 
   raw_bytes<sizeof(Number)> bytes_;

@@ -28,8 +28,8 @@ void decrement_physical_counts(const preq_struct& request) {
   OS_atomic_increment(&IoPathVars.physicals_completed);
   if (request.queue_flags & 1) OS_atomic_decrement(&queue.long_timeout_outstanding);
   const auto left = static_cast<int32_t>(OS_atomic_decrement(&queue.outstanding));
-  require(left >= 0, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT,
-          {"decremement_physical_counts", "palapi", 3187});
+  if (left < 0)
+    lock_up(LOCKUP_REQ_NEGATIVE_CURRENT_COUNT, {"decremement_physical_counts", "palapi", 3187});
   if (left == 0 && device_is(drive, DevState::ABORT_TS_FAILED)) {
     PAL_API_ClearDeviceState(drive, DevState::ABORT_TS_FAILED);
   }
@@ -59,7 +59,7 @@ void keep_statistics(const preq_struct& request) {
   if (IoPathVars.prequest_log_enabled) log_preq(request, time);
 }
 
-void inject_error(preq_struct& request) {
+[[gnu::cold]] void inject_error(preq_struct& request) {
   stack_lock_guard lock;
   if (!fault_parameters.deselect(request.actual_drive)) return;
   request.driver_status = FATAL_ERROR;
@@ -72,7 +72,7 @@ void inject_error(preq_struct& request) {
   memcpy(request.iop_info_dword, fault_parameters.iop_info_dword, sizeof request.iop_info_dword);
 }
 
-void record_error(preq_struct& request) {
+[[gnu::cold]] void record_error(preq_struct& request) {
   if (request.logical->request_type != req_marked_block) log_media_error(request);
   count_drive_error(request);
   record_drive_error(request);

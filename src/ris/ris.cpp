@@ -138,7 +138,7 @@ void ris_free_metadata() {
   ris_update_honor_fua();
 }
 
-logical_cfg& ris_unit(uint32_t unit) { return global_ris->array.logical[unit].cfg; }
+logical_cfg& ris_unit(uint32_t unit) { return std::span(global_ris->array.logical)[unit].cfg; }
 
 logical_cfg& ris_previous_unit(uint32_t unit) {
   const uint32_t slot = global_ris->array.logical[unit].logical_old_cfg_index;

@@ -7,8 +7,9 @@
 // Makes the locks of the log and of the firmware clock; printing needs them.
 void debug_print_initialize();
 
-uint32_t debug_print_arguments(uint32_t level, const char* format, const format_argument* arguments,
-                               uint32_t count);
+// Cold: the compiler then keeps every branch that prints out of the way of those that don't.
+[[gnu::cold]] uint32_t debug_print_arguments(uint32_t level, const char* format,
+                                             const format_argument* arguments, uint32_t count);
 
 // Level 0 is normal output; lines of any other level are kept in the log but don't reach the host.
 // Returns the length of the line produced.

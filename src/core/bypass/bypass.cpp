@@ -111,7 +111,7 @@ bool list_is_plain(const host_transfer& transfer) {
 
 // The requests.
 
-preq_struct* take_from_pool() {
+[[gnu::noinline]] preq_struct* take_from_pool() {
   const uint32_t free = read_interlocked(IoPathVars.physicals_for_alloc_remaining);
   preq_struct* const request = free > requests_left_to_tasks ? preq_alloc_no_wait() : nullptr;
   if (!request) return nullptr;
@@ -122,7 +122,7 @@ preq_struct* take_from_pool() {
 }
 
 // The host numbers its commands from 1, in bits 2 to 22 of the tag.
-preq_struct* take_request_of(const CommandList_struct& command) {
+inline preq_struct* take_request_of(const CommandList_struct& command) {
   constexpr uint32_t number_mask = 0x1FFFFF;
   const uint32_t slot = (command.tag >> 2 & number_mask) - 1;
   const std::span<preq_struct> records = preq_bypass_records();
@@ -132,8 +132,11 @@ preq_struct* take_request_of(const CommandList_struct& command) {
   return &records[slot];
 }
 
-void bypass_build_physical(preq_struct& request, const host_transfer& transfer, logical_cfg& unit,
-                           const stripe_location& location, uint16_t drive) {
+[[gnu::always_inline]] inline void bypass_build_physical(preq_struct& request,
+                                                         const host_transfer& transfer,
+                                                         logical_cfg& unit,
+                                                         const stripe_location& location,
+                                                         uint16_t drive) {
   request.code.stripe_operation = 0;
   request.operation_type = DISK_OPERATION;
   request.bypass_unit = transfer.unit_number;
@@ -157,8 +160,8 @@ void bypass_build_physical(preq_struct& request, const host_transfer& transfer, 
 }
 
 // Both copies are written under one stripe lock, and each pays one unlock.
-bool send_mirror_write(const host_transfer& transfer, logical_cfg& unit,
-                       const stripe_location& location) {
+[[gnu::noinline]] bool send_mirror_write(const host_transfer& transfer, logical_cfg& unit,
+                                         const stripe_location& location) {
   preq_struct* const second = take_from_pool();
   preq_struct* const first = second ? take_request_of(transfer.command) : nullptr;
   if (!first) {
@@ -184,17 +187,23 @@ bool send_mirror_write(const host_transfer& transfer, logical_cfg& unit,
   return true;
 }
 
+uint16_t drive_for(const host_transfer& transfer, logical_cfg& unit,
+                   const stripe_location& location) {
+  if (unit.fault_tolerance_mode == raid_0) return unit.drive_map[location.column];
+  if (unit.fault_tolerance_mode == raid_5)
+    return unit.drive_map[raid_data_position(unit, location)];
+  return raid1_select_read_drive(location.column, location.member_offset, transfer.cdb.block_count,
+                                 unit);
+}
+
 bool send_single(const host_transfer& transfer, logical_cfg& unit,
                  const stripe_location& location) {
   preq_struct* const request = take_request_of(transfer.command);
   if (!request) return false;
-  const uint16_t drive = unit.fault_tolerance_mode == raid_mirror
-                             ? raid1_select_read_drive(location.column, location.member_offset,
-                                                       transfer.cdb.block_count, unit)
-                             : unit.drive_map[raid_data_position(unit, location)];
+  const uint16_t drive = drive_for(transfer, unit, location);
   bypass_build_physical(*request, transfer, unit, location, drive);
   count_bypassed(transfer.writes() ? bypassed_write : bypassed_read, transfer.unit_number, drive);
-  queue_all_requests(request);
+  dispatch_to_drive(*request);
   return true;
 }
 
@@ -228,7 +237,7 @@ bool is_done(const preq_struct& request) {
 }
 
 // The first of the pair once both copies have ended, with the outcome of both; else null.
-preq_struct* end_mirror_copy(preq_struct& copy) {
+[[gnu::noinline]] preq_struct* end_mirror_copy(preq_struct& copy) {
   preq_struct& first = *copy.pair_first;
   if (!is_done(copy)) OS_atomic_increment(&first.pair_errors);
   dma_sequence_complete(copy);
@@ -238,7 +247,7 @@ preq_struct* end_mirror_copy(preq_struct& copy) {
   return &first;
 }
 
-void report_failure(const preq_struct& request) {
+[[gnu::cold]] void report_failure(const preq_struct& request) {
   constexpr uint32_t most_reports = 100;
   const uint32_t count = OS_atomic_increment(&bypass_failures);
   if (count > most_reports) return;

@@ -21,10 +21,15 @@ count_row by_processor[processor_count];
 count_row by_unit[unit_count];
 count_row by_drive[MAX_BMIC_DRIVES + 1];
 
-void count(std::span<count_row> table, uint32_t row, bypass_count which) {
-  if (row >= table.size()) return;
-  uint64_t& counter = table[row][which];
+void count(count_row& row, bypass_count which) {
+  uint64_t& counter = row[which];
   write_interlocked(counter, read_interlocked(counter) + 1);
+}
+
+inline void count_command(bypass_count which, uint32_t unit) {
+  count(by_unit[unit], which);
+  if (const uint32_t processor = OS_current_processor(); processor < processor_count)
+    count(by_processor[processor], which);
 }
 
 void print_count(uint64_t value) {
@@ -88,17 +93,15 @@ void clear_table(std::span<count_row> table) {
 }  // namespace
 
 void count_bypassed(bypass_count which, uint32_t unit, uint32_t drive) {
-  count(by_processor, OS_current_processor(), which);
-  count(by_unit, unit, which);
-  count(by_drive, drive, which);
+  if (drive < std::size(by_drive)) count(by_drive[drive], which);
+  count_command(which, unit);
 }
 
-void count_bypassed_copy(uint32_t drive) { count(by_drive, drive, bypassed_write); }
-
-void count_refused(bypass_count which, uint32_t unit) {
-  count(by_processor, OS_current_processor(), which);
-  count(by_unit, unit, which);
+void count_bypassed_copy(uint32_t drive) {
+  if (drive < std::size(by_drive)) count(by_drive[drive], bypassed_write);
 }
+
+void count_refused(bypass_count which, uint32_t unit) { count_command(which, unit); }
 
 void print_bypass_counts(bool clear) {
   debug_printf(0, "Total Bypass Counts:\n");

@@ -10,6 +10,7 @@
 #include "src/core/queues/port_reset.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
+#include "src/core/set_bits.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
@@ -41,20 +42,28 @@ constexpr uint32_t counted_writes =
     req_unit | req_task_waits | req_foreground | req_flush | req_host;
 constexpr uint32_t counted_reads = counted_writes | req_cache;
 
+// The records of a request's drive.
+struct target_drive {
+  drive_queue_struct& queue;
+  drive_params_entry& params;
+  const PAL_DEVICE_INFO& device;
+};
+
 // Whether the request may go.
 
-const PAL_DEVICE_PATH& address_request(preq_struct& request, const PAL_DEVICE_INFO& device) {
+void address_request(preq_struct& request, const PAL_DEVICE_INFO& device) {
   if (request.code.originator_code != ORIG_PASS_THROUGH) request.path = device.ActivePath;
-  const PAL_DEVICE_PATH& path = device.Path[request.path % device_path_count];
+  const PAL_DEVICE_PATH& path = std::span(device.Path)[request.path % device_path_count];
   PALPhyReq& platform = request.PALPhyReq;
   platform.UserCmdPtr = &request;
-  platform.RequestType = request.p_request_type == platform_SMP       ? PAL_REQ_TYPE_SMP
-                         : request.p_request_type == platform_adapter ? PAL_REQ_TYPE_ADAPTER
-                                                                      : PAL_REQ_TYPE_SAS;
+  platform.RequestType = PAL_REQ_TYPE_SAS;
+  if (request.p_request_type != platform_SSP) [[unlikely]] {
+    if (request.p_request_type == platform_SMP) platform.RequestType = PAL_REQ_TYPE_SMP;
+    if (request.p_request_type == platform_adapter) platform.RequestType = PAL_REQ_TYPE_ADAPTER;
+  }
   platform.PALRootPtr = path.PALRootPtr;
   platform.Handle = path.Handle;
   request.bus_id = path.RootIndex;
-  return path;
 }
 
 // Requests of a unit wait for a removed drive to be failed, so that they find the unit's new state.
@@ -72,7 +81,7 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return device.PathsPresent != 0 && request.code.originator_code != ORIG_PASS_THROUGH;
 }
 
-preq_reject finish_unsent(preq_struct& request) {
+[[gnu::cold]] preq_reject finish_unsent(preq_struct& request) {
   mark_not_sent(request);
   if (is_firmware_request(request)) {
     physical_post_process(request);
@@ -82,7 +91,7 @@ preq_reject finish_unsent(preq_struct& request) {
   return reject_none;
 }
 
-preq_reject held_by_bus_reset(const preq_struct& request) {
+[[gnu::cold]] preq_reject held_by_bus_reset(const preq_struct& request) {
   if (bus_reset[request.bus_id].countdown != 0) return reject_port_reset;
   const bool unanswered = drive_queues[request.actual_drive].tur_after_reset;
   return unanswered && request.logical != reset_logical_request ? reject_after_reset : reject_none;
@@ -100,13 +109,15 @@ bool competes_with_rebuild(uint32_t type, const drive_params_entry& params) {
          (type & (req_unit | req_task_waits | req_rebuild)) == req_unit;
 }
 
-bool yields_to_rebuild(const preq_struct& request, const drive_params_entry& params) {
+[[gnu::noinline]] bool yields_to_rebuild(const preq_struct& request,
+                                         const drive_params_entry& params) {
   const uint32_t drive = request.actual_drive;
   return read_interlocked(drive_queues[drive].outstanding) > params.rebuild_queue_depth ||
          (!is_firmware_request(request) && rebuild_window_holds(drive));
 }
 
-void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
+void read_past_drive_cache(preq_struct& request) {
+  const PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
   if (is_drive_read(request) && root && root->Protocol != protocol_without_fua &&
       root->Protocol != protocol_virtual) {
     request.scsi_cdb[1] |= force_unit_access;
@@ -115,29 +126,19 @@ void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
 
 // What goes with a request that is sent.
 
-uint32_t count_transfer(const preq_struct& request, uint32_t type) {
-  const uint32_t drive = request.actual_drive;
-  const uint32_t blocks = cdb_blocks(request);
+[[gnu::cold]] void count_in_statistics(const preq_struct& request, uint32_t type) {
   if (is_drive_read(request)) {
-    OS_atomic_add(&drive_params[drive].cached_sectors_read, blocks);
-    if (IoPathVars.pms_running && type & counted_reads) pms_drive_read(drive, blocks);
-  } else {
-    OS_atomic_add(&drive_params[drive].cached_sectors_written, blocks);
-    if (IoPathVars.pms_running && type & counted_writes) pms_drive_write(drive, blocks);
+    if (type & counted_reads) pms_drive_read(request.actual_drive, cdb_blocks(request));
+  } else if (type & counted_writes) {
+    pms_drive_write(request.actual_drive, cdb_blocks(request));
   }
-  return blocks;
 }
 
-uint32_t queue_timeout_for_request(const preq_struct& request, uint32_t type) {
+[[gnu::noinline]] uint32_t timeout_of_other_command(const preq_struct& request) {
   constexpr uint8_t service_action_mask = 0x1F;
   constexpr uint8_t read_capacity_16 = 0x10;
   const uint32_t drive = request.actual_drive;
   switch (request.scsi_cdb[0]) {
-    case SCSI_READ_10:
-    case SCSI_READ_16:
-    case SCSI_WRITE_10:
-    case SCSI_WRITE_16:
-      return count_transfer(request, type) <= largest_usual_transfer ? usual_timeout : long_timeout;
     case SCSI_REASSIGN_BLOCKS:
     case SCSI_SYNC_CACHE_10:
     case SCSI_SYNC_CACHE_16:
@@ -157,12 +158,22 @@ uint32_t queue_timeout_for_request(const preq_struct& request, uint32_t type) {
   }
 }
 
+// Also counts the blocks of a read or write.
+uint32_t queue_timeout_for_request(const preq_struct& request, uint32_t type,
+                                   drive_params_entry& params) {
+  const bool reads = is_drive_read(request);
+  if (!reads && !is_drive_write(request)) return timeout_of_other_command(request);
+  const uint32_t blocks = cdb_blocks(request);
+  OS_atomic_add(reads ? &params.cached_sectors_read : &params.cached_sectors_written, blocks);
+  if (IoPathVars.pms_running) count_in_statistics(request, type);
+  return blocks <= largest_usual_transfer ? usual_timeout : long_timeout;
+}
+
 uint32_t own_timeout(const preq_struct& request) {
   return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
 }
 
-void arm_timeout(preq_struct& request, uint32_t type, drive_queue_struct& queue) {
-  uint32_t seconds = queue_timeout_for_request(request, type);
+void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_queue_struct& queue) {
   if (request.collected.update_timeout) {
     request.collected.update_timeout = 0;
     seconds = own_timeout(request);
@@ -179,7 +190,7 @@ void arm_timeout(preq_struct& request, uint32_t type, drive_queue_struct& queue)
   timeout_list_insert(&request, seconds, timeout_handler_stage1_abort);
 }
 
-void convert_to_write_verify(preq_struct& request) {
+[[gnu::cold]] void convert_to_write_verify(preq_struct& request) {
   request.collected.write_verify_conversion_req = 1;
   request.scsi_cdb[0] = has_long_cdb(request) ? SCSI_WR_VERIFY_16 : SCSI_WR_VERIFY_10;
 }
@@ -190,43 +201,43 @@ bool latency_matters(const preq_struct& request, uint32_t type) {
 }
 
 bool completes_to_host(const preq_struct& request) {
-  const uint8_t originator = request.code.originator_code;
-  return request.logical &&
-         (originator == ORIG_HOST_IO || originator == ORIG_PASS_THROUGH || is_bypass(request));
+  constexpr uint32_t originators = 1 << ORIG_HOST_IO | 1 << ORIG_PASS_THROUGH | 1 << ORIG_BYPASS;
+  return request.logical && has_bit(originators, request.code.originator_code);
 }
 
-void send(preq_struct& request, uint32_t type, PAL_ROOT& root) {
-  const uint32_t drive = request.actual_drive;
-  drive_queue_struct& queue = drive_queues[drive];
-  drive_params_entry& params = drive_params[drive];
-  const uint8_t device_type = pal_device(drive).DeviceType;
-
+void send(preq_struct& request, uint32_t type, const target_drive& to) {
   request.iop = reinterpret_cast<void*>(submitted_marker);
   request.driver_status = 0;
   request.abort_on_timeout = 0;
   request.msix_vector = completes_to_host(request) ? request.logical->msix_vector : 0;
   request.sg_requires_mapping = 0;
-  const bool timed = IoPathVars.prequest_log_enabled || IoPathVars.pms_running;
-  request.collected.start_time_collected = timed;
-  if (timed) request.start_time = OS_timestamp();
+  request.collected.start_time_collected = 0;
+  if (IoPathVars.prequest_log_enabled || IoPathVars.pms_running) [[unlikely]] {
+    request.collected.start_time_collected = 1;
+    request.start_time = OS_timestamp();
+  }
 
   request.queue_pop_time = latency_not_watched;
-  if (!drive_is_ssd(drive) && device_type != device_CNTRL && latency_matters(request, type)) {
+  if (to.params.rpm != rpm_solid_state && to.device.DeviceType != device_CNTRL &&
+      latency_matters(request, type)) {
     drive_latency_watch(request);
   }
-  arm_timeout(request, type, queue);
-  if (write_verify_enabled && device_type == device_SATA && is_drive_write(request)) {
+  arm_timeout(request, type, queue_timeout_for_request(request, type, to.params), to.queue);
+  if (write_verify_enabled && to.device.DeviceType == device_SATA && is_drive_write(request)) {
     convert_to_write_verify(request);
   }
-  const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
+  const uint32_t outstanding = OS_atomic_increment(&to.queue.outstanding);
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
-  if (IoPathVars.pms_running) pms_drive_load(drive, read_interlocked(queue.queued) + outstanding);
+  if (IoPathVars.pms_running) {
+    pms_drive_load(request.actual_drive, read_interlocked(to.queue.queued) + outstanding);
+  }
 
-  root.SubmitRequest(&root, &request.PALPhyReq);
-  write_interlocked(params.last_access_time, OS_time_get());
+  PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
+  root->SubmitRequest(root, &request.PALPhyReq);
+  write_interlocked(to.params.last_access_time, OS_time_get());
 }
 
-preq_reject refuse(preq_struct& request, preq_reject reason) {
+[[gnu::cold]] preq_reject refuse(preq_struct& request, preq_reject reason) {
   request.code.reject_code = reason;
   return reason;
 }
@@ -235,17 +246,18 @@ preq_reject refuse(preq_struct& request, preq_reject reason) {
 
 preq_reject submit_drive_request(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  const drive_params_entry& params = drive_params[drive];
+  drive_queue_struct& queue = drive_queues[drive];
+  drive_params_entry& params = drive_params[drive];
   const PAL_DEVICE_INFO& device = pal_device(drive);
   // Now, because the request may be gone as soon as it is finished or sent.
   request.code.reject_code = reject_none;
 
   if (is_bypass(request) && !bypass_request_is_current(request)) return finish_unsent(request);
   const uint32_t limit = read_interlocked(params.qdepth_limit);
-  if (limit != 0 && read_interlocked(drive_queues[drive].outstanding) >= limit) {
+  if (limit != 0 && read_interlocked(queue.outstanding) >= limit) {
     return refuse(request, reject_queue_full);
   }
-  PAL_ROOT* const root = address_request(request, device).PALRootPtr;
+  address_request(request, device);
   if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
   if (const uint32_t state = read_interlocked(device.DevState); state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
@@ -264,15 +276,15 @@ preq_reject submit_drive_request(preq_struct& request) {
   const uint32_t type = request_type_of(request);
   if (competes_with_rebuild(type, params)) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);
-    read_past_drive_cache(request, root);
+    read_past_drive_cache(request);
   }
-  if (!root) {
+  if (!request.PALPhyReq.PALRootPtr) {
     debug_printf(0, "FAILED: QDR PALRootPtr is NULL for PR=0x%08p D%03u p%u\n", &request, drive,
                  request.path);
     if (!path_may_appear(request, device)) return finish_unsent(request);
     return refuse(request, reject_device_state);
   }
-  send(request, type, *root);
+  send(request, type, {queue, params, device});
   return reject_none;
 }
 

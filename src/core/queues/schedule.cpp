@@ -57,13 +57,14 @@ bool only_member_is_good(const logical_cfg& unit, uint32_t member, uint32_t subs
 // A write goes to the substitute first; its completion repeats it on the member.
 uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
   const auto substitute = static_cast<uint16_t>(ris_drive_for(request.drive));
-  if (!only_member_is_good(unit, request.drive, substitute)) return substitute;
+  if (substitute == request.drive || !only_member_is_good(unit, request.drive, substitute))
+    return substitute;
   const bool keeps_copy_current =
       is_drive_write(request) && unit.drive_state[substitute] != drive_failed;
   return keeps_copy_current ? substitute : request.drive;
 }
 
-bool reads_rebuilt_blocks(const preq_struct& read) {
+[[gnu::noinline]] bool reads_rebuilt_blocks(const preq_struct& read) {
   stack_lock_guard lock;
   const rebuild_record& rebuild = rebuild_state;
   return read.actual_drive == rebuild.drive_rebuilding &&
@@ -75,27 +76,6 @@ bool reads_rebuilt_blocks(const preq_struct& read) {
 void finish_unsent(preq_struct& request, uint8_t driver_status) {
   mark_not_sent(request, driver_status);
   physical_request_complete(request);
-}
-
-void dispatch_to_drive(preq_struct& request) {
-  request.retry_count = usual_retry_count;
-  request.reset_count = 0;
-  const bool internal = request.code.originator_code == ORIG_INTERNAL_COMMAND;
-  const logical_cfg* const unit = unit_record_of(request);
-  if (internal && !unit) return queue_drive_request(request);
-  if (!internal) request.actual_drive = target_drive(request, *unit);
-
-  const uint8_t state = unit->drive_state[request.actual_drive];
-  if (state == drive_failed) {
-    // The other members keep what a lost one was to get.
-    const bool dropped = is_drive_write(request) && unit->volume_state != volume_FAILED;
-    return finish_unsent(request, dropped ? NON_FATAL_ERROR : FATAL_ERROR);
-  }
-  if (state == drive_rebuilding && !internal && is_drive_read(request) &&
-      !reads_rebuilt_blocks(request)) {
-    return finish_unsent(request, FATAL_ERROR);
-  }
-  queue_drive_request(request);
 }
 
 void copy_host_buffer(preq_struct& request) {
@@ -179,6 +159,27 @@ void schedule_physical_requests(preq_struct* chain) {
 void queue_all_requests(preq_struct* chain) {
   if (chain) boost_if_cache_waits(*chain);
   while (chain) dispatch(*std::exchange(chain, chain->next_request));
+}
+
+void dispatch_to_drive(preq_struct& request) {
+  request.retry_count = usual_retry_count;
+  request.reset_count = 0;
+  const bool internal = request.code.originator_code == ORIG_INTERNAL_COMMAND;
+  const logical_cfg* const unit = unit_record_of(request);
+  if (internal && !unit) return queue_drive_request(request);
+  if (!internal) request.actual_drive = target_drive(request, *unit);
+
+  const uint8_t state = unit->drive_state[request.actual_drive];
+  if (state == drive_failed) {
+    // The other members keep what a lost one was to get.
+    const bool dropped = is_drive_write(request) && unit->volume_state != volume_FAILED;
+    return finish_unsent(request, dropped ? NON_FATAL_ERROR : FATAL_ERROR);
+  }
+  if (state == drive_rebuilding && !internal && is_drive_read(request) &&
+      !reads_rebuilt_blocks(request)) {
+    return finish_unsent(request, FATAL_ERROR);
+  }
+  queue_drive_request(request);
 }
 
 void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),

@@ -12,6 +12,8 @@
 void schedule_physical_requests(preq_struct* chain);
 // Dispatches each request along `next_request` by its `operation_type`.
 void queue_all_requests(preq_struct* chain);
+// The same for one DISK_OPERATION.
+void dispatch_to_drive(preq_struct& request);
 
 // Has the end of the record's last move call the routine with the request.
 void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),

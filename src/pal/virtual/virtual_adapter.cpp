@@ -57,6 +57,11 @@ auto take_waiting(completion_line& line) {
   return earliest_first;
 }
 
+[[gnu::noinline]] void complete_waiting(completion_line& line) {
+  for (PALPhyReq& next : take_waiting(line))
+    PAL_API_CompletePhysicalRequest(next.PALRootPtr, &next);
+}
+
 uint32_t PAL_VMCI_AddDevice(PAL_DEVICE_DESCRIPTOR& device) {
   // A rescan reports a device under the handle that it has.
   if (device.PALRootPtr->bVirtualRootFlag) device.PALRootPtr = device.PALRootPtr->pParentRoot;
@@ -164,11 +169,7 @@ void complete_in_turn(PALPhyReq& request) {
   completion_line& line = completion_lines[request.UserCmdPtr->actual_drive];
   if (!take_turn(line, request)) return;
   PAL_API_CompletePhysicalRequest(request.PALRootPtr, &request);
-  while (!end_turn_unless_awaited(line)) {
-    for (PALPhyReq& next : take_waiting(line)) {
-      PAL_API_CompletePhysicalRequest(next.PALRootPtr, &next);
-    }
-  }
+  while (!end_turn_unless_awaited(line)) complete_waiting(line);
 }
 
 PAL_ROOT* VmDriver_AddDevice(PAL_ROOT* root) {

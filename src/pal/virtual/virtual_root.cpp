@@ -19,13 +19,13 @@ std::atomic<uint32_t> interrupts_running;
 
 // The core reads a handle before it counts the request, and the event task frees one only after it
 // has withdrawn it and seen no request counted. So a handle that is still in the table now stays.
-const PAL_VM_HANDLE* device_of(const PALPhyReq& request) {
+PAL_VM_HANDLE* device_of(const PALPhyReq& request) {
   const preq_struct& owner = *request.UserCmdPtr;
   const uint64_t current = read_interlocked(device_path(owner.actual_drive, owner.path).Handle);
   return current == no_handle ? nullptr : vm_handle_of(request.Handle);
 }
 
-void answer_nobody_there(PALPhyReq& request) {
+[[gnu::cold]] void answer_nobody_there(PALPhyReq& request) {
   preq_struct& owner = *request.UserCmdPtr;
   owner.driver_status = FATAL_ERROR;
   owner.iop_error = SMGR_ERR_SEL_TMO;
@@ -40,13 +40,13 @@ bool goes_to_worker(const preq_struct& request) {
 }
 
 uint32_t PAL_VM_SubmitRequest(PAL_ROOT*, PALPhyReq* request) {
-  const PAL_VM_HANDLE* const device = device_of(*request);
+  PAL_VM_HANDLE* const device = device_of(*request);
   if (!device) {
     answer_nobody_there(*request);
     return pal_success;
   }
   PAL_ROOT* const adapter = device->adapter;
-  request->TsHandle = vm_handle_of(request->Handle);
+  request->TsHandle = device;
   write_interlocked(request->Handle, device->local_handle);
   request->PALRootPtr = adapter;
   if (device->task && goes_to_worker(*request->UserCmdPtr)) {

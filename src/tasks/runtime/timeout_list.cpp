@@ -22,7 +22,7 @@ bool due(const preq_struct& request) {
   return listed(request) && time_left(request, heartbeat_seconds) <= 0;
 }
 
-void link(preq_struct& request, uint32_t seconds, timeout_stage stage) {
+inline void link(preq_struct& request, uint32_t seconds, timeout_stage stage) {
   const uint32_t now = heartbeat_seconds;
   request.timeout_value = now + seconds;
   request.timeout_handler = stage;
