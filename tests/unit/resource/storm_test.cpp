@@ -1,5 +1,7 @@
 // Many tasks want more than the pools have.
+#include <algorithm>
 #include <random>
+#include <vector>
 
 #include "project_ostrel/locks.h"
 #include "src/resource/lreq.h"
@@ -12,7 +14,6 @@
 namespace {
 
 constexpr uint32_t logicals_left = 1;
-constexpr uint32_t physicals_left = 1;
 constexpr uint32_t shared_left = 4096;
 constexpr uint32_t sectors = 64;
 constexpr uint32_t uses_in_a_gust = 3;
@@ -33,7 +34,8 @@ struct counts {
 
 class Storm : public PoolTest {
  protected:
-  explicit Storm(const host::machine_options& options) : PoolTest(options, true, sectors) {
+  Storm(const host::machine_options& options, uint32_t physicals_left)
+      : PoolTest(options, true, sectors) {
     while (lreq_free_count() > logicals_left) lreq_alloc();
     while (preq_free_count() > physicals_left) preq_alloc();
     SHRAM_Alloc(SHRAM_Avail() - shared_left - 8);
@@ -46,6 +48,29 @@ class Storm : public PoolTest {
         std::mt19937_64 random(seed * 64 + task);
         for (uint32_t i = 0; i < gusts; i++) {
           for (uint32_t uses = 0; uses < uses_in_a_gust; uses++) use_a_pool(random);
+          wait_for_calm();
+        }
+      });
+    }
+    join();
+    EXPECT_TRUE(counts() == before) << "seed " << seed;
+  }
+
+  // Plenty and shortage in turn: the first task wants all physical requests at once, the others one
+  // at a time. It would wait for ever for one that a processor still keeps at hand.
+  void ebb_and_flow(uint32_t tides, uint64_t seed) {
+    const counts before;
+    for (const task_id task : tasks) {
+      start(task, [=, this] {
+        std::mt19937_64 random(seed * 64 + task);
+        for (uint32_t i = 0; i < tides; i++) {
+          if (task == tasks[0]) {
+            std::vector<preq_struct*> all(before.physicals);
+            std::ranges::generate(all, preq_alloc);
+            std::ranges::for_each(all, preq_free);
+          } else {
+            for (uint64_t uses = random() % 40; uses > 0; uses--) preq_free(preq_alloc());
+          }
           wait_for_calm();
         }
       });
@@ -103,7 +128,7 @@ class Storm : public PoolTest {
 // Not a fixture: each round needs a machine of its own.
 class SimulatedStorm : public Storm {
  public:
-  explicit SimulatedStorm(uint64_t seed) : Storm({.seed = seed}), seed_(seed) {}
+  explicit SimulatedStorm(uint64_t seed) : Storm({.seed = seed}, 1), seed_(seed) {}
   void TestBody() override { blow(20, seed_); }
 
  private:
@@ -117,9 +142,18 @@ TEST(StormTest, NobodySleepsForEver) {
   }
 }
 
+class TideTest : public Storm {
+ protected:
+  TideTest() : Storm(simulated(), 40) {}
+};
+
+TEST_F(TideTest, ARequestReleasedAsTheShortageBeginsIsFound) {
+  ebb_and_flow(3000, simulated().seed);
+}
+
 class WallClockStormTest : public Storm {
  protected:
-  WallClockStormTest() : Storm(on_wall_clock()) {}
+  WallClockStormTest() : Storm(on_wall_clock(), 1) {}
 };
 
 TEST_F(WallClockStormTest, NobodySleepsForEver) { blow(50, 1); }
