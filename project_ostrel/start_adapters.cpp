@@ -5,6 +5,7 @@
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/poison.h"
 #include "project_ostrel/start.h"
 #include "project_ostrel/start_steps.h"
 #include "src/cache/cache.h"
@@ -68,6 +69,7 @@ void take_bit_bucket() {
   xrram_node* kept_for_good;
   bit_bucket_buffer = XRRAM_Alloc(bit_bucket_size / block_size, &kept_for_good, 1);
   memset(bit_bucket_buffer, 0, bit_bucket_size);
+  ALLOW_RACES(bit_bucket_buffer, bit_bucket_size, "all drives throw unwanted blocks into it");
 }
 
 uint32_t connected_phys() {

@@ -5,11 +5,7 @@
 #include <vector>
 
 #include "host/kernel/memory.h"
-
-#ifdef __SANITIZE_THREAD__
-extern "C" void AnnotateBenignRaceSized(const char* file, int line, const volatile void* memory,
-                                        size_t size, const char* description);
-#endif
+#include "project_ostrel/poison.h"
 
 namespace host {
 
@@ -41,10 +37,7 @@ cache_module::cache_module(uint32_t mib, i2c_bus& bus)
   bus.attach(nvram_address, nvram_);
   bus.attach(spd_address, spd_);
   installed = this;
-#ifdef __SANITIZE_THREAD__
-  AnnotateBenignRaceSized(__FILE__, __LINE__, memory_.data(), memory_.size(),
-                          "lines take new data while they are flushed");
-#endif
+  ALLOW_RACES(memory_.data(), memory_.size(), "lines take new data while they are flushed");
 }
 
 cache_module::~cache_module() {
