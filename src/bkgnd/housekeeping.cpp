@@ -218,9 +218,11 @@ void find_boxes_after_rescan() {
 }
 
 void check_redundant_cabling() {
-  constexpr uint8_t check_triggered = 0x40;
-  if (!(PALMGR.Flags & check_triggered) || IoPathVars.driver_disabled) return;
-  PALMGR.Flags &= static_cast<uint8_t>(~check_triggered);
+  {
+    stack_lock_guard lock;
+    if (!(PALMGR.Flags & manager_check_cabling) || IoPathVars.driver_disabled) return;
+    PALMGR.Flags &= ~manager_check_cabling;
+  }
   encl_check_redundant_cabling();
 }
 

@@ -129,10 +129,8 @@ void mem_pool_destroy(mem_pool* pool) {
 void mem_pool_print(mem_pool* pool) {
   if (!pool) return;
   uint32_t available = 0;
-  {
-    stack_lock_guard guard;
-    for (const tracker* t = pool->free; t; t = t->next) available++;
-  }
+  stack_lock_guard guard;
+  for (const tracker* t = pool->free; t; t = t->next) available++;
   debug_printf(0, "%s element_size=%u available=%u slots_used=%u stalls=%u nulls=%u\n", pool->name,
                pool->element_size, available, pool->slots_used, pool->stalls, pool->nulls);
 }
