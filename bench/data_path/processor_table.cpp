@@ -34,7 +34,8 @@ enum { usual, fewest_drives, most_drives, all_units, deepest, variant_count };
 constexpr variant variants[variant_count] = {
     {}, {.drives = 1}, {.drives = 14}, {.units = 14}, {.in_flight = 1024}};
 
-// Many more than are in flight, and so is the warm-up: else the start of the load would be measured.
+// Many more than are in flight, and so is the warm-up: else the start of the load would be
+// measured.
 constexpr unsigned counted_commands = 16384;
 constexpr unsigned most_growth = 10;  // percent
 
