@@ -108,6 +108,21 @@ TEST_F(RebuildTest, ASpareStandsInUntilTheMemberHasItsDataBack) {
   EXPECT_TRUE(holds(128, 128, 2));
 }
 
+TEST_F(RebuildTest, ANewMemberThatComesJustAsItsSpareIsDoneIsNotTakenForAnAilingOne) {
+  create_filled({.level = raid_level::raid1, .members = {0, 2}, .spares = {1}, .blocks = area});
+  server.drive(0).unplug();
+  hold_write_of(area - 1);
+  // The look at the members' workload, which ends a rebuild, takes longer than the new disk needs.
+  server.drive(2).add_rule({.action = rule_action::hold});
+  server.drive(0).replace();
+  server.drive(1).release();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  await_log("New Device: D000");
+  server.drive(2).release();
+  await_log("Ending rebuild U00 D000 status=0x0");
+  EXPECT_TRUE(xor_is_zero({0, 2}, 0, area));
+}
+
 TEST_F(RebuildTest, ABlockThatCannotBeRebuiltFailsAndCostsNoOther) {
   create_filled(mirror);
   server.drive(0).make_unreadable(block{1000});

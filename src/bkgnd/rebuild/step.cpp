@@ -100,6 +100,14 @@ void put_target_in_service_locked() {
   }
 }
 
+bool has_served_out(uint32_t member) {
+  stack_lock_guard lock;
+  const uint8_t state = rebuild_cfg->drive_state[member];
+  // A new member may have come since the spare's rebuild ended, and wait for its own.
+  const bool is_new = state == drive_rebuilding && !drive_params[member].predictive_failure_logged;
+  return state != drive_failed && !is_new && ris_drive_has_no_good_role(member);
+}
+
 // A member that predicted its failure has served until now, and goes when no unit needs it.
 void retire_ailing_drives() {
   const uint16_t replaced = rebuild_state.spare_replaced_drive;
@@ -108,10 +116,9 @@ void retire_ailing_drives() {
         drive_params[target()].predictive_failure_logged) {
       request_spare_activation(rebuilt_unit());
     }
-  } else if (rebuild_cfg->drive_state[replaced] != drive_failed &&
-             ris_drive_has_no_good_role(replaced)) {
+  } else if (has_served_out(replaced)) {
     mp_save_drive_log(replaced);
-    fail_device(replaced, nullptr, failure_predictive);
+    if (has_served_out(replaced)) fail_device(replaced, nullptr, failure_predictive);
   }
 }
 
