@@ -245,7 +245,7 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   if (link_changed && !link.detected()) return remove_device(port);
   if (began_anew) {
     // Writes that it has confirmed may have gone with its power, and no flush would tell.
-    if (port.device.unflushed && !port.device.cache_off) return replace_device(port);
+    if (port.device.cache_may_hold_writes()) return replace_device(port);
     AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
   }
   if (interrupts & PCS) {

@@ -159,5 +159,6 @@ void AhciComReset(AhciPort& port) {
   OS_stall_us(step_microseconds);
   port.write(PxSCTL, control);
   for (int i = 0; i < 2 && !port.link().detected(); i++) OS_stall_us(step_microseconds);
+  port.device.link_is_due = !port.link().up();
   port.write(PxSERR, awaits_arrival(port) ? ~(DIAG_N | DIAG_X) : all_bits);
 }

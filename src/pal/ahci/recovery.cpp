@@ -73,7 +73,8 @@ void AhciNcqErrorLogDone(AhciPort& port) {
 // A drive comes up with its cache on, and the stack doesn't flush one that it has turned off.
 port_recovery step_after_identify(const AhciPort& port) {
   const auto& identify = port.recovery_slot.own_data<ata::identify_data>();
-  if (identify.serial() != port.device.serial) return port_recovery::replace_device;
+  if (identify.serial() != port.device.serial || port.device.lost_writes)
+    return port_recovery::replace_device;
   return port.device.cache_off && identify.write_cache_enabled() ? port_recovery::turn_cache_off
                                                                  : port_recovery::none;
 }
@@ -178,7 +179,9 @@ void continue_recovery(AhciPort& port) {
 }
 
 void doubt_device(AhciPort& port) {
+  const bool unasked = !std::exchange(port.device.link_is_due, false);
   if (!port.device.identified) return;
+  if (unasked && port.device.cache_may_hold_writes()) port.device.lost_writes = true;
   port.device.in_doubt = true;
   if (port.recovery != port_recovery::read_log) port.recovery = port_recovery::identify;
 }

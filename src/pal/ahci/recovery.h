@@ -11,6 +11,7 @@
 [[gnu::cold]] void continue_recovery(AhciPort& port);
 // Of a stopped port whose device may have been exchanged, or been without power, unseen. It gets no
 // request until it has shown its serial number and has its write cache as the stack believes.
+// One that may have lost writes is reported as pulled and plugged in.
 void doubt_device(AhciPort& port);
 // Of a port without active commands. Also ends its recovery from a queued command's error.
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);

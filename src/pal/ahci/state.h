@@ -71,6 +71,10 @@ struct port_device {
   bool cache_off = false;  // as the stack has last read or set it
   bool unflushed = false;  // it has taken a write since its last flush
   bool in_doubt = false;   // see doubt_device()
+  bool lost_writes = false;  // it began anew unasked while its cache may have held some
+  bool link_is_due = false;  // after our own reset, so that its return is no surprise
+
+  bool cache_may_hold_writes() const { return unflushed && !cache_off; }
 };
 
 enum class port_state : uint8_t {

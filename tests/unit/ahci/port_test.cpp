@@ -307,6 +307,26 @@ TEST_F(UnseenChangeTest, ADriveStaysOnlyIfItsCacheHadNothingToLose) {
   EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
 }
 
+TEST_F(UnseenChangeTest, AResetDoesNotHideTheLossOfACache) {
+  run(0, block_cdb(0x2A, 300, 1), 512);
+  unseen([this] {
+    disk.plug();
+    sleep_for(1ms);
+    submit(make(0, block_cdb(0x28, 0, 1), bytes(512)));
+    adapter.vCallIn.reset_target(&adapter, 0);
+  });
+  EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
+}
+
+TEST_F(UnseenChangeTest, NorDoesAPortThatWaitsForItsDriveAfterAReset) {
+  run(0, block_cdb(0x2A, 300, 1), 512);
+  disk.delay_signature(200ms);
+  submit(make(0, block_cdb(0x28, 0, 1), bytes(512)));
+  adapter.vCallIn.reset_target(&adapter, 0);
+  unseen([this] { disk.plug(); });
+  EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(UnseenChangeTest, ADriveThatDoesNotSayWhoItIsGetsNoRequest) {
   disk.add_rule({.opcodes = {ata_identify_device}, .times = always});
   unseen([this] { disk.plug(); });
