@@ -2,10 +2,12 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <cstring>
 #include <iostream>
 #include <map>
 #include <random>
 
+#include "project_ostrel/interface.h"
 #include "tests/system/hot_plug_hold.h"
 #include "tests/system/random_load.h"
 #include "tests/system/unit_fixture.h"
@@ -159,6 +161,83 @@ TEST_F(RescanTest, AMemberThatLostItsWriteCacheIsRebuilt) {
   ASSERT_FALSE(xor_is_zero({0, 1}, 0, data_blocks));
   rescan();
   expect_whole_mirror(2);
+}
+
+TEST_F(RescanTest, SoItIsWhenARestartEndsTheHold) {
+  start_with_mirror();
+  controller->cli("set drive_cfg_flags 1");
+  write(0, data_blocks, 2);
+  hold_events();
+  server.drive(0).at_power_loss(unflushed::lost);
+  bounce(0);
+  restart();
+  expect_whole_mirror(2);
+}
+
+TEST_F(RescanTest, SoItIsWhenItLosesContactJustAsTheRescanBegins) {
+  start_with_mirror();
+  controller->cli("set drive_cfg_flags 1");
+  server.drive(0).at_power_loss(unflushed::lost);
+  for (uint64_t round = 2; round < 18 && !HasFailure(); round++) {
+    write(0, 8, round);
+    hold_events();
+    bounce(3);
+    const pending_reply released = controller->begin(release_hot_plug_events());
+    sleep_for(1us * (round % 4));
+    server.drive(0).lose_contact(0s);
+    EXPECT_TRUE(controller->await(released).good());
+    sleep_for(15s);
+    wait_for(unit_state::ok);
+    EXPECT_TRUE(xor_is_zero({0, 1}, 0, 8)) << "round " << round;
+  }
+}
+
+// Waking from sleep lets the background go on, while events are still held.
+TEST_F(RescanTest, ARebuildThatRunsAgainAfterSleepRestsForTheRescan) {
+  constexpr uint8_t flush_cache = 0xC2, sleep = 2;
+  start_with_mirror();
+  controller->cli("set rebuild_priority 200");
+  for (nanoseconds later = 0ms; later < 100ms && !HasFailure(); later += 7ms) {
+    server.drive(1).replace();
+    server.drive(0).delay(20ms);
+    while (server.drive(1).dump(block{0}) != pattern(0, 1)) sleep_for(5ms);
+    hold_events();
+    bounce(3);
+    ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep, 0, 0}).good());
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    sleep_for(later);
+    ASSERT_EQ(unit().state(), unit_state::rebuilding);
+    rescan();
+    expect_whole_mirror();
+  }
+}
+
+TEST_F(RescanTest, WaitingWritesThatHoldAllTransferBuffersDoNotStopTheRescanForGood) {
+  constexpr uint16_t strip = 512;
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
+  write(0, 2 * data_blocks);
+  sleep_for(60s);  // until its parity is made
+  hold_events();
+  bounce(0);
+  const auto largest_free_KiB = [&] {
+    const std::string pools = controller->cli("show mem_info");
+    return std::stoul(pools.substr(pools.find("large=") + std::strlen("large=")));
+  };
+  std::vector<pending_reply> writes;
+  // A write takes three times its size: this many blocks, three quarters of what is left.
+  for (uint64_t left; (left = largest_free_KiB()) >= 16;) {
+    ASSERT_LT(writes.size(), 200u);
+    const uint64_t blocks = std::min<uint64_t>(strip - 1, left / 2);
+    writes.push_back(controller->begin(unit().write_command(0, buffer(pattern(0, blocks)))));
+  }
+  const pending_reply released = controller->begin(release_hot_plug_events());
+  sleep_for(60s);
+  if (controller->commands_in_flight() != 0) controller->cut_power();
+  ASSERT_TRUE(controller->await(released).good());
+  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, 2 * data_blocks));
 }
 
 // Behind SYNCHRONIZE CACHE no command is taken up, not even the one that ends the hold.

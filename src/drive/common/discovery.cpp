@@ -12,6 +12,7 @@
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/block.h"
 #include "src/core/bypass/bypass.h"
 #include "src/core/crc32.h"
 #include "src/core/device_port.h"
@@ -35,6 +36,7 @@
 #include "src/parse/recovery/drive_errors.h"
 #include "src/resource/xrram.h"
 #include "src/ris/image/device_records.h"
+#include "src/ris/image/reserved_area.h"
 #include "src/ris/image/save.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
@@ -79,11 +81,18 @@ void set_discovery_in_progress(bool on) {
   write_interlocked(discovery_in_progress, uint8_t{on});
 }
 
-// Their handles are about to become meaningless.
+// Their handles are about to become meaningless. No deferred work is done meanwhile: it could come
+// to wait for memory that only the requests in the stopped queues can give back.
 void await_drive_commands() {
   for (const drive_queue_struct& queue : drive_queues) {
-    wait_serving_deferred_work([&] { return read_interlocked(queue.outstanding) == 0; });
+    while (read_interlocked(queue.outstanding) != 0) sleep_ticks(1);
   }
+}
+
+// Requests that wait for their drives keep their buffers until the discovery is over.
+bool has_memory_for_discovery() {
+  constexpr uint32_t most_bytes_at_once = 2 * ris_blank_test_bytes;
+  return XRRAM_Largest_Free() >= most_bytes_at_once / block_size;
 }
 
 // The other tasks that work on drives by their indexes come to rest first, since an index may soon
@@ -91,6 +100,7 @@ void await_drive_commands() {
 bool try_to_take_drives_over() {
   stack_lock_guard lock;
   if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
+  if (!has_memory_for_discovery()) return false;
   pause_event_task();
   disable_hotplug_events = 0;
   set_discovery_in_progress(true);
@@ -102,7 +112,9 @@ bool try_to_take_drives_over() {
 struct bay_record {
   bool in_service;
   bool was_vacated;  // a drive that is found there is new to its units
-  bool lost_writes;  // it was pulled with its write cache on
+  bool cache_was_on;
+  uint8_t root_index;
+  uint64_t handle;
   uint32_t fingerprint;
 };
 using bay_records = std::array<bay_record, MAX_BMIC_DRIVES>;
@@ -117,17 +129,19 @@ bay_records remember_configured_bays_locked() {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (!ris_drive_is_configured(drive)) continue;
     const PAL_DEVICE_INFO& device = pal_device(drive);
+    const PAL_DEVICE_PATH& path = device.Path[device.ActivePath % device_path_count];
     const bool vacated = device.DevPresStatus != 1 || device.DevState & DevState::HOT_REMOVED ||
                          device.Flags & device_awaits_event_task;
     bays[drive] = {.in_service = drive_params[drive].drive_present != 0,
                    .was_vacated = vacated,
-                   .lost_writes = vacated && drive_cache_is_on(drive),
+                   .cache_was_on = drive_cache_is_on(drive),
+                   .root_index = path.RootIndex,
+                   .handle = path.Handle,
                    .fingerprint = fingerprint_of(drive)};
   }
   return bays;
 }
 
-// Within one hold of the lock, so that no removal falls between the two.
 bay_records empty_tables_but_remember_bays() {
   stack_lock_guard lock;
   const bay_records bays = remember_configured_bays_locked();
@@ -139,10 +153,13 @@ bay_records empty_tables_but_remember_bays() {
 // must not be taken for it, and is its replacement only if it was seen to leave.
 void check_drive_found_again(uint32_t drive, bay_record& bay) {
   const drive_params_entry& entry = drive_params[drive];
+  // A removal that found the table empty has left no other trace.
+  if (PAL_API_DevHandleToIndex(bay.handle, bay.root_index) != drive) bay.was_vacated = true;
   if (!bay.in_service || entry.init_failure_reason) return;
   if (!drive_or_non_disk_present(drive)) return fail_device(drive, nullptr, failure_removed);
   if (entry.drive_present) {
-    if (fingerprint_of(drive) == bay.fingerprint && !bay.lost_writes) {
+    const bool lost_writes = bay.was_vacated && bay.cache_was_on;
+    if (fingerprint_of(drive) == bay.fingerprint && !lost_writes) {
       bay.was_vacated = false;
       return;
     }
@@ -154,7 +171,7 @@ void check_drive_found_again(uint32_t drive, bay_record& bay) {
 void fail_drives_not_found_again(bay_records& bays) {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    check_drive_found_again(drive, bays[drive]);
+    if (ris_drive_is_configured(drive)) check_drive_found_again(drive, bays[drive]);
     if (!drive_or_non_disk_present(drive)) fail_outstanding_drive_requests(drive);
   }
 }
@@ -316,11 +333,14 @@ bool discover_devices() {
 }
 
 bool rescan_devices() {
+  // The host's pause may be over: waking from sleep ends it, but not the hold on events.
+  bkgnd_pause_for_config();
   const bypass_pause no_new_commands;
   wait_serving_deferred_work(try_to_take_drives_over);
   const bool found = discover_devices();
   if (found) mp_read_raid_drive_logs();
   resume_event_task();
+  bkgnd_resume_after_config();
   return found;
 }
 

@@ -68,9 +68,9 @@ struct port_device {
 
   bool identified = false;  // the stack has asked who it is
   ata::serial_text serial = {};
-  bool cache_off = false;  // as the stack has last read or set it
-  bool unflushed = false;  // it has taken a write since its last flush
-  bool in_doubt = false;   // see doubt_device()
+  bool cache_off = false;    // as the stack has last read or set it
+  bool unflushed = false;    // it has taken a write since its last flush
+  bool in_doubt = false;     // see doubt_device()
   bool lost_writes = false;  // it began anew unasked while its cache may have held some
   bool link_is_due = false;  // after our own reset, so that its return is no surprise
 

@@ -9,6 +9,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy_errors.h"
+#include "src/drive/common/write_cache.h"
 #include "src/encl/common/enclosures.h"
 #include "src/encl/common/hot_plug.h"
 #include "src/encl/ses/ses_boxes.h"
@@ -265,6 +266,7 @@ void drain_ring() {
 
 // A drive whose removal was skipped may be back for the rescan, so its requests wait. But not for
 // ever: the PARSE task may come to wait for them, and never reach the command that ends the hold.
+// One that has lost its write cache is not waited for, or a restart would still trust it.
 // Returns the ticks until the next look.
 uint32_t give_up_drives_that_stay_away() {
   constexpr uint32_t patience = 20 * ticks_per_second;  // as for the answer to a command
@@ -277,7 +279,9 @@ uint32_t give_up_drives_that_stay_away() {
         drive_params[drive].drive_present && pal_device(drive).Flags & device_path_hot_removed;
     std::optional<uint32_t>& since = awaited_since[drive];
     if (away) next_look = ticks_per_second;
-    if (!away || read_interlocked(drive_queues[drive].queued) == 0) {
+    if (away && drive_cache_is_on(drive)) {
+      fail_device(drive, nullptr, failure_removed);
+    } else if (!away || read_interlocked(drive_queues[drive].queued) == 0) {
       since.reset();
     } else if (!since) {
       since = OS_time_get();
