@@ -138,7 +138,7 @@ bool fail_if_declared(preq_struct& request) {
   request.code.reject_code = reject_none;
   set_block_sense(request, {sense_medium_error, asc_unrecovered_read, ascq_declared_unreadable},
                   found->block);
-  const uint32_t type = is_bypass(request) || !request.logical ? 0 : request.logical->request_type;
+  const uint32_t type = is_bypass(request) ? 0 : request_type_of(request);
   debug_printf(0,
                "Failing read of a listed block, orig=%u op=%u type=0x%08X D%03u block=0x%llX "
                "count=0x%X bad_block=0x%llX\n",

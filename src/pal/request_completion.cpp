@@ -11,6 +11,7 @@
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
+#include "src/core/queues/schedule.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
@@ -39,7 +40,7 @@ void decrement_physical_counts(const preq_struct& request) {
 void extend_rebuild_window(const preq_struct& request) {
   const drive_params_entry& drive = drive_params[request.actual_drive];
   if (drive.rpm == rpm_solid_state || drive.rebuild_queue_depth == 0 ||
-      (request.logical->request_type & (req_unit | req_rebuild)) != req_unit) {
+      (request_type_of(request) & (req_unit | req_rebuild)) != req_unit) {
     return;
   }
   stack_lock_guard lock;
@@ -73,7 +74,7 @@ void keep_statistics(const preq_struct& request) {
 }
 
 [[gnu::cold]] void record_error(preq_struct& request) {
-  if (request.logical->request_type != req_marked_block) log_media_error(request);
+  if (request_type_of(request) != req_marked_block) log_media_error(request);
   count_drive_error(request);
   record_drive_error(request);
   if (request.driver_status > last_good_status) PAL_API_LogRequestError(request);

@@ -6,6 +6,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/cli/request_report.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
@@ -29,7 +30,7 @@ struct failed_request {
         cdb(failed.scsi_cdb),
         drive(drive_params[failed.actual_drive]),
         sense(preq_decode_sense(failed)),
-        from_host(failed.logical->request_type & req_host),
+        from_host(request_type_of(failed) & req_host),
         check_condition(failed.iop_scsi_status == scsi_check_condition) {}
 
   bool device_is_a(peripheral_type type) const {
@@ -148,7 +149,7 @@ bool is_no_fault(const failed_request& error) {
 bool is_rate_limited(const failed_request& error) {
   return error.request.iop_scsi_status == scsi_task_set_full &&
          (error.drive.accel_io_path_enabled ||
-          error.request.logical->request_type & req_physical_device);
+          request_type_of(error.request) & req_physical_device);
 }
 
 // The 1st, 3rd, 7th, 15th and so on.

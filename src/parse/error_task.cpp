@@ -87,7 +87,7 @@ bool recovery_stripe_lock(resolution& work) {
   // A write has its lock. Asking for whole rows on top of it, two failed neighbours would wait for
   // each other.
   if (work.stripe_lock || is_drive_write(request)) return true;
-  if (work.parent.request_type & req_own_stripe_locks) return true;
+  if (request_type_of(work.request) & req_own_stripe_locks) return true;
   const uint32_t position = raid_member_position(*work.unit, work.drive);
   if (position == no_position || cdb_lba(request) < work.unit->offset_to_data) return true;
 
@@ -118,7 +118,7 @@ progress use_redundancy(resolution& work) {
 
 // A test of the medium takes a block that the drive could only just read for a bad one.
 bool is_weak_block(const resolution& work, const decoded_sense& sense) {
-  return sense.key == sense_recovered_error && work.parent.request_type & req_media_test &&
+  return sense.key == sense_recovered_error && request_type_of(work.request) & req_media_test &&
          asc_names_bad_block(sense.asc);
 }
 
@@ -154,7 +154,7 @@ void resume_after_repair(resolution& work) {
   }
   count_reallocation(request);
   // A try that ended in a repair is not held against the parent.
-  if (!(work.parent.request_type & req_repeated) &&
+  if (!(request_type_of(work.request) & req_repeated) &&
       request.code.originator_code != ORIG_INTERNAL_COMMAND) {
     work.parent.retry_count++;
   }
@@ -204,7 +204,7 @@ progress recover(resolution& work) {
 void ask_for_another_way(resolution& work) {
   preq_struct& request = work.request;
   request.driver_status = FATAL_ERROR | RETRY;
-  if (!(work.parent.request_type & req_repeated)) work.parent.med_err_retry_cnt = 0;
+  if (!(request_type_of(work.request) & req_repeated)) work.parent.med_err_retry_cnt = 0;
   const bool unreadable =
       recovery.member_medium_error || preq_decode_sense(request).key == sense_medium_error;
   if (unreadable && !work.block_repaired) request.driver_status |= UNRECOVERABLE_MEDIUM_ERROR;

@@ -262,7 +262,7 @@ void count_reallocation(const preq_struct& request) {
   mp_increment_counter(request.actual_drive, mp_reallocated_sectors);
   if (is_bypass(request) || !request.logical) return;
   const lreq_struct& parent = *request.logical;
-  if (parent.request_type == req_surface_analysis && parent.volume_data) {
+  if (read_interlocked(parent.request_type) == req_surface_analysis && parent.volume_data) {
     parent.volume_data->surface.blocks_reassigned++;
   }
 }

@@ -7,6 +7,7 @@
 #include "src/core/block.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
@@ -122,7 +123,7 @@ next_step resolve_no_sense(preq_struct& request) {
 next_step resolve_recovered_error(preq_struct& request, const decoded_sense& sense) {
   if (sense.asc == 0x0B && sense.ascq == 0x01)
     drive_temp_update(request.actual_drive, temperature_over_reported, nullptr);
-  if (request.logical->request_type & req_media_test) return next_step::stop;
+  if (request_type_of(request) & req_media_test) return next_step::stop;
   return resolve_no_sense(request);
 }
 
@@ -134,7 +135,7 @@ next_step resolve_not_ready(preq_struct& request, const decoded_sense& sense) {
 
 // Only those who have no other source for the data try the block again.
 next_step resolve_bad_block(preq_struct& request) {
-  if (!(request.logical->request_type & (req_transformation | req_rebuild))) return next_step::stop;
+  if (!(request_type_of(request) & (req_transformation | req_rebuild))) return next_step::stop;
   recovery_rezero_unit(request.actual_drive);
   return reissue_if(request.recover_retry_count <= 1);
 }

@@ -10,6 +10,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/block.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
@@ -333,7 +334,7 @@ bool find_first_unrecovered_lba(preq_struct& request) {
   // A SATA drive that fails the second try as well may have named the wrong block.
   const bool doubtful =
       sense.key == sense_aborted_command ||
-      (pal_device(drive).DeviceType == device_SATA && request.logical->request_type & req_repeated);
+      (pal_device(drive).DeviceType == device_SATA && request_type_of(request) & req_repeated);
   if (sense.valid && !doubtful) return true;
   if (is_drive_write(request) || sense.asc != asc_unrecovered_read ||
       sense.ascq == ascq_declared_unreadable) {

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
 #include "src/parse/error_task.h"
@@ -54,7 +55,8 @@ void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_c
   logical.unit = parent.unit;
   logical.volume_data = parent.volume_data;
   // Either of these two would end the request without waking us.
-  logical.request_type = (parent.request_type & ~(req_no_waiter | req_reset_check)) | req_recovery;
+  logical.request_type =
+      (request_type_of(failed) & ~(req_no_waiter | req_reset_check)) | req_recovery;
   logical.status = SMGR_OK;
   logical.physical_count = physical_count;
   logical.wake_id = static_cast<uint16_t>(current_task());
