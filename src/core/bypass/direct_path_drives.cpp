@@ -69,7 +69,7 @@ void aio_reset_stuck_drive(uint32_t drive) {
 
 bool aio_mark_drive_access(uint32_t drive, bool grant) {
   stack_lock_guard lock;
-  if (std::exchange(drive_params[drive].accel_io_path_enabled, grant) == grant) return false;
+  if (drive_params[drive].accel_io_path_enabled.exchange(grant) == grant) return false;
   // The host's own writes would leave the list out of date.
   if (grant) media_error_clear_drive(drive);
   return true;
