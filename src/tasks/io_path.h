@@ -49,7 +49,7 @@ struct io_path_vars {
   interlocked<uint8_t> prequest_log_enabled;
   interlocked<uint8_t> abnormal_volume_state;
   interlocked<uint8_t> stop_background_bs;  // background work must stop
-  uint8_t expand_needed;
+  interlocked<uint8_t> expand_needed;
   uint8_t connectors_all_hba;  // the host's task attribute is honoured, too
   uint8_t connectors_all_raid;
   uint8_t ua_support;
@@ -85,7 +85,7 @@ struct io_path_vars {
   uint8_t lrequest_log_enabled;
   uint8_t dma_log_enabled;
   uint8_t dispatch_ready_logical_needed;
-  uint8_t expand_running;
+  interlocked<uint8_t> expand_running;
   interlocked<uint8_t> spare_activation_state;
   int32_t background_stripe_lock_unit;  // -1: the background holds no stripe
   uint32_t wcxc_xor_address;

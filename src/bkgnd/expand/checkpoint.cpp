@@ -102,7 +102,7 @@ bool expand_cache_blockers() {
 void expand_update_disable_code() {
   stack_lock_guard lock;
   const bool queued = global_ris && global_ris->array.expand_unit_count != 0;
-  write_interlocked(IoPathVars.expand_needed, uint8_t{queued});
+  IoPathVars.expand_needed = queued;
   expand_disable_code = queued ? 0 : uint8_t{expand_nothing_queued};
   if (!queued || !has_cache_memory()) return;
 

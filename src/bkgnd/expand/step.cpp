@@ -40,7 +40,7 @@ constexpr uint8_t text_event_failure = 11;
 uint8_t first_queued_unit() { return global_ris->array.expand_unit_queue[0]; }
 
 void set_running_locked(bool running) {
-  write_interlocked(IoPathVars.expand_running, uint8_t{running});
+  IoPathVars.expand_running = running;
   global_ris->array.expand_running = running;
   write_interlocked(IoPathVars.background_stripe_lock_unit, running ? int32_t{xp.unit} : -1);
 }
@@ -269,7 +269,7 @@ void resume_or_fail_locked(uint32_t unit) {
   }
   if (!expand_buffer_was_preserved()) return fail_unit(unit, expand_ended_without_memory);
   if (!record_describes_move_of(unit)) return fail_unit(unit, expand_ended_by_foreign_record);
-  write_interlocked<uint8_t>(IoPathVars.expand_needed, 1);
+  IoPathVars.expand_needed = 1;
   set_running_locked(true);
   cache_arm_data_preservation();
   array_synchronize_member_caches(unit);
@@ -280,7 +280,7 @@ void resume_or_fail_locked(uint32_t unit) {
 }  // namespace
 
 void expand_step() {
-  if (!read_interlocked(IoPathVars.expand_running) && !start_next_transformation()) return;
+  if (!IoPathVars.expand_running && !start_next_transformation()) return;
   cache_arm_data_preservation();
   if (stack_lock_guard lock; expand_disable_code || !data_preservation_armed) return sleep_ticks(1);
 

@@ -67,7 +67,7 @@ uint8_t read_unit(const lreq_struct& request, uint64_t block, uint32_t count, vo
   read.transfer.sg_count = 1;
 
   // The read may have to wait for a transformation, which would wait for our lock.
-  const bool locks = !read_interlocked(IoPathVars.expand_needed);
+  const bool locks = !IoPathVars.expand_needed;
   if (locks) read.request_type |= req_own_stripe_locks;
   const uint16_t lock = locks ? lock_stripe_range_wait(block, count, request.unit, read) : 0;
   dispatch_logical_request(read);
