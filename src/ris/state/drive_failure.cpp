@@ -101,6 +101,14 @@ void log_drive_event(event_code event, uint32_t drive, uint8_t reason) {
                      ris_drive_is_spare(drive, any_unit), drive_location(drive)});
 }
 
+void report_failure(uint32_t drive, const preq_struct* request, uint8_t reason) {
+  log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, request, reason, "");
+  const drive_params_entry& params = drive_params[drive];
+  if (params.drive_present || params.drive_installed) {
+    log_drive_event(event_drive_failed, drive, reason);
+  }
+}
+
 void forget_enclosure_processor(uint32_t device, uint8_t reason) {
   const uint32_t box = drive_params[device].box_index;
   if (box < box_count) {
@@ -135,23 +143,13 @@ void hold_writes_to_units_of(uint32_t drive) {
   }
 }
 
-// In one step, so that no write skips the drive before it is held, and no save comes in between.
-void take_out_of_units(uint32_t drive, uint8_t reason) {
-  hold_writes_to_units_of(drive);
-  global_ris->array.last_failure_reason[drive] = reason;
-  ris_mark_drive_failed_everywhere(drive);
-  ris_update_global_drive_state();
-}
-
 void take_out_of_service(uint32_t drive, uint8_t reason) {
   drive_params_entry& params = drive_params[drive];
   if (params.drive_present.exchange(0)) params.offline = 0;
   if (reason == failure_removed) params.drive_installed = 0;
   params.init_failure_reason = reason;
   if (!global_ris) return;
-
   global_ris->disk.device[drive].flags &= ~(ris_device_disk_present | ris_device_other_present);
-  take_out_of_units(drive, reason);
 }
 
 void request_spares_for(uint32_t drive) {
@@ -166,6 +164,20 @@ void update_configuration(uint32_t drive) {
   request_spares_for(drive);
   aio_reevaluate_paths();
   save_ris();
+}
+
+// The lock isn't left until the states have changed, so that no write skips the drive before it is
+// held, and no save comes in between.
+void take_out_of_units(uint32_t drive, uint8_t reason) {
+  if (global_ris) {
+    hold_writes_to_units_of(drive);
+    global_ris->array.last_failure_reason[drive] = reason;
+    ris_mark_drive_failed_everywhere(drive);
+    ris_update_global_drive_state();
+  }
+  fail_outstanding_drive_requests(drive);
+  media_error_clear_drive(drive);
+  update_configuration(drive);
 }
 
 // The host that certifies a drive wants to see it whatever it does.
@@ -267,19 +279,14 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
   }
   if (IoPathVars.diags_options & diags_never_fail_drives) return;
 
-  log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, request, reason, "");
-  const drive_params_entry& params = drive_params[drive];
-  if (params.drive_present || params.drive_installed) {
-    log_drive_event(event_drive_failed, drive, reason);
-  }
-  if (params.drive_present) save_yarrow_carrier_tray_data(drive, reason, tray_data_drive_failed);
+  report_failure(drive, request, reason);
+  if (drive_params[drive].drive_present)
+    save_yarrow_carrier_tray_data(drive, reason, tray_data_drive_failed);
   forget_non_disk_device(drive, reason);
 
   rebuild_forget_drive_locked(drive);
   take_out_of_service(drive, reason);
-  fail_outstanding_drive_requests(drive);
-  media_error_clear_drive(drive);
-  update_configuration(drive);
+  take_out_of_units(drive, reason);
 
   override_for_certification(drive, reason);
   stop_device(drive);
@@ -289,14 +296,9 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
 
 void fail_predecessor_of(uint32_t drive) {
   stack_lock_guard lock;
-  log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, nullptr, failure_removed,
-            "");
-  log_drive_event(event_drive_failed, drive, failure_removed);
+  report_failure(drive, nullptr, failure_removed);
   rebuild_forget_drive_locked(drive);
   take_out_of_units(drive, failure_removed);
-  fail_outstanding_drive_requests(drive);
-  media_error_clear_drive(drive);
-  update_configuration(drive);
 }
 
 void predictive_fail_device(uint32_t drive) {
