@@ -28,6 +28,11 @@ uint32_t pending_hot_removals;
 
 constexpr uint32_t following(uint32_t index) { return (index + 1) % ring_size; }
 
+void wake_event_task() {
+  stack_lock_pause outside;
+  OS_event_flags_set(&pal_events, event_pal, event_set);
+}
+
 // `waiting_path` learns where its arrival waits.
 void queue(const PALMGR_EVT& event, PAL_DEVICE_PATH* waiting_path = nullptr) {
   require(following(write_index) != read_index, LOCKUP_PAL_EVENT_OVERFLOW);
@@ -37,9 +42,7 @@ void queue(const PALMGR_EVT& event, PAL_DEVICE_PATH* waiting_path = nullptr) {
   slot.device = nullptr;  // the descriptor was its poster's own
   if (waiting_path) waiting_path->EvtPtr = &slot;
   write_index = following(write_index);
-  if (!was_empty) return;
-  stack_lock_pause outside;
-  OS_event_flags_set(&pal_events, event_pal, event_set);
+  if (was_empty) wake_event_task();
 }
 
 void post_arrival(PALMGR_EVT& event) {
@@ -166,6 +169,13 @@ void set_event_task_running(bool running) {
 }
 
 bool event_task_is_running() { return event_task_runs; }
+
+void pause_event_task() { set_event_task_running(false); }
+
+void resume_event_task() {
+  set_event_task_running(true);
+  wake_event_task();
+}
 
 PALMGR_EVT* oldest_event() { return read_index == write_index ? nullptr : &PALEvtBuff[read_index]; }
 

@@ -313,14 +313,6 @@ bool pal_events_are_pending() {
   return oldest_event() || task_is_at_work;
 }
 
-void pause_event_task() { set_event_task_running(false); }
-
-void resume_event_task() {
-  set_event_task_running(true);
-  stack_lock_pause outside;
-  OS_event_flags_set(&pal_events, event_pal, event_set);
-}
-
 void PAL_MGR_EventTask(uintptr_t) {
   set_event_task_running(true);
   while (!task_should_exit()) {
