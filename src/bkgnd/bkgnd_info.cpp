@@ -28,8 +28,8 @@ void show_pauses() {
 }
 
 void show_transformation() {
-  debug_printf(0, "\n  expand_needed/running   = %u, %u\n", uint32_t{IoPathVars.expand_needed},
-               uint32_t{IoPathVars.expand_running});
+  debug_printf(0, "\n  expand_needed/running   = %u, %u\n", IoPathVars.expand_needed,
+               IoPathVars.expand_running);
   if (!global_ris) return;
   debug_printf(0, "  expand_priority         = %u\n", ris_expand_priority());
   debug_printf(0, "  expand_disable_code     = 0x%X\n", expand_disable_code);

@@ -183,7 +183,7 @@ void cli_show_aio_config(uint32_t, char**) {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr && drive < device_not_found; drive++) {
     if (!drive_or_non_disk_present(drive)) continue;
-    debug_printf(0, "D%03u: %u\n", drive, uint32_t{drive_params[drive].accel_io_path_enabled});
+    debug_printf(0, "D%03u: %u\n", drive, drive_params[drive].accel_io_path_enabled);
   }
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (!aio_unit_exists(unit)) continue;

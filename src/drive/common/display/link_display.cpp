@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr uint8_t rate_unknown = 0, rate_disabled = 1;
+constexpr uint8_t rate_unknown = 0;
 
 struct phy_census {
   uint32_t by_rate[link_rate_mask + 1] = {};
@@ -71,11 +71,11 @@ void show_census(const phy_census& census) {
   debug_printf(0, "Total        6 Gbps (A) phys = %4u\n", census.by_rate[link_rate_6]);
   debug_printf(0, "Total        3 Gbps (9) phys = %4u\n", census.by_rate[link_rate_3]);
   debug_printf(0, "Total      1.5 Gbps (8) phys = %4u\n", census.by_rate[link_rate_1_5]);
-  debug_printf(0, "Total      Disabled (1) phys = %4u\n", census.by_rate[rate_disabled]);
+  debug_printf(0, "Total      Disabled (1) phys = %4u\n", census.by_rate[link_rate_disabled]);
   debug_printf(0, "Total       Unknown (0) phys = %4u\n", census.by_rate[rate_unknown]);
   debug_printf(0, "Total        Vacant (V) phys = %4u\n", census.vacant);
   debug_printf(0, "Total         Other     phys = %4u\n",
-               census.between(rate_disabled + 1, link_rate_1_5 - 1));
+               census.between(link_rate_disabled + 1, link_rate_1_5 - 1));
   debug_printf(0, "\n");
 }
 
