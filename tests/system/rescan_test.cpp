@@ -5,11 +5,11 @@
 #include <cstring>
 #include <iostream>
 #include <map>
-#include <random>
 
 #include "project_ostrel/interface.h"
 #include "tests/system/hot_plug_hold.h"
 #include "tests/system/random_load.h"
+#include "tests/system/storm/dice.h"
 #include "tests/system/unit_fixture.h"
 
 using namespace host;
@@ -43,6 +43,15 @@ class RescanTest : public UnitTest {
     server.drive(disk).unplug();
     server.drive(disk).plug(1s);
     sleep_for(3s);
+  }
+  // Of pattern 2, on disk 0 of a mirror.
+  void lose_cached_writes_while_events_are_held() {
+    start_with_mirror();
+    controller->cli("set drive_cfg_flags 1");
+    write(0, data_blocks, 2);
+    hold_events();
+    server.drive(0).at_power_loss(unflushed::lost);
+    bounce(0);
   }
   void expect_whole_mirror(uint64_t pattern = 1) {
     EXPECT_TRUE(holds(0, data_blocks, pattern));
@@ -152,24 +161,14 @@ TEST_F(RescanTest, MembersThatAreBackInTimeGoOnWithTheWritesThatWaitedForThem) {
 }
 
 TEST_F(RescanTest, AMemberThatLostItsWriteCacheIsRebuilt) {
-  start_with_mirror();
-  controller->cli("set drive_cfg_flags 1");
-  write(0, data_blocks, 2);
-  hold_events();
-  server.drive(0).at_power_loss(unflushed::lost);
-  bounce(0);
+  lose_cached_writes_while_events_are_held();
   ASSERT_FALSE(xor_is_zero({0, 1}, 0, data_blocks));
   rescan();
   expect_whole_mirror(2);
 }
 
 TEST_F(RescanTest, SoItIsWhenARestartEndsTheHold) {
-  start_with_mirror();
-  controller->cli("set drive_cfg_flags 1");
-  write(0, data_blocks, 2);
-  hold_events();
-  server.drive(0).at_power_loss(unflushed::lost);
-  bounce(0);
+  lose_cached_writes_while_events_are_held();
   restart();
   expect_whole_mirror(2);
 }
@@ -262,19 +261,20 @@ TEST_F(RescanTest, NothingWaitsForEverForAMemberThatStaysAway) {
 class RandomRescans : public RescanTest {
  public:
   RandomRescans(uint64_t seed, std::map<std::string, unsigned>& counts)
-      : RescanTest({.seed = seed}), random_(seed), counts_(counts) {}
+      : RescanTest({.seed = seed}), dice_(seed), counts_(counts) {}
 
   void TestBody() override {
     start();
-    const bool mirror = one_in(2);
+    const bool mirror = dice_.one_in(2);
     const drive_set members = mirror ? drive_set{0, 1} : drive_set{0, 1, 2};
     create({.level = mirror ? raid_level::raid1 : raid_level::raid5,
             .members = members,
             .strip = 16,
-            .cached = one_in(2)});
-    if (one_in(3)) controller->cli("set drive_cfg_flags 1");
+            .cached = dice_.one_in(2)});
+    if (dice_.one_in(3)) controller->cli("set drive_cfg_flags 1");
     ASSERT_TRUE(load_.fill(*controller));
-    for (unsigned disk = 0; disk < 4; disk++) server.drive(disk).delay(any_of({0ms, 1ms, 20ms}));
+    for (unsigned disk = 0; disk < 4; disk++)
+      server.drive(disk).delay(dice_.of<nanoseconds>({0ms, 1ms, 20ms}));
 
     for (unsigned round = 0; round < 6 && !testing::Test::HasFailure(); round++) {
       commands_.push_back(controller->begin(hold_hot_plug_events()));
@@ -298,22 +298,20 @@ class RandomRescans : public RescanTest {
   }
 
  private:
-  bool one_in(unsigned count) { return random_() % count == 0; }
-  nanoseconds any_of(std::initializer_list<nanoseconds> times) {
-    return times.begin()[random_() % times.size()];
-  }
   disk& member() { return server.drive(0); }
 
   void disturb() {
-    for (auto steps = 1 + random_() % 4; steps > 0; steps--) {
+    for (auto steps = dice_.between(1, 4); steps > 0; steps--) {
       rest();
       take_step();
     }
     rest();
   }
-  void rest() { sleep_for(any_of({30us, 1ms, 10ms, 300ms, 3s, 12s}) * (random_() % 100) / 100); }
+  void rest() {
+    sleep_for(dice_.of<nanoseconds>({30us, 1ms, 10ms, 300ms, 3s, 12s}) * dice_.below(100) / 100);
+  }
   void take_step() {
-    switch (random_() % 8) {
+    switch (dice_.below(8)) {
       case 0:
         return member().replace();
       case 1:
@@ -341,7 +339,7 @@ class RandomRescans : public RescanTest {
     }
   }
 
-  std::mt19937_64 random_;
+  dice dice_;
   std::map<std::string, unsigned>& counts_;
   RandomLoad load_{{.blocks = data_blocks, .longest = 64}};
   std::vector<pending_reply> commands_;
