@@ -8,24 +8,15 @@
 #include "src/cache/cache.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/tasks/intake/cfg_table.h"
 
 namespace {
 
 enum drive_class : uint16_t { class_fastest = 0, class_fast = 1, class_slow = 4 };
-
-bool has_parity(const logical_cfg& unit) {
-  const uint8_t level = unit.fault_tolerance_mode;
-  return level == raid_4 || level == raid_5 || level == raid_5_1 || level == raid_6;
-}
-
-bool allows_only_solid_state(const logical_cfg& unit) {
-  constexpr uint8_t any_ssd = 4, sas_ssd = 5, sata_ssd = 6, nvme = 9;
-  const uint8_t mix = unit.drive_type_mix_allowance;
-  return mix == any_ssd || mix == sas_ssd || mix == sata_ssd || mix == nvme;
-}
 
 drive_class class_of_first_member(const logical_cfg& unit) {
   constexpr uint32_t fast_rpm = 14000;
@@ -48,8 +39,8 @@ drive_class class_of_first_member(const logical_cfg& unit) {
 void classify_drives(cache_unit& cached, const logical_cfg& unit) {
   const uint8_t level = unit.fault_tolerance_mode;
   cached.drive_class = class_of_first_member(unit);
-  cached.seq_bypass_ok = (level == raid_0 || level == raid_mirror || level == raid_n_way_mirror) &&
-                         cached.drive_class < unit.primary_drive_count;
+  cached.seq_bypass_ok =
+      (level == raid_0 || is_mirror_level(level)) && cached.drive_class < unit.primary_drive_count;
 }
 
 // The fuller the write region, the more flushes the unit may have in flight.
@@ -75,7 +66,7 @@ void set_flush_thresholds(cache_unit& cached, const logical_cfg& unit) {
 // For parity, the fewest whole rows that are also whole lines.
 uint32_t flush_span_of(const logical_cfg& unit) {
   const uint32_t row = unit.blocks_per_row;
-  if (has_parity(unit)) return row / std::gcd(row, blocks_per_line);
+  if (is_parity_level(unit.fault_tolerance_mode)) return row / std::gcd(row, blocks_per_line);
   const uint32_t drives = unit.primary_drive_count;
   uint32_t span = 32 * drives;
   if (row < max_flush_lines * blocks_per_line) span = std::max(span, row / blocks_per_line);
@@ -89,8 +80,8 @@ uint32_t flush_span_of(const logical_cfg& unit) {
 
 void set_parameters(uint32_t number, cache_unit& cached, const logical_cfg& unit) {
   const bool exists = unit.volume_state != volume_UNUSED;
-  cached.parity_unit = has_parity(unit);
-  cached.solid_state = exists && allows_only_solid_state(unit);
+  cached.parity_unit = is_parity_level(unit.fault_tolerance_mode);
+  cached.solid_state = exists && mix_is_solid_state(unit.drive_type_mix_allowance);
   cached.member_count = unit.primary_drive_count;
   const bool penalised = cached.parity_unit && !cached.solid_state && unit.physical_drive_count;
   cached.dpw_step = penalised ? 3000 / unit.physical_drive_count : 0;
