@@ -11,6 +11,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
 #include "src/ris/logical_cfg.h"
@@ -104,10 +105,7 @@ void adopt_memory_sizes(ris_ctlr_cache& settings) {
 // Writes on the direct path pass the cache unseen.
 void exclude_direct_path_units(ris_ctlr_cache& settings) {
   for (uint32_t number = 0; number < unit_count; number++) {
-    const logical_cfg& unit = ris_unit(number);
-    if (unit.volume_state != volume_UNUSED && unit.more_unit_flags & unit_direct_path_allowed) {
-      map_add(settings.logical_drive_disable_map, number);
-    }
+    if (aio_unit_configured(number)) map_add(settings.logical_drive_disable_map, number);
   }
 }
 

@@ -15,6 +15,7 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_log.h"
@@ -122,9 +123,7 @@ bool sizes_are_valid(const cache_config& config) {
 // Writes on the direct path pass the cache unseen.
 bool spares_direct_path_units(const cache_config& config) {
   for (uint32_t number = 0; number < unit_count; number++) {
-    const logical_cfg& unit = ris_unit(number);
-    if (unit.volume_state != volume_UNUSED && !map_has(config.disabled_units, number) &&
-        unit.more_unit_flags & unit_direct_path_allowed) {
+    if (aio_unit_configured(number) && !map_has(config.disabled_units, number)) {
       return invalid("Cache can't be enabled on U%02u since accelerated IO enabled.\n", number);
     }
   }
