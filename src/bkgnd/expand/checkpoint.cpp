@@ -50,15 +50,10 @@ uint64_t buffer_need(uint32_t unit) {
          << (old_layout.blk_size_shift_factor & 0xF);
 }
 
-void forget_buffer() {
-  xp.buffer_size_in_512_blocks = 0;
-  xp.buffer = no_expand_buffer;
-}
-
 // The record goes first: one that names a buffer makes the next start discard what the cache holds.
 void expand_release_buffer() {
   if (xp.buffer_size_in_512_blocks == 0 && !cache_has(cache_suspended)) return;
-  forget_buffer();
+  expand_forget_buffer();
   expand_checkpoint();
   if (memory_is_backed()) reapply_cache_config();
 }
@@ -112,7 +107,7 @@ void expand_update_disable_code() {
   if (xp.step != expand_to_read) {
     expand_disable_code = 0;
   } else if (!IoPathVars.expand_running) {
-    forget_buffer();
+    expand_forget_buffer();
     reapply_cache_config();
   }
 }
@@ -121,7 +116,7 @@ void expand_check_buffer() {
   stack_lock_guard lock;
   if (IoPathVars.expand_running) return;
   if (!(expand_disable_code & codes_without_buffer) &&
-      buffer_need(global_ris->array.expand_unit_queue[0]) > cache_expansion_buffer_blocks()) {
+      buffer_need(expand_first_queued_unit()) > cache_expansion_buffer_blocks()) {
     expand_disable_code |= expand_buffer_too_small;
   }
   if (expand_disable_code & codes_without_buffer) return expand_release_buffer();
@@ -133,12 +128,17 @@ void expand_check_buffer() {
 
 bool expand_buffer_is_ready() {
   return cache_has(cache_suspended) &&
-         xp.buffer_size_in_512_blocks >= buffer_need(global_ris->array.expand_unit_queue[0]);
+         xp.buffer_size_in_512_blocks >= buffer_need(expand_first_queued_unit());
 }
 
 bool expand_buffer_was_preserved() {
   return has_cache_memory() && cache_has(cache_suspended) && xp.buffer <= wcxc_size &&
          xp.buffer_size_in_512_blocks <= (wcxc_size - xp.buffer) / block_size;
+}
+
+void expand_forget_buffer() {
+  xp.buffer_size_in_512_blocks = 0;
+  xp.buffer = no_expand_buffer;
 }
 
 uint8_t* expand_buffer_memory() { return config_start + xp.buffer; }

@@ -45,6 +45,8 @@ position position_locked(const lreq_struct& request) {
 
 }  // namespace
 
+uint8_t expand_first_queued_unit() { return global_ris->array.expand_unit_queue[0]; }
+
 bool expand_unit_is_queued(uint32_t unit) {
   if (!global_ris) return false;
   const ris_array& array = global_ris->array;

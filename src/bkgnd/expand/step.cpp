@@ -37,8 +37,6 @@ namespace {
 
 constexpr uint8_t text_event_failure = 11;
 
-uint8_t first_queued_unit() { return global_ris->array.expand_unit_queue[0]; }
-
 void set_running_locked(bool running) {
   IoPathVars.expand_running = running;
   global_ris->array.expand_running = running;
@@ -126,7 +124,7 @@ void place_first_iteration() {
 }
 
 void expand_start_locked() {
-  const uint8_t unit = first_queued_unit();
+  const uint8_t unit = expand_first_queued_unit();
   const logical_cfg& old_layout = ris_previous_unit(unit);
   logical_cfg& layout = ris_unit(unit);
   xp.unit = unit;
@@ -160,7 +158,7 @@ bool start_next_transformation() {
   expand_update_disable_code();
   expand_check_buffer();
   if (expand_disable_code) return false;
-  if (expand_buffer_is_ready() && old_members_are_at_rest_locked(first_queued_unit())) {
+  if (expand_buffer_is_ready() && old_members_are_at_rest_locked(expand_first_queued_unit())) {
     expand_start_locked();
     return true;
   }
@@ -294,7 +292,7 @@ void expand_step() {
 void expand_end(uint32_t unit, expand_end_reason reason) {
   stack_lock_guard lock;
   if (!expand_unit_is_queued(unit)) return;
-  const bool was_running = global_ris->array.expand_running && first_queued_unit() == unit;
+  const bool was_running = global_ris->array.expand_running && expand_first_queued_unit() == unit;
   const uint32_t drives = ris_unit_drive_bitmap(unit);
   leave_queue_locked(unit, reason);
   const logical_cfg& layout = ris_unit(unit);
@@ -313,13 +311,11 @@ void expand_end(uint32_t unit, expand_end_reason reason) {
 void expand_resume() {
   stack_lock_guard lock;
   if (global_ris && global_ris->array.expand_unit_count == 0) global_ris->array.expand_running = 0;
-  if (global_ris && global_ris->array.expand_running) resume_or_fail_locked(first_queued_unit());
+  if (global_ris && global_ris->array.expand_running)
+    resume_or_fail_locked(expand_first_queued_unit());
   if (!IoPathVars.expand_running) {
     xp.step = expand_to_read;
-    if (!expand_buffer_was_preserved()) {
-      xp.buffer = no_expand_buffer;
-      xp.buffer_size_in_512_blocks = 0;
-    }
+    if (!expand_buffer_was_preserved()) expand_forget_buffer();
   }
   expand_checkpoint();
   expand_update_disable_code();
