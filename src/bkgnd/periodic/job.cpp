@@ -16,7 +16,7 @@
 #include "src/tasks/runtime/heartbeat.h"
 
 uint32_t bkgnd_periodic_job_seconds;
-uint8_t host_rescan_requested;
+interlocked<uint8_t> host_rescan_requested;
 
 namespace {
 
@@ -58,7 +58,7 @@ void count_scan_hour(uint32_t now) {
 }
 
 void pass_on_rescan_request() {
-  if (!__atomic_exchange_n(&host_rescan_requested, uint8_t{0}, __ATOMIC_ACQ_REL)) return;
+  if (!host_rescan_requested.exchange(0)) return;
   debug_printf(0, "triggering host rescan...\n");
   HOST_trigger_rescan();
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/core/interlocked.h"
 
 constexpr uint32_t usual_poll_interval = 60 * ticks_per_second;
 
@@ -28,7 +29,7 @@ struct periodic_timer {
 extern const std::array<periodic_timer, 6> periodic_timer_table;
 
 // Anybody may set it: the host is to look for its devices again.
-extern uint8_t host_rescan_requested;
+extern interlocked<uint8_t> host_rescan_requested;
 
 // Once, as soon as the host can tell about its platform: finds boxes and bays, starts the cache.
 void bkgnd_host_platform_info();
