@@ -31,10 +31,7 @@ struct bandwidth {
 std::span<const uint8_t> board_phys() { return {hw_board.phy_map, hw_board.number_of_phys}; }
 
 bool owns_phy(const board_connector& connector, uint32_t phy) {
-  for (const uint32_t logical : set_bits(connector.logical_phy_map)) {
-    if (phy_of_slot(logical) == phy) return true;
-  }
-  return false;
+  return board_physical_phys(connector) >> phy & 1;
 }
 
 std::optional<connector_place> connector_of_phy(uint32_t phy) {
