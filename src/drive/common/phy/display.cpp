@@ -181,8 +181,7 @@ void phy_show_info(uint32_t argc, char** argv) {
 
 void phy_show_throttling() {
   stack_lock_guard lock;
-  const bool throttled =
-      std::ranges::any_of(std::span(hw_board.phy_map, hw_board.number_of_phys), is_throttled);
+  const bool throttled = std::ranges::any_of(board_phys(), is_throttled);
   debug_printf(0, "Phy rates are %sthrottled\n", throttled ? "" : "not ");
   phy_print_controller_rates(phy_order::physical);
 }

@@ -6,9 +6,9 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
 #include "src/drive/common/phy/checks.h"
+#include "src/drive/common/phy/settings.h"
 #include "src/drive/common/phy_errors.h"
 #include "src/event/event_log.h"
-#include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
@@ -61,7 +61,7 @@ void judge_controller_phy(PAL_ROOT& root, const phy_error_counters& now) {
 void check_controller_phy_errors() {
   PAL_ROOT* const root = PALMGR.PALRootPtr[0];
   if (!root || !root->GetPhyErrorCounters) return;
-  for (const uint8_t phy : std::span(hw_board.phy_map, hw_board.number_of_phys)) {
+  for (const uint8_t phy : board_phys()) {
     if (phy >= controller_phy_limit || !(PALMGR.CtlrPhyActiveMap >> phy & 1)) continue;
     phy_error_counters counters = {.phy = phy, .flags = 1};
     if (root->GetPhyErrorCounters(root, &counters) == pal_success) {

@@ -28,8 +28,6 @@ struct bandwidth {
   uint32_t maximum;
 };
 
-std::span<const uint8_t> board_phys() { return {hw_board.phy_map, hw_board.number_of_phys}; }
-
 bool owns_phy(const board_connector& connector, uint32_t phy) {
   return board_physical_phys(connector) >> phy & 1;
 }
@@ -123,6 +121,8 @@ bandwidth bandwidth_of_all_phys() {
 }
 
 }  // namespace
+
+std::span<const uint8_t> board_phys() { return {hw_board.phy_map, hw_board.number_of_phys}; }
 
 uint32_t phy_enable_sas_phys(uint32_t map) {
   stack_lock_guard lock;

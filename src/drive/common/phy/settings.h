@@ -1,4 +1,4 @@
-// What the debug commands need of the phys' settings, beyond phy_settings.h.
+// What the debug commands and the checks need of the phys' settings, beyond phy_settings.h.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +30,8 @@ uint8_t phy_setting_index_for_connector(connector_side side, uint32_t position);
 const char* phy_setting_name(uint8_t setting);
 const char* cli_fmt_phy_setting(const void* setting, uint32_t size, uint32_t depth);
 
+// The controller phys that the board uses, in logical order.
+std::span<const uint8_t> board_phys();
 // The link-rate code that a controller phy has negotiated; 0 for a phy that there isn't.
 uint8_t phy_negotiated_rate(uint32_t phy);
 // As phy_useful_bandwidth, with what the protocol takes for itself.
