@@ -200,18 +200,14 @@ void StormRun::write_into_initialisation(const disk_array& array) {
                                    .count = 1,
                                    .action = rule_action::hold});
   }
-  const auto is_held = [&] {
-    return std::ranges::any_of(array.members,
-                               [&](unsigned number) { return server.drive(number).held() > 0; });
-  };
   soon(
-      20min, [&] { return is_held() || scan_report_of(unit).initialised; }, 250ms);
-  if (is_held()) {
+      20min, [&] { return any_is_held(array.members) || scan_report_of(unit).initialised; }, 250ms);
+  if (any_is_held(array.members)) {
     note("writes into an initialisation", unit.name());
     load_.write(unit, row);
     sleep_for(100ms);
   }
-  for (const unsigned number : array.members) server.drive(number).release();
+  release(array.members);
   load_.drain();
 }
 

@@ -68,25 +68,30 @@ void StormRun::hold_saves(const drive_set& disks) {
   }
 }
 
+bool StormRun::any_is_held(const drive_set& disks) {
+  return std::ranges::any_of(disks,
+                             [&](unsigned number) { return server.drive(number).held() > 0; });
+}
+
+void StormRun::release(const drive_set& disks) {
+  for (const unsigned number : disks) server.drive(number).release();
+}
+
 // The power goes while some disks haven't got the save.
 void StormRun::cut_save(const drive_set& late) {
   hold_saves(late);
-  const auto release = [&] {
-    for (const unsigned number : late) server.drive(number).release();
-  };
-  const auto is_held = [&](unsigned number) { return server.drive(number).held() > 0; };
   controller->cli(disk_caches_ ? "set drive_cfg_flags 1" : "set drive_cfg_flags 0", 10ms);
   const bool in_save = soon(
-      2s, [&] { return std::ranges::any_of(late, is_held); }, 10ms);
+      2s, [&] { return any_is_held(late); }, 10ms);
   if (dice_.one_in(late.size() + 1)) {
-    release();
+    release(late);
     sleep_for(1us * dice_.below(dice_.of({300, 10'000})));
   } else {
     sleep_for(50ms);
   }
   note(in_save ? "power cuts in saves" : "power cuts under load");
   power_off();
-  release();
+  release(late);
 }
 
 void StormRun::cut_power_in_save(const disk_array& array) {
@@ -129,7 +134,7 @@ void StormRun::cut_power_before_failure_is_saved(disk_array& array) {
   sleep_for(1s);
   note("power cuts before a failure is saved");
   power_off();
-  for (const unsigned other : others) server.drive(other).release();
+  release(others);
   plug_in_again(*number, 0s);
   power_on();
 }

@@ -84,6 +84,8 @@ class StormRun : public UnitTest {
   void cut_power_in_rebuild(disk_array& array);
   host::drive_set disks_besides(unsigned number) const;
   void hold_saves(const host::drive_set& disks);
+  bool any_is_held(const host::drive_set& disks);
+  void release(const host::drive_set& disks);
   void cut_save(const host::drive_set& late);
   void cut_power_in_save(const disk_array& array);
   void leave_out_for_a_life(disk_array& array);
