@@ -69,7 +69,7 @@ void storm_load::write(unit_model& unit, block_span blocks) {
   const moment serial = next_moment();
   const buffer data(blocks.count * unit_block_size);
   unit.fill({data.data(), data.size()}, blocks.first, serial);
-  unit.write_began(blocks, serial, serial);
+  unit.write_began(blocks, serial);
   command write = Unit(*controller_, unit.number).write_command(blocks.first, data);
   constexpr uint8_t forced_unit_access = 0x08;  // promises nothing, but takes other roads
   if (dice_.one_in(8)) write.cdb[1] |= forced_unit_access;

@@ -74,9 +74,9 @@ bool unit_model::allowed(uint64_t block, uint64_t serial, moment since) const {
   });
 }
 
-void unit_model::write_began(block_span blocks, uint64_t serial, moment now) {
+void unit_model::write_began(block_span blocks, moment serial) {
   for (uint64_t block = blocks.first; block < blocks.end(); block++) {
-    values_[block].push_back({serial, now});
+    values_[block].push_back({.serial = serial, .added = serial});
   }
 }
 

@@ -42,7 +42,7 @@ class unit_model {
   // Every block that is written carries its unit, its address and the write's serial number.
   void fill(std::span<uint8_t> data, uint64_t first, uint64_t serial) const;
 
-  void write_began(block_span blocks, uint64_t serial, moment now);
+  void write_began(block_span blocks, moment serial);
   void write_succeeded(block_span blocks, uint64_t serial, moment now);
   // It failed, or was in flight when the power went.
   void write_broke_off(block_span blocks, moment now) { suspect(blocks, now); }
