@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "src/core/byte_order.h"
+#include "tests/system/hot_plug_hold.h"
 #include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
 
@@ -104,10 +105,10 @@ TEST_F(MonitoringTest, ALifetimeRecordFollowsItsDriveAndASpoiltLogIsIgnored) {
 
 TEST_F(MonitoringTest, ARescanFindsTheCountersAgain) {
   give_history(0, 50, 3);
-  ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 1, 0x98, 0, 0, 0}}).good());
+  ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
   server.drive(3).unplug();
   sleep_for(5s);
-  ASSERT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 0, 0x99, 0, 0, 0}}).good());
+  ASSERT_TRUE(controller->run(release_hot_plug_events()).good());
   ASSERT_THAT(controller->log(), HasSubstr("Starting back-end device discovery"));
   EXPECT_EQ(record(0, lifetime)[timeouts_at], 3);
 }
