@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "src/event/event_log.h"
+#include "tests/support/occurrences.h"
 #include "tests/system/hot_plug_hold.h"
 #include "tests/system/stored_copy.h"
 #include "tests/system/unit_fixture.h"
@@ -27,12 +28,6 @@ server_options server_with(std::vector<disk_options> disks) {
   server_options options = simulated_server();
   options.disks = std::move(disks);
   return options;
-}
-
-size_t occurrences(const std::string& text, const std::string& part) {
-  size_t count = 0;
-  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) count++;
-  return count;
 }
 
 class DriveTest : public UnitTest {

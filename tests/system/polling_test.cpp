@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <set>
 
+#include "tests/support/occurrences.h"
 #include "tests/system/unit_fixture.h"
 
 using namespace host;
@@ -25,12 +26,6 @@ using bytes = std::vector<uint8_t>;
 constexpr uint8_t SET_MP_DELAY = 0x62;
 constexpr uint64_t area = 16384, disk_blocks = area + reserved_blocks;
 
-size_t count_of(const std::string& text, std::string_view wanted) {
-  size_t count = 0;
-  for (size_t at = 0; (at = text.find(wanted, at)) != text.npos; at += wanted.size()) count++;
-  return count;
-}
-
 using PollingTest = UnitTest;
 
 TEST_F(PollingTest, TheHostsPlatformIsTakenInOnce) {
@@ -40,8 +35,8 @@ TEST_F(PollingTest, TheHostsPlatformIsTakenInOnce) {
   EXPECT_THAT(log, HasSubstr("  Vendor: Maker.  BiosVersion: 1.00.\n"));
   EXPECT_THAT(log, HasSubstr("  BiosReleaseDate: 2026-01-01.\n"));
   EXPECT_THAT(log, HasSubstr("  Version: 1.  SN: SIM0001.\n"));
-  EXPECT_EQ(count_of(log, "initialize_sas_enclosures from bkgnd"), 1u);
-  EXPECT_EQ(count_of(log, "init_cache_controller() w/ rac = 1"), 1u);
+  EXPECT_EQ(occurrences(log, "initialize_sas_enclosures from bkgnd"), 1u);
+  EXPECT_EQ(occurrences(log, "init_cache_controller() w/ rac = 1"), 1u);
 }
 
 TEST_F(PollingTest, ADriveThatGetsHotIsNoticedWithinMinutes) {

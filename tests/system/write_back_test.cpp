@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "tests/support/occurrences.h"
 #include "tests/system/module_fixture.h"
 #include "tests/system/stored_copy.h"
 
@@ -21,12 +22,6 @@ constexpr uint8_t flush_cache = 0xC2;
 const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}};
 const unit_layout parity = {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 64};
 constexpr uint64_t parity_row = 3 * 64;
-
-size_t occurrences(const std::string& text, const std::string& part) {
-  size_t count = 0;
-  for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) count++;
-  return count;
-}
 
 class WriteBackTest : public ModuleTest {
  protected:
