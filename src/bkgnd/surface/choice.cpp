@@ -6,6 +6,7 @@
 #include "src/bkgnd/surface/steps.h"
 #include "src/core/set_bits.h"
 #include "src/drive/common/monitoring.h"
+#include "src/raid/common/geometry.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
@@ -80,7 +81,8 @@ bool surface_unit_eligible(uint32_t number) {
   if (surface.waiting_for_first_write || surface.control & surface_never_scan) return false;
   if (shares_drives_with_a_running_unit(unit)) return false;
 
-  const bool repairs_to_confirm = surface.status & surface_inconsistent && has_parity(unit) &&
+  const bool repairs_to_confirm = surface.status & surface_inconsistent &&
+                                  is_parity_level(unit.fault_tolerance_mode) &&
                                   !(surface.control & surface_no_repair_once_initialised);
   return needs_initialisation(unit) || repairs_to_confirm || wants_another_pass(unit, scan);
 }

@@ -10,6 +10,7 @@
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/diagnostics/post_message_test.h"
 #include "src/core/byte_order.h"
+#include "src/raid/common/geometry.h"
 #include "src/resource/memory.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -130,7 +131,7 @@ void describe_progress(surface_reply& data, uint32_t number) {
   const bool initialised = unit.surface.status & surface_initialised;
   uint32_t status = unit.surface.status;
   if (unit.surface.waiting_for_first_write) status |= reported_waiting_for_write;
-  if (has_parity(unit)) status |= reported_parity_level;
+  if (is_parity_level(unit.fault_tolerance_mode)) status |= reported_parity_level;
   if (running) status |= reported_scanning;
   if (running && !initialised) status |= reported_percentage;
   data.extended_status[number] = static_cast<uint16_t>(status);

@@ -21,10 +21,6 @@ constexpr bool needs_initialisation(const logical_cfg& unit) {
   return !(unit.surface.control & surface_no_repair) &&
          !(unit.surface.status & surface_initialised);
 }
-constexpr bool has_parity(const logical_cfg& unit) {
-  const uint8_t level = unit.fault_tolerance_mode;
-  return level == raid_4 || level == raid_5 || level == raid_5_1 || level == raid_6;
-}
 constexpr uint64_t blocks_scanned(const logical_cfg& unit) {
   const uint64_t done = unit.surface.block - unit.offset_to_data;
   return done < unit.blocks_per_drive ? done : 0;

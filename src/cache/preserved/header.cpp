@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "hal_ostrel/misc/checksum.h"
+#include "src/bkgnd/transformation.h"
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/config_changes.h"
@@ -23,7 +24,6 @@ namespace {
 constexpr uint32_t disarmed_marker = 0x99999999;
 constexpr uint32_t state_written = 2;
 constexpr uint32_t last_valid_state = 100;
-constexpr uint32_t checkpoint_sum = 0x12345678;
 
 preserved_header& header() { return *reinterpret_cast<preserved_header*>(cache_preserved_header); }
 
@@ -145,7 +145,7 @@ void cache_store_expand_checkpoint(const expand_record& record) {
 bool load_expand_checkpoint() {
   for (const expand_record& copy : header().checkpoint) {
     memcpy(&xp, &copy, sizeof xp);
-    if (!header_is_readable() || sum_dwords32(&xp) != checkpoint_sum) continue;
+    if (!header_is_readable() || sum_dwords32(&xp) != expand_record_sum) continue;
     if (xp.running || xp.buffer_size_in_512_blocks != 0 || xp.buffer != no_expand_buffer) {
       return true;
     }
