@@ -237,8 +237,6 @@ inline bool cache_lines_exist() {
 inline bool is_write_line(uint32_t line) { return line < cache.num_write_cache_lines; }
 inline bool is_real_line(uint32_t line) { return line < cache.num_real_cache_lines; }
 inline bool is_read_line(uint32_t line) { return is_real_line(line) && !is_write_line(line); }
-inline bool is_virtual_line(uint32_t line) { return line != no_line && !is_real_line(line); }
-inline bool is_status_line(uint32_t line) { return line < cache.num_status_lines; }
 // The count of available lines of the region that a real line lies in.
 inline uint32_t& available_lines_beside(uint32_t line) {
   return is_write_line(line) ? cache.available_write_lines : cache.available_read_lines;

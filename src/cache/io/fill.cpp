@@ -67,20 +67,20 @@ void become_fill(lreq_struct& request) {
   if (IoPathVars.pms_running) pms_cache_filled(request.unit, request.block_count);
 }
 
-uint8_t read_without_fill(lreq_struct& request, cache_failure failure) {
+}  // namespace
+
+uint8_t go_to_drives(lreq_struct& request, cache_failure failure) {
   return wait_or_fail(request, find_unwritten_data(request, extent::blocks), failure);
 }
-
-}  // namespace
 
 uint8_t cache_fill_lines(lreq_struct& request, const logical_cfg& unit, uint32_t listed) {
   const bool has_room = cache_make_room(request, listed, line_kind::read);
   cache_unlock_lines(request, listed);
-  if (!has_room) return read_without_fill(request, failed_without_room);
+  if (!has_room) return go_to_drives(request, failed_without_room);
 
   const obstacle found = find_unwritten_data(request, extent::whole_lines);
   if (found == obstacle::stuck_line) return failed_fill;
-  if (found != obstacle::none) return read_without_fill(request, failed_beside_dirty_data);
+  if (found != obstacle::none) return go_to_drives(request, failed_beside_dirty_data);
   // The unit may end inside the last line. Nothing there is dirty, so the drives can be read.
   if ((request.cache_tag + request.line_count) * blocks_per_line <= unit.blocks_on_volume) {
     become_fill(request);

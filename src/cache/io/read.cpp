@@ -63,10 +63,6 @@ uint8_t serve_hit(lreq_struct& request, const logical_cfg& unit) {
                                                         : uint8_t{failed_after_hit};
 }
 
-uint8_t go_to_drives(lreq_struct& request, cache_failure failure) {
-  return wait_or_fail(request, find_unwritten_data(request, extent::blocks), failure);
-}
-
 bool meets_cached_stream(const lreq_struct& request, uint32_t listed) {
   const uint32_t* list = request.cache_index_list;
   return std::any_of(list, list + listed, [](uint32_t line) {

@@ -27,6 +27,8 @@ enum cache_failure : uint8_t {
 uint8_t cache_read(lreq_struct& request, const logical_cfg& unit);
 uint8_t cache_write(lreq_struct& request, const logical_cfg& unit);
 
+// A read that takes nothing from the cache, once no unwritten data is in its way.
+uint8_t go_to_drives(lreq_struct& request, cache_failure failure);
 // Turns the host's read into one of its whole lines; `listed` lines have been looked up, and are
 // released here. Without a fill the request is parked or goes to the drives as it is.
 uint8_t cache_fill_lines(lreq_struct& request, const logical_cfg& unit, uint32_t listed);
