@@ -74,7 +74,7 @@ list(JOIN replaced "|" replaced)
 add_library(ostrel_with_module SHARED ${layer_sources}
             "$<FILTER:$<TARGET_OBJECTS:stack>,EXCLUDE,/(${replaced})[.]o$>")
 target_compile_options(ostrel_with_module PRIVATE ${stack_options})
-target_link_options(ostrel_with_module PRIVATE
+target_link_options(ostrel_with_module PRIVATE ${watched_routines}
                     -Wl,--version-script=${CMAKE_SOURCE_DIR}/project_ostrel/exports.map)
 set_target_properties(ostrel_with_module PROPERTIES POSITION_INDEPENDENT_CODE ON)
 add_dependencies(ostrel_with_module stack)

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "host/kernel/memory.h"
+#include "host/kernel/race_watch.h"
 
 namespace host {
 
@@ -216,6 +217,7 @@ bool Controller::stop() {
   }
   if (!server_.kernel().powered()) return false;
   for (const auto& ahci : server_.ahci()) ahci->reset();
+  races::observe(&races::the_host);
   call([](const ts_interface& entries) { entries.free_os_resources(0, 0, 0, 0); });
   reinterpret_cast<uint32_t (*)()>(library_.symbol("DllUnload"))();
   state_ = state::stopped;
@@ -264,6 +266,7 @@ void Controller::submit(const command& command, completion done) {
     const std::lock_guard guard(slots_guard_);
     slot.state = slot::state::in_flight;
   }
+  races::observe(&slot);
   // The command may complete before the call returns.
   call([&](const ts_interface& entries) { entries.SubmitCissRequest(slot.list, 0, 0, 0); });
 }
@@ -281,6 +284,8 @@ void Controller::complete(uint32_t tag) {
       return;
     }
   }
+  races::publish(slot);
+  races::publish(&races::the_host);
   if (tag & tag_error_written) slot->read_error();
   const reply answer = slot->answer;
   const completion done = std::move(slot->done);
@@ -325,6 +330,7 @@ reply Controller::await(const pending_reply& pending) {
       return {.lost = true};
     }
   }
+  races::observe(&races::the_host);
   return pending->answer;
 }
 

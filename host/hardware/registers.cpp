@@ -69,7 +69,11 @@ place find(const volatile void* address, unsigned bytes) {
   if (wanted - all.start < space_size) {
     register_space::slot& slot = all.pages[(wanted - all.start) / page];
     register_window* window = slot.window;
-    if (window && wanted - slot.start + bytes <= slot.size) return {*window, wanted - slot.start};
+    if (window && wanted - slot.start + bytes <= slot.size) {
+      races::observe(window);  // a device takes its accesses in order
+      races::publish(window);
+      return {*window, wanted - slot.start};
+    }
   }
   fail("The stack accesses a register at %p, where no device is.", address);
 }

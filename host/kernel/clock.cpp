@@ -16,6 +16,14 @@ void leave_stack_with_the_power() {
 nanoseconds now() { return the_scheduler().now(); }
 
 event_id after(nanoseconds delay, std::function<void()> action) {
+#ifdef WATCH_RACES
+  // A device that was given a request hands it back through here.
+  races::publish(&the_kernel().hardware);
+  action = [action] {
+    races::observe(&the_kernel().hardware);
+    action();
+  };
+#endif
   return the_kernel().hardware.add(now() + delay, std::move(action));
 }
 

@@ -51,6 +51,7 @@ uint32_t event_flags_get(event_group* group, uint32_t event, uint32_t, uint32_t*
     leave_if_power_is_cut(self);
     if (happened) break;
   }
+  races::observe(&record, event);
   if (seen) *seen = event;
   return 0;
 }
@@ -59,6 +60,7 @@ uint32_t event_flags_set(event_group* group, uint32_t event, uint32_t) {
   thread& self = enter_service();
   auto& record = record_of<event_record>(group->host, "event group");
   if (event >= event_count) return refused;
+  races::publish(&record, event);
   {
     std::lock_guard hold(record.guard);
     if (thread* waiting = record.waiting.take(static_cast<int>(event)))
@@ -108,6 +110,7 @@ uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
   }
   std::memcpy(received, record.messages.front().bytes, record.message_size);
   record.messages.pop_front();
+  races::observe(&record);
   record.guard.unlock();
   return 0;
 }
@@ -116,6 +119,7 @@ uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
 uint32_t queue_send(queue_object* queue, const void* sent, int32_t) {
   thread& self = enter_service();
   auto& record = record_of<queue_record>(queue->host, "queue");
+  races::publish(&record);
   {
     std::lock_guard hold(record.guard);
     std::memcpy(record.messages.emplace_back().bytes, sent, record.message_size);

@@ -35,17 +35,22 @@ struct lock_record : kernel_object {
       const wait_reason reason{kind, name.c_str(), -1, owner};
       const bool given = wait_in(waiting, guard, end, reason, again);
       leave_if_power_is_cut(self);
-      if (given) return true;
+      if (given) {
+        races::locked(this);
+        return true;
+      }
       guard.lock();
     }
     owner = &self;
     depth = 1;
     guard.unlock();
+    races::locked(this);
     return true;
   }
 
   void leave() {
     if (--depth > 0) return;
+    races::unlocked(this);
     std::lock_guard hold(guard);
     thread* next = waiting.first();
     if (!next) {
@@ -128,6 +133,7 @@ void spin_lock_acquire(spin_lock* lock) {
     }
     owner = 0;
   }
+  races::locked(lock);
   self.spin_locks++;
   self.reason = {};
 }
@@ -136,6 +142,7 @@ void spin_lock_release(spin_lock* lock) {
   thread& self = enter_service();
   if (owner_of(lock).load(std::memory_order_relaxed) != reinterpret_cast<uint64_t>(&self))
     fail("\"%s\" releases a spin lock that it doesn't hold.", self.name.c_str());
+  races::unlocked(lock);
   self.spin_locks--;
   owner_of(lock).store(0, std::memory_order_release);
   the_scheduler().spin_lock_released();
@@ -152,6 +159,7 @@ void deferred_exit() {
 }
 
 std::atomic_ref<uint32_t> word_at(volatile uint32_t* word) {
+  races::exchanged(word);
   return std::atomic_ref(*const_cast<uint32_t*>(word));
 }
 

@@ -125,6 +125,7 @@ bool machine::call_stack(const std::function<void()>& code) {
   if (self.spawned && --kernel.outside == 0 && kernel.ending) kernel.left.notify_all();
   const bool finished = kernel.powered && run_inside(self, code);
   self.way_out = nullptr;
+  races::leaves_stack();
   self.deferred_sections = self.spin_locks = 0;
   if (self.spawned) ++kernel.outside;
   --kernel.inside;
@@ -146,6 +147,7 @@ void machine::cut_power() {
   kernel.deferred_calls.clear();
   free_pools();
   reset_stack_lock();
+  races::end_life();
   std::lock_guard hold(kernel.guard);
   kernel.threads.clear();
   kernel.stopping = false;

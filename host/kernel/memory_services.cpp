@@ -33,6 +33,7 @@ struct pool_record : kernel_object {
       char* block = memory + offset + header_size;
       ASAN_UNPOISON_MEMORY_REGION(block - 8, size + 8);
       std::memcpy(block - 8, &size, 8);
+      races::allocated(memory + offset, needed);
       // Nobody promised zeros.
       std::memset(block, 0xA5, std::min<size_t>(size, 4096));
       return block;
@@ -46,6 +47,7 @@ struct pool_record : kernel_object {
     if (found == blocks.end()) return false;
     size_t size = found->second;
     blocks.erase(found);
+    races::released(memory + offset, size);
     ASAN_POISON_MEMORY_REGION(memory + offset, size);
     auto after = free_parts.lower_bound(offset);
     if (after != free_parts.end() && after->first == offset + size) {

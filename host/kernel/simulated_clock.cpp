@@ -76,6 +76,7 @@ class simulated_clock final : public scheduler {
     // Some seeds switch at nearly every call, others let a thread run on for long.
     switch_odds_ = uint64_t{1} << (random() % 5);
     simulation = this;
+    races::begin_machine(options.seed);
     thread& main = new_thread("main", nullptr);
     run(main);
     runnable_.push_back(&main);
@@ -86,6 +87,7 @@ class simulated_clock final : public scheduler {
     while (threads_.size() > 1) switch_to(choose(), main);  // the others are about to end
     release_thread(main);
     dog.running = nullptr;
+    races::now_running(nullptr);
     simulation = nullptr;
   }
 
@@ -103,11 +105,13 @@ class simulated_clock final : public scheduler {
     thread& started = new_thread(name, block);
     started.body = std::move(body);
     make_fiber(started.stack, run_fiber);
+    races::thread_starts(started);
     runnable_.push_back(&started);
     return started;
   }
 
   void service_call(thread& self) override {
+    races::at_service();
     pass_time();
     if (random() % switch_odds_ == 0) switch_to(choose(), self);
   }
@@ -181,6 +185,7 @@ class simulated_clock final : public scheduler {
 
   void run(thread& next) {
     running_ = &next;
+    races::now_running(&next);
     dog.running.store(&next, std::memory_order_relaxed);
   }
 

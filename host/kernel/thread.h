@@ -14,6 +14,7 @@
 
 #include "host/kernel/clock.h"
 #include "host/kernel/fiber.h"
+#include "host/kernel/race_watch.h"
 #include "host/kernel/wait_list.h"
 
 struct thread_block;

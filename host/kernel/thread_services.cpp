@@ -97,6 +97,7 @@ void kernel::start_thread(stack_thread& started) {
       started.name,
       [this, &started] {
         owner.call_stack([&started] { started.entry(started.argument); });
+        races::publish(&races::the_host);
         std::lock_guard hold(guard);
         started.state = stack_thread::ended;
         left.notify_all();

@@ -72,6 +72,7 @@ void expire(timer_record& timer, uint32_t armed, nanoseconds due, nanoseconds pe
     // What a slow routine missed is left out.
     if (period > nanoseconds::zero()) arm(timer, std::max(due + period, now()), period);
   }
+  races::observe(&timer);
   current_machine().call_stack([&timer] { timer.routine(timer.argument); });
 }
 
@@ -94,6 +95,7 @@ uint32_t timer_create(timer_object* timer, const char* name, timer_routine routi
   record.name = name;
   record.routine = routine;
   record.argument = argument;
+  races::publish(&record);
   const uint32_t first = initial_ticks || !activate ? initial_ticks : reschedule_ticks;
   std::lock_guard hold(record.guard);
   if (first) arm(record, now() + first * tick, reschedule_ticks * tick);
@@ -103,6 +105,7 @@ uint32_t timer_create(timer_object* timer, const char* name, timer_routine routi
 uint32_t timer_activate(timer_object* timer, uint32_t time) {
   enter_service();
   auto& record = record_of<timer_record>(timer->host, "timer");
+  races::publish(&record);
   std::lock_guard hold(record.guard);
   disarm(record);
   arm(record, now() + microseconds(time), nanoseconds::zero());
@@ -136,7 +139,9 @@ uint32_t dpc_create(dpc_object* dpc, dpc_routine routine, uintptr_t context, uin
 uint32_t dpc_queue(dpc_object* dpc, uintptr_t a, uintptr_t b) {
   enter_service();
   auto& record = record_of<deferred_record>(dpc->host, "deferred call");
+  races::publish(&record);
   the_kernel().deferred_calls.add(now(), [=, &record] {
+    races::observe(&record);
     current_machine().call_stack([=, &record] { record.routine(record.context, a, b); });
   });
   return 0;

@@ -40,10 +40,11 @@ TEST(Border, ImportsOnlyMemoryRoutinesAndRegisterAccess) {
       "register_read32", "register_write8", "register_write16", "register_write32",
       "__popcountdi2"};
   const std::set<std::string> imports = symbols("-D --undefined-only");
-  ASSERT_TRUE(imports.contains("memcpy")) << "nm told nothing";
+  ASSERT_TRUE(imports.contains("strlen")) << "nm told nothing";
   for (const std::string& name : imports) {
     const bool of_sanitizer = name.starts_with("__asan_") || name.starts_with("__ubsan_") ||
-                              name.starts_with("__tsan_") || name.starts_with("__sanitizer_");
+                              name.starts_with("__tsan_") || name.starts_with("__sanitizer_") ||
+                              name.starts_with("__wrap_mem") || name.starts_with("Annotate");
     EXPECT_TRUE(allowed.contains(name) || of_sanitizer) << name;
   }
 }
