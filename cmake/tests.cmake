@@ -1,5 +1,5 @@
 # Tests are found by folder: tests/unit/<room>/*.cpp become one program that links the stack's
-# objects; tests/system/*.cpp become one that sees only the shared library, through the host.
+# objects; those of tests/system become one that sees only the shared library, through the host.
 # Tests whose suite name starts with "WallClock" run threads side by side: they carry the label
 # "wall" and also run under the thread sanitizer.
 find_package(GTest REQUIRED)
@@ -79,15 +79,16 @@ target_link_options(ostrel_with_module PRIVATE ${watched_routines}
 set_target_properties(ostrel_with_module PROPERTIES POSITION_INDEPENDENT_CODE ON)
 add_dependencies(ostrel_with_module stack)
 
-set(fixture_sources tests/system/controller_fixture.cpp tests/system/pool_levels.cpp
-    tests/system/unit_fixture.cpp tests/system/module_board.cpp)
+set(fixture_sources tests/system/fixtures/controller_fixture.cpp tests/system/fixtures/pool_levels.cpp
+    tests/system/fixtures/unit_fixture.cpp tests/system/fixtures/module_board.cpp)
 list(TRANSFORM fixture_sources PREPEND ${CMAKE_SOURCE_DIR}/)
 add_library(system_fixtures STATIC ${fixture_sources})
 target_link_libraries(system_fixtures PRIVATE test_main)
 target_precompile_headers(system_fixtures REUSE_FROM test_main)
 
-file(GLOB system_sources CONFIGURE_DEPENDS tests/system/*.cpp)
+file(GLOB_RECURSE system_sources CONFIGURE_DEPENDS tests/system/*.cpp)
 list(REMOVE_ITEM system_sources ${fixture_sources})
+list(FILTER system_sources EXCLUDE REGEX "/storm/")
 if(SANITIZE STREQUAL "thread")
   keep_wall_clock_tests(system_sources)
 endif()
@@ -121,7 +122,7 @@ endif()
 # The bench of the whole data path sees only the shared library, as a host does.
 if(NOT SANITIZE)
   file(GLOB data_path_sources CONFIGURE_DEPENDS bench/data_path/*.cpp)
-  add_executable(bench_data_path ${data_path_sources} tests/system/stored_copy.cpp)
+  add_executable(bench_data_path ${data_path_sources} tests/system/fixtures/stored_copy.cpp)
   target_link_libraries(bench_data_path PRIVATE host GTest::gtest)
   set_target_properties(bench_data_path PROPERTIES ENABLE_EXPORTS ON)
 endif()

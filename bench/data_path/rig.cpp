@@ -3,7 +3,7 @@
 #include <mutex>
 #include <numeric>
 
-#include "tests/system/stored_copy.h"
+#include "tests/system/fixtures/stored_copy.h"
 
 using namespace host;
 using namespace std::chrono_literals;

@@ -5,9 +5,9 @@
 
 #include "hal_ostrel/i2c/i2c_device.h"
 #include "hal_ostrel/misc/checksum.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/byte_order.h"
 
 // The layout of the IPMI definition for replaceable units: a header that points to records.
 

@@ -7,6 +7,7 @@
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/i2c/i2c_commands.h"
 #include "hal_ostrel/misc/dma/dma.h"
+#include "src/base/block.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/data_preservation.h"
 #include "src/cli/command_groups.h"
@@ -14,7 +15,6 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/resource/memory.h"
 
 namespace {

@@ -6,6 +6,7 @@
 
 #include "host/kernel/memory.h"
 #include "host/kernel/race_watch.h"
+#include "src/base/management_codes.h"
 
 namespace host {
 
@@ -207,10 +208,10 @@ bool Controller::ready() {
 }
 
 bool Controller::stop() {
-  constexpr uint8_t flush_cache = 0xC2;
   constexpr uint8_t shutdown = 4;
   const auto tasks_left = [this] { return server_.kernel().threads().empty(); };
-  const bool flushed = tasks_left() || write_management(flush_cache, {0, shutdown, 0, 0}).good();
+  const bool flushed =
+      tasks_left() || write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0}).good();
   for (const nanoseconds end = now() + 5min; !tasks_left(); sleep_for(10ms)) {
     if (now() > end || locked_up_) cut_power();
     if (!server_.kernel().powered()) return false;
@@ -349,7 +350,6 @@ reply Controller::write_management(uint8_t code, const std::vector<uint8_t>& dat
 }
 
 std::string Controller::cli(std::string_view line, nanoseconds limit) {
-  constexpr uint8_t cli_pass_thru = 0x6A;
   constexpr size_t chunk_size = 255;
   size_t begin;
   {
@@ -364,7 +364,7 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
     const std::string part = input.substr(at, chunk_size);
     std::vector<uint8_t> chunk(part.begin(), part.end());
     chunk.resize(chunk_size + 1);
-    if (write_management(cli_pass_thru, chunk).good()) {
+    if (write_management(BMIC_CLI_PASS_THRU, chunk).good()) {
       at += part.size();
     } else if (now() > deadline || !server_.kernel().powered()) {
       return "";

@@ -5,18 +5,13 @@
 #include <deque>
 #include <ostream>
 
+#include "src/base/management_codes.h"
+
 namespace host {
 
 using namespace std::chrono_literals;
 
 namespace {
-
-enum management_code : uint8_t {
-  sense_unit_status = 0x12,
-  sense_config = 0x50,
-  set_config = 0x51,
-  accept_media_exchange = 0xE0,
-};
 
 // Little-endian fields of a buffer.
 struct field {
@@ -144,13 +139,13 @@ std::vector<uint8_t> configuration_buffer(const unit_layout& layout) {
 reply Unit::create(const unit_layout& layout) { return configure(configuration_buffer(layout)); }
 
 reply Unit::configure(const std::vector<uint8_t>& configuration) {
-  return controller_.run(management_command(set_config, number_, buffer(configuration), true));
+  return controller_.run(management_command(BMIC_SET_CONFIG, number_, buffer(configuration), true));
 }
 
 reply Unit::remove() { return create({}); }
 
 reply Unit::accept_media() {
-  return controller_.run(management_command(accept_media_exchange, number_, {}, true));
+  return controller_.run(management_command(BMIC_ACCEPT_MEDIA, number_, {}, true));
 }
 
 reply Unit::synchronize() { return controller_.run(synchronize_command()); }
@@ -161,7 +156,7 @@ command Unit::synchronize_command() const {
 
 std::optional<unit_layout> Unit::layout() {
   const buffer data(config::length);
-  if (!controller_.run(management_command(sense_config, number_, data)).good()) return {};
+  if (!controller_.run(management_command(BMIC_SENSE_CONFIG, number_, data)).good()) return {};
   const size_t member_count = std::min<uint64_t>(config::unit_drives.of(data), 32);
   if (member_count == 0) return {};
   unit_layout layout = {.level = static_cast<raid_level>(config::level.of(data)),
@@ -181,7 +176,7 @@ std::optional<unit_layout> Unit::layout() {
 
 unit_status Unit::status() {
   const buffer data(status_reply::length);
-  if (!controller_.run(management_command(sense_unit_status, number_, data)).good()) return {};
+  if (!controller_.run(management_command(BMIC_SENSE_UNIT_STATUS, number_, data)).good()) return {};
   return {.state = static_cast<unit_state>(status_reply::state.of(data)),
           .failed = static_cast<uint32_t>(status_reply::failed.of(data)),
           .rebuilding = static_cast<uint32_t>(status_reply::rebuilding.of(data)),

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <numeric>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 namespace host {
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "host/hardware/ata_pages.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 namespace host {
 

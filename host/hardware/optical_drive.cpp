@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "host/hardware/ata_pages.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 namespace host {
 

@@ -5,10 +5,10 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/core/direct_path.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/interlocked.h"
 #include "src/parse/command_handler.h"
 
 struct logical_cfg;

@@ -3,6 +3,8 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/state/cache_commands.h"
@@ -11,8 +13,6 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"

@@ -5,11 +5,11 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/block.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/drivefw/store.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/core/internal/internal_command.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
 #include "src/pal/pal_root.h"

@@ -4,8 +4,8 @@
 #include <cstddef>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cache/cache_regions.h"
-#include "src/core/byte_order.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"

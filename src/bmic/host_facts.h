@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 constexpr uint8_t int13_unit_valid = 0x01;
 struct int13_unit {

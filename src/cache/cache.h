@@ -5,8 +5,8 @@
 #include <cstdint>
 
 #include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
 #include "src/cache/lines/line.h"
-#include "src/core/intrusive.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/io_path.h"
 

@@ -1,8 +1,8 @@
 #include "src/cli/request_report.h"
 
 #include "project_ostrel/services.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/byte_order.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/request_status.h"

@@ -1,7 +1,7 @@
 #include "src/core/read_write_cdb.h"
 
+#include "src/base/management_codes.h"
 #include "src/cli/print/debug_print.h"
-#include "src/parse/management_commands.h"
 
 void build_cdb(uint8_t command, preq_struct& request, uint64_t lba, uint32_t blocks,
                uint32_t flags) {

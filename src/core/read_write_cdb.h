@@ -3,9 +3,9 @@
 
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/resource/preq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 // `command` is that of a logical read or write, or SCSI_READ_10 or SCSI_WRITE_10. Sets the CDB, its
 // length, and the transfer flags: `flags` and the direction. It doesn't set `block`.

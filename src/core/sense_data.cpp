@@ -1,6 +1,6 @@
 #include "src/core/sense_data.h"
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/resource/preq.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/event/event_codes.h"
 
 // Any task may log an event, inside or outside the stack lock; but the lock may be left meanwhile.

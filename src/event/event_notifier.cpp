@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/text_ring.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/connector_mode.h"
@@ -10,7 +11,6 @@
 #include "src/event/event_text.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/runtime/task_table.h"

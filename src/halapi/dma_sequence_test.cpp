@@ -7,10 +7,11 @@
 
 #include "hal_ostrel/misc/dma/dma.h"
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/random.h"
 #include "src/cli/command_line.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -62,7 +63,6 @@ class sequence_test {
   uint32_t number_of(const test_buffer& buffer) const {
     return static_cast<uint32_t>(&buffer - buffers_);
   }
-  uint32_t random();
 
   const dma_sequence_test_params& params_;
   test_buffer buffers_[most_dma_test_buffers + 1] = {};
@@ -74,7 +74,7 @@ class sequence_test {
   preq_struct* physical_ = nullptr;
   dma_xfer_status* record_ = nullptr;
   uint32_t bytes_ = 0;  // of each buffer in this iteration
-  uint32_t random_ = OS_timestamp();
+  random_numbers random_;
 };
 
 sequence_test::sequence_test(const dma_sequence_test_params& params) : params_(params) {
@@ -94,11 +94,6 @@ sequence_test::~sequence_test() {
   free_request();
   for (const test_buffer& buffer : all_)
     if (buffer.source) __mem_free(LPRAM, buffer.source);
-}
-
-uint32_t sequence_test::random() {
-  random_ = random_ * 1664525 + 1013904223;
-  return random_ >> 16;
 }
 
 bool sequence_test::make_sources() {
@@ -180,7 +175,7 @@ bool sequence_test::copy(const void* source, uint8_t* destination) {
 uint32_t sequence_test::gather(const void* source, uint8_t* destination) {
   scatter_gather_element(&list)[preq_sg_elements] = physical_->transfer.sg;
   uint32_t count = 0;
-  uint32_t piece = (random() % 8 + 1) * block_size;
+  uint32_t piece = (random_.next(OS_timestamp()) % 8 + 1) * block_size;
   for (uint32_t done = 0; done < bytes_; done += piece, piece = 4096) {
     const uint32_t left = bytes_ - done;
     piece = count + 1 == preq_sg_elements ? left : std::min(piece, left);
@@ -320,7 +315,7 @@ bool sequence_test::evaluate(uint64_t iteration) {
 }
 
 bool sequence_test::run_iteration(uint64_t iteration) {
-  const uint32_t some = params_.random_size ? random() % params_.size : 0;
+  const uint32_t some = params_.random_size ? random_.next(OS_timestamp()) % params_.size : 0;
   const uint32_t blocks = some ? some : params_.size;
   bytes_ = blocks * block_size;
   if (!params_.samereq) take_request();

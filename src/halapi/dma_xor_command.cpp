@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <string_view>
 
+#include "src/base/block.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/halapi/dma_sequence_test.h"
 #include "src/tasks/runtime/task_table.h"
 

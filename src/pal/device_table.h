@@ -6,8 +6,8 @@
 #include <cstdint>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
 #include "src/pal/pal_root.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/request_report.h"
@@ -15,7 +16,6 @@
 #include "src/parse/command_handler.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/ris/state/drive_failure.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/io_path.h"
 
 namespace {

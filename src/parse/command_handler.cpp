@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-#include "src/core/intrusive.h"
+#include "src/base/intrusive.h"
 #include "src/resource/preq.h"
 
 extern event_group error_events;

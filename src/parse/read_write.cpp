@@ -3,13 +3,13 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/print/severity.h"
 #include "src/parse/dispatch.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"

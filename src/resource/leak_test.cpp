@@ -3,10 +3,10 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"

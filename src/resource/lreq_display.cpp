@@ -1,11 +1,11 @@
 // What the debug command line shows of logical requests.
+#include "src/base/block.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/request_log.h"
-#include "src/core/block.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 

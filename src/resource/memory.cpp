@@ -2,12 +2,12 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/block.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"

@@ -2,12 +2,12 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/request_report.h"
-#include "src/core/byte_order.h"
 #include "src/resource/preq.h"
 
 namespace {

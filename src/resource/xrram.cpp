@@ -2,12 +2,12 @@
 
 #include <cstring>
 
+#include "src/base/block.h"
 #include "src/cli/command_line.h"
 #include "src/cli/malloc_log.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
 #include "src/tasks/runtime/lockup.h"

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <span>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/interlocked.h"
 #include "src/pal/device_info.h"
 
 enum volume_state : uint8_t {

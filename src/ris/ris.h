@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "src/core/interlocked.h"
+#include "src/base/interlocked.h"
 
 struct logical_cfg;   // src/ris/logical_cfg.h
 struct ris_metadata;  // src/ris/image/ris_metadata.h

@@ -1,8 +1,8 @@
 // The resets that the host may ask for, and who may get them.
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/bypass/bypass.h"
-#include "src/core/byte_order.h"
 #include "src/core/direct_path.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"

@@ -1,10 +1,10 @@
 // The functions that are under way, and how each ends its host request.
 #include "src/task_management/tmf_list.h"
 
+#include "src/base/intrusive.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
-#include "src/core/intrusive.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"

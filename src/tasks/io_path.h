@@ -4,9 +4,9 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/base/interlocked.h"
+#include "src/base/intrusive.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/interlocked.h"
-#include "src/core/intrusive.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/tasks/intake/host_transport.h"

@@ -6,10 +6,10 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/block.h"
+#include "src/base/crc32.h"
 #include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
-#include "src/core/crc32.h"
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/set_bits.h"
 #include "src/resource/memory.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"

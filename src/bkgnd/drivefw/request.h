@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 inline constexpr char ddff_version[4] = {'0', '2', '0', '2'};  // the newest format we know
 constexpr uint32_t ddff_magic = 0x436C4272;

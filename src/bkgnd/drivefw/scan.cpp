@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/drivefw.h"
 #include "src/bkgnd/drivefw/pass.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/identify.h"
 #include "src/drive/common/write_cache.h"

@@ -5,13 +5,13 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/crc32.h"
+#include "src/base/set_bits.h"
 #include "src/cache/cache_regions.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/host_time.h"
-#include "src/core/block.h"
-#include "src/core/crc32.h"
 #include "src/core/internal/internal_command.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"

@@ -3,8 +3,8 @@
 #include <span>
 
 #include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
 #include "src/bkgnd/expand/steps.h"
-#include "src/core/intrusive.h"
 #include "src/resource/lreq.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"

@@ -5,15 +5,15 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/expand/steps.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/dispatch.h"
-#include "src/parse/management_commands.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"

@@ -3,10 +3,10 @@
 #include <optional>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/core/queues/issue.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"

@@ -1,8 +1,9 @@
 // The seek test keeps the heads of chosen drives moving while their LEDs blink.
 #include "project_ostrel/locks.h"
+#include "src/base/random.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/core/internal/internal_command.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 
@@ -15,16 +16,11 @@ constexpr uint32_t sweep_steps = 6;
 
 // Only the BKGND task touches these.
 uint32_t first_step;  // of the next round
-uint64_t random_state;
-
-uint64_t random_number() {
-  random_state = (random_state + OS_timestamp()) * 6364136223846793005u + 1442695040888963407u;
-  return random_state ^ random_state >> 32;
-}
+random_numbers random_targets;
 
 uint64_t seek_target(uint8_t pattern, uint32_t step, uint64_t blocks) {
   if (blocks == 0) return 0;
-  if (pattern == seek_patterns) return random_number() % blocks;
+  if (pattern == seek_patterns) return random_targets.next(OS_timestamp()) % blocks;
   if (pattern == blink_full_stroke) return step % 2 ? blocks - 1 : 0;
   const uint64_t third = blocks / 3;
   const uint64_t sweep[sweep_steps] = {0, third, 2 * third, blocks - 1, 2 * third, third};

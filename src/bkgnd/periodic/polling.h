@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-#include "src/core/interlocked.h"
+#include "src/base/interlocked.h"
 
 constexpr uint32_t usual_poll_interval = 60 * ticks_per_second;
 

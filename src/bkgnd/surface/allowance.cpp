@@ -5,8 +5,8 @@
 #include <span>
 #include <utility>
 
+#include "src/base/set_bits.h"
 #include "src/bkgnd/surface/steps.h"
-#include "src/core/set_bits.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/memory.h"
 #include "src/ris/ris.h"

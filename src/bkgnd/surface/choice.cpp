@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/surface/steps.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/monitoring.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/raid_methods.h"

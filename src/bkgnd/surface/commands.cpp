@@ -6,10 +6,10 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/bkgnd/scheduler.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/diagnostics/post_message_test.h"
-#include "src/core/byte_order.h"
 #include "src/raid/common/geometry.h"
 #include "src/resource/memory.h"
 #include "src/ris/image/ris_metadata.h"

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/scheduler.h"
 #include "src/bkgnd/surface/commands.h"
 #include "src/bkgnd/surface/steps.h"
@@ -12,7 +13,6 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/set_bits.h"
 #include "src/event/event_log.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"

@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/scheduler.h"
 #include "src/bkgnd/surface/steps.h"
-#include "src/core/set_bits.h"
 #include "src/event/event_log.h"
 #include "src/raid/common/redundancy.h"
 #include "src/ris/image/ris_metadata.h"

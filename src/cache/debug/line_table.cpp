@@ -2,6 +2,7 @@
 #include <cstring>
 #include <optional>
 
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/cache/cli_cache.h"
 #include "src/cache/debug/displays.h"
@@ -9,7 +10,6 @@
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/set_bits.h"
 
 namespace {
 

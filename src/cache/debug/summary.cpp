@@ -1,6 +1,7 @@
 // "show cache": the control block, the units, and statistics of lines and sets.
 #include <algorithm>
 
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/cache/debug/displays.h"
 #include "src/cache/flush/dirty_queue.h"
@@ -8,7 +9,6 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
-#include "src/core/set_bits.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "src/base/management_codes.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
 #include "src/cache/flush/dirty_queue.h"
@@ -13,7 +14,6 @@
 #include "src/cache/lines/invalidation.h"
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
-#include "src/parse/management_commands.h"
 #include "src/ris/logical_cfg.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"

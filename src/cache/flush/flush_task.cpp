@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "project_ostrel/start.h"
+#include "src/base/management_codes.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/cache.h"
 #include "src/cache/flush/completion.h"
@@ -13,7 +14,6 @@
 #include "src/cache/io/transfer.h"
 #include "src/cli/print/debug_print.h"
 #include "src/parse/dispatch.h"
-#include "src/parse/management_commands.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 

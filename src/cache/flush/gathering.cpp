@@ -4,13 +4,13 @@
 #include <cstring>
 #include <span>
 
+#include "src/base/management_codes.h"
 #include "src/cache/cache.h"
 #include "src/cache/flush/dirty_queue.h"
 #include "src/cache/flush/dirty_runs.h"
 #include "src/cache/flush/selection.h"
 #include "src/cache/lines/hash_sets.h"
 #include "src/cache/state/memory_map.h"
-#include "src/parse/management_commands.h"
 #include "src/ris/logical_cfg.h"
 
 namespace {

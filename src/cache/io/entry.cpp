@@ -1,4 +1,5 @@
 // Where host requests enter the cache, pass it by, and report back.
+#include "src/base/management_codes.h"
 #include "src/cache/io/request_lines.h"
 #include "src/cache/io/roads.h"
 #include "src/cache/io/transfer.h"
@@ -8,7 +9,6 @@
 #include "src/cache/lines/invalidation.h"
 #include "src/cache/state/memory_map.h"
 #include "src/hw/oob_msg/kivo_channel.h"
-#include "src/parse/management_commands.h"
 
 namespace {
 

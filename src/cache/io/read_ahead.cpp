@@ -2,6 +2,7 @@
 // reads the lines that follow with a request of its own.
 #include <bit>
 
+#include "src/base/management_codes.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/io/request_lines.h"
 #include "src/cache/io/roads.h"
@@ -9,7 +10,6 @@
 #include "src/cache/io/waits.h"
 #include "src/cache/lines/allocation.h"
 #include "src/cache/lines/hash_sets.h"
-#include "src/parse/management_commands.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/intake/deferred_work.h"

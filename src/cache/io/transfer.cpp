@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "src/base/management_codes.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/io/request_lines.h"
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/memory.h"
 #include "src/tasks/runtime/lockup.h"
 

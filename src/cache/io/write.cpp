@@ -1,5 +1,6 @@
 // Host writes. A posted write is copied into write lines, which the FLUSH task writes later. Any
 // other goes through to the drives once the cache has nothing newer or older of its blocks.
+#include "src/base/management_codes.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/data_preservation.h"
 #include "src/cache/flush/dirty_queue.h"
@@ -11,7 +12,6 @@
 #include "src/cache/lines/hash_sets.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cache/state/memory_map.h"
-#include "src/parse/management_commands.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 

@@ -1,12 +1,12 @@
 #include "src/cache/lines/invalidation.h"
 
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/cache/flush/dirty_queue.h"
 #include "src/cache/io/waits.h"
 #include "src/cache/lines/hash_sets.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cache/state/memory_map.h"
-#include "src/core/set_bits.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 

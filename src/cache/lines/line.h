@@ -6,8 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/block.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/block.h"
 
 struct dirtyq_node;  // src/cache/flush/dirty_queue.h
 

@@ -2,6 +2,7 @@
 // scan, examined once the configuration is loaded, and made dirty lines again.
 #include <utility>
 
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/config_changes.h"
@@ -18,7 +19,6 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/set_bits.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/logical_cfg.h"

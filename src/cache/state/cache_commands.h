@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/byte_order.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/byte_order.h"
 #include "src/parse/command_handler.h"
 
 // What SET_CACHE brings, and what the reply to SENSE_CACHE begins with.

@@ -2,6 +2,7 @@
 // that has drained; then PARSE empties it (process_cache_state_change).
 #include "project_ostrel/start.h"
 #include "project_ostrel/start_steps.h"
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
 #include "src/cache/config_changes.h"
@@ -14,7 +15,6 @@
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/set_bits.h"
 #include "src/event/event_codes.h"
 #include "src/event/event_log.h"
 #include "src/hw/board/board.h"

@@ -1,6 +1,7 @@
 // SENSE_CACHE: the stored configuration, the state, and what the hardware is.
 #include <algorithm>
 
+#include "src/base/management_codes.h"
 #include "src/cache/cache.h"
 #include "src/cache/data_preservation.h"
 #include "src/cache/flush/dirty_queue.h"
@@ -12,7 +13,6 @@
 #include "src/cli/print/severity.h"
 #include "src/core/scatter_gather.h"
 #include "src/hw/board/board.h"
-#include "src/parse/management_commands.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 

@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "src/core/interlocked.h"
+#include "src/base/interlocked.h"
 
 template <class T>
 concept text_character = std::is_same_v < std::remove_cv_t<T>,

@@ -4,14 +4,14 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/core/bypass/bypass_counts.h"
 #include "src/core/direct_path.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/stripe_locks/stripe_lock.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/raid1.h"
 #include "src/ris/image/write_hold.h"

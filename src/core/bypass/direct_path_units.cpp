@@ -1,6 +1,7 @@
 // The direct path to units. A unit is configured for it, then allowed while it is healthy, and then
 // enabled if all units on its drives are allowed and none is cached.
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -8,7 +9,6 @@
 #include "src/core/bypass/direct_path_state.h"
 #include "src/core/queues/queue_depth.h"
 #include "src/core/queues/schedule.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/ris/commands/config_change.h"

@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <cstring>
 
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/core/internal/internal_cdb.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
@@ -15,6 +15,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/resource/xrram.h"
+#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/task_management/task_management.h"
 #include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/completion/physical_completion.h"

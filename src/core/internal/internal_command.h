@@ -8,9 +8,9 @@
 
 #include <cstdint>
 
+#include "src/base/scsi_codes.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 constexpr bool command_failed(uint32_t result) { return result > last_good_status; }
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-#include "src/core/intrusive.h"
+#include "src/base/intrusive.h"
 #include "src/pal/device_info.h"
 #include "src/resource/preq.h"
 

@@ -1,11 +1,11 @@
 #include "src/core/queues/port_reset.h"
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_control.h"

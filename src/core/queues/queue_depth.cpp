@@ -5,10 +5,10 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/ris/logical_cfg.h"

@@ -1,8 +1,8 @@
 #include "src/core/queues/schedule.h"
 
+#include "src/base/block.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cache/host_requests.h"
-#include "src/core/block.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"

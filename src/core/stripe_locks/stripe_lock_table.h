@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/intrusive.h"
+#include "src/base/intrusive.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/interlocked.h"
 #include "src/drive/common/monitoring.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"

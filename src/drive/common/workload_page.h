@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <span>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 struct lreq_struct;  // src/resource/lreq.h
 

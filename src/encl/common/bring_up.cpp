@@ -1,5 +1,6 @@
 // From an identified drive to one that serves its units again. Declared in hot_plug.h.
 #include "project_ostrel/locks.h"
+#include "src/base/scsi_codes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
@@ -22,7 +23,6 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/pal/ahci/ata.h"
 
 namespace hba {

@@ -2,8 +2,8 @@
 
 #include <bit>
 
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/set_bits.h"
 #include "src/pal/ahci/devices.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"

@@ -12,7 +12,7 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/registers.h"
-#include "src/core/intrusive.h"
+#include "src/base/intrusive.h"
 #include "src/pal/ahci/hba.h"
 #include "src/pal/pal_root.h"
 #include "src/resource/preq.h"

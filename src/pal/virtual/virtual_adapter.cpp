@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "hal_ostrel/hw/shared_info.h"
+#include "src/base/intrusive.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/intrusive.h"
 #include "src/hw/board/board_id.h"
 #include "src/pal/ahci/adapter.h"
 #include "src/pal/device_control.h"

@@ -2,8 +2,8 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/intrusive.h"
 #include "src/pal/pal_request.h"
 #include "src/pal/pal_root.h"
 #include "src/pal/virtual/os_glue.h"

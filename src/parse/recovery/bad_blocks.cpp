@@ -4,13 +4,13 @@
 #include <span>
 
 #include "hal_ostrel/misc/dma/dma.h"
+#include "src/base/block.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/pause.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"

@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"

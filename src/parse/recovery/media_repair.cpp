@@ -6,10 +6,11 @@
 #include <span>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
@@ -19,7 +20,6 @@
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/parse/error_task.h"
-#include "src/parse/management_commands.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"

@@ -2,9 +2,9 @@
 
 #include <cstddef>
 
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"

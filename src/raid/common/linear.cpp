@@ -1,7 +1,7 @@
 // Direct-map units: the members hold the unit's blocks one after the other.
 #include <algorithm>
 
-#include "src/parse/management_commands.h"
+#include "src/base/management_codes.h"
 #include "src/raid/common/raid0.h"
 #include "src/raid/common/raid1.h"
 #include "src/raid/common/striping.h"

@@ -1,7 +1,7 @@
 #include "src/raid/common/pieces.h"
 
+#include "src/base/block.h"
 #include "src/bkgnd/transformation.h"
-#include "src/core/block.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/drive/common/drive_params.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/row_copy.h"
 #include "src/raid/common/striping.h"

@@ -5,16 +5,16 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
-#include "src/core/block.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/pieces.h"
 #include "src/raid/common/raid_methods.h"

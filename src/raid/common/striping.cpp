@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "src/core/block.h"
+#include "src/base/block.h"
 #include "src/resource/memory.h"
 
 namespace {

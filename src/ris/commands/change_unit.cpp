@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/byte_order.h"
 #include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_leds.h"

@@ -6,7 +6,7 @@
 
 #include <cstdint>
 
-#include "src/core/set_bits.h"
+#include "src/base/set_bits.h"
 #include "src/ris/state/volume_state.h"
 
 struct logical_cfg;

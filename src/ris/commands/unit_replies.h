@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/pal/device_info.h"
 
 constexpr uint8_t bios_flag_unusable = 0x01;

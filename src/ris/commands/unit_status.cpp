@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/host_facts.h"
 #include "src/cli/diagnostics/post_message_test.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_buffer.h"

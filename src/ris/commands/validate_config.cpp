@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <bit>
 
+#include "src/base/management_codes.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_buffer.h"
 #include "src/ris/image/ris_metadata.h"

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "src/core/set_bits.h"
+#include "src/base/set_bits.h"
 #include "src/ris/image/ris_metadata.h"
 
 void ris_carriers_init();

@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/base/crc32.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/crc32.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/drive_id.h"

@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/byte_order.h"
+#include "src/base/interlocked.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cli/print/field_desc.h"
-#include "src/core/byte_order.h"
-#include "src/core/interlocked.h"
 #include "src/drive/common/reserved_area.h"
 #include "src/event/event_log.h"
 #include "src/ris/logical_cfg.h"

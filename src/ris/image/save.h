@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/interlocked.h"
+#include "src/base/interlocked.h"
 
 // The stack lock guards these.
 extern uint8_t ris_is_valid_for_saving;        // set by the load and by SET_CONFIG

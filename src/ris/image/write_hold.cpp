@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/idle_task.h"
-#include "src/core/intrusive.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/ris/image/save.h"

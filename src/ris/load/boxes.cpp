@@ -9,9 +9,9 @@
 #include <numeric>
 
 #include "project_ostrel/identity.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"

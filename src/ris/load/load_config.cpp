@@ -8,6 +8,7 @@
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
+#include "src/base/scsi_codes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
@@ -39,7 +40,6 @@
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/runtime/lockup.h"
 
 uint32_t abnormal_volume_state_bitmap;

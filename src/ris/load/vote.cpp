@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/resource/xrram.h"

@@ -5,8 +5,8 @@
 
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/bkgnd/transformation.h"
-#include "src/core/byte_order.h"
 #include "src/core/direct_path.h"
 #include "src/hw/board/board.h"
 #include "src/resource/lreq.h"

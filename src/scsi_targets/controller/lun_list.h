@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/resource/memory.h"
 
 struct lun_list_header {

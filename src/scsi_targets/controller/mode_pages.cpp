@@ -4,14 +4,14 @@
 #include <bit>
 #include <cstring>
 
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/cache/cache.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_buffer.h"
 #include "src/ris/logical_cfg.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/unit_state.h"
 
 namespace {

@@ -7,14 +7,14 @@
 #include <span>
 
 #include "project_ostrel/locks.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
+#include "src/base/management_codes.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/scsi_targets/controller/lun_address.h"

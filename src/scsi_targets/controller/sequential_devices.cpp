@@ -4,9 +4,10 @@
 #include <optional>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
@@ -16,7 +17,6 @@
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/scsi_targets/controller/lun_list.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 namespace {
 

@@ -1,10 +1,11 @@
 #include "src/scsi_targets/controller/unit_attention.h"
 
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/debug_print.h"
-#include "src/parse/management_commands.h"
+#include "src/parse/command_handler.h"
 #include "src/resource/lreq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/io_path.h"
 
 namespace {

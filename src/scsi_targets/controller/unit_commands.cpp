@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/byte_order.h"
+#include "src/base/set_bits.h"
 #include "src/bmic/flush_cache.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
-#include "src/core/byte_order.h"
 #include "src/core/scatter_gather.h"
-#include "src/core/set_bits.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"

@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/core/queues/schedule.h"
 #include "src/drive/common/drive_params.h"
 #include "src/scsi_targets/controller/pass_through.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/intake/cfg_table.h"
 

@@ -3,8 +3,8 @@
 // counts them in `sequence_count`. A request that is its own sequence owes an unlock of the stripe
 // instead.
 #include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/intrusive.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/stripe_locks/stripe_lock.h"

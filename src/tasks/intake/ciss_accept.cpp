@@ -2,12 +2,12 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
+#include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/severity.h"
-#include "src/core/byte_order.h"
 #include "src/hw/oob_msg/kivo_channel.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/host_sg_list.h"

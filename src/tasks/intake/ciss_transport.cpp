@@ -6,10 +6,10 @@
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/bypass/bypass.h"
-#include "src/core/byte_order.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/memory.h"
 #include "src/resource/request_status.h"

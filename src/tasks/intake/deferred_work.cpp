@@ -4,11 +4,11 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/management_codes.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/print/debug_print.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/completion/host_io_count.h"
 #include "src/tasks/intake/ciss_transport.h"

@@ -4,13 +4,13 @@
 #include <cstring>
 
 #include "project_ostrel/services.h"
+#include "src/base/block.h"
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/severity.h"
-#include "src/core/block.h"
 #include "src/core/scatter_gather.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
 

@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/parse/command_handler.h"
 #include "src/parse/dispatch.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/ris/state/spare_activation.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"

@@ -1,8 +1,8 @@
 #include "src/tasks/intake/unit_cdb.h"
 
-#include "src/core/byte_order.h"
-#include "src/parse/management_commands.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/base/byte_order.h"
+#include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 #include "src/tasks/io_path.h"
 
 namespace {

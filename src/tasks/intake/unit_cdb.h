@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/tasks/intake/command_list.h"
 
 // A command, not a message, with the address of a unit; lun[0] is the unit's number.

@@ -2,10 +2,10 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/cli/request_report.h"
-#include "src/core/byte_order.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"

@@ -25,17 +25,15 @@ std::span<const uint8_t> block_of(const std::vector<uint8_t>& data, uint64_t num
 
 // Its size, identifier, label and device identification.
 std::vector<uint8_t> StormRun::identity_of(uint8_t number) {
-  constexpr uint8_t identify_unit = 0x10;
   const buffer data(118);
-  require(controller->run(management_command(identify_unit, number, data)).good(), "no identity");
+  require(controller->run(management_command(BMIC_ID_UNIT, number, data)).good(), "no identity");
   return {data.data() + 26, data.data() + data.size()};
 }
 
 StormRun::scan_report StormRun::scan_report_of(const unit_model& unit) {
-  constexpr uint8_t sense_surface = 0x70;
   constexpr size_t passes = 398, status = 1230;
   const buffer data(4210);
-  require(controller->run(management_command(sense_surface, 0, data)).good(),
+  require(controller->run(management_command(BMIC_SENSE_SURFACE, 0, data)).good(),
           "no answer about the scan");
   scan_report report = {.initialised = (data.data()[status + unit.number] & 1) != 0};
   std::memcpy(&report.passes, data.data() + passes + 4 * unit.number, sizeof report.passes);

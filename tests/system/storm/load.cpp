@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "src/base/management_codes.h"
+
 using namespace host;
 
 namespace {
@@ -83,10 +85,9 @@ void storm_load::synchronize(unit_model& unit) {
 }
 
 void storm_load::flush_controller() {
-  constexpr uint8_t flush_cache = 0xC2;
   while (settle_completed()) continue;
   send({kind::flush_controller, nullptr, {}, next_moment()},
-       management_command(flush_cache, 0, buffer(4), true));
+       management_command(BMIC_FLUSH_CACHE, 0, buffer(4), true));
 }
 
 void storm_load::read_everything(unit_model& unit) {

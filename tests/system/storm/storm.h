@@ -7,10 +7,10 @@
 
 #include <map>
 
-#include "tests/system/module_board.h"
+#include "tests/system/fixtures/module_board.h"
+#include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/array.h"
 #include "tests/system/storm/load.h"
-#include "tests/system/unit_fixture.h"
 
 // How often each thing happened.
 using tally = std::map<std::string, uint64_t>;

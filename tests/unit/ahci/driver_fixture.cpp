@@ -5,7 +5,7 @@
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "host/driver/ahci_adapter.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/core/sense_data.h"
 #include "src/pal/ahci/adapter.h"
 #include "src/pal/devices/descriptor.h"

@@ -5,6 +5,7 @@
 
 #include "project_ostrel/start.h"
 #include "project_ostrel/stop.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/pause.h"
@@ -19,7 +20,6 @@
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/pal/device_table.h"
-#include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/tasks/completion/logical_completion.h"

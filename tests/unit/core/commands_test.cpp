@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "src/core/crc32.h"
+#include "src/base/crc32.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"

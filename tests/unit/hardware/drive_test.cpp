@@ -10,7 +10,7 @@
 #include "host/hardware/ahci_controller.h"
 #include "host/hardware/disk.h"
 #include "host/hardware/optical_drive.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "tests/support/machine_fixture.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/encl/common/boxes.h"
 #include "src/pal/devices/expanders.h"
 #include "src/ris/load/reconcile.h"

@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstring>
 
-#include "src/core/crc32.h"
+#include "src/base/crc32.h"
 #include "src/ris/image/copies.h"
 #include "tests/support/machine_fixture.h"
 #include "tests/support/test_image.h"

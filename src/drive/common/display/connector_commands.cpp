@@ -4,11 +4,11 @@
 #include <cstring>
 
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
+#include "src/base/byte_order.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/hw/board/board.h"
 

@@ -5,9 +5,9 @@
 
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cli/command_line.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/byte_order.h"
 #include "src/core/device_port.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/subcomponents.h"

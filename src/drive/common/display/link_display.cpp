@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/display/device_display.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/locations.h"

@@ -4,7 +4,7 @@
 
 #include <cstddef>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/drive/common/expanders.h"
 
 enum smp_result : uint8_t { smp_accepted = 0x00, smp_phy_vacant = 0x16 };

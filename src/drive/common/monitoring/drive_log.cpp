@@ -6,9 +6,9 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/byte_order.h"
+#include "src/base/crc32.h"
 #include "src/bkgnd/drive_monitor.h"
-#include "src/core/byte_order.h"
-#include "src/core/crc32.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring/counter_layout.h"

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/drive/common/drive_params.h"
 
 // The counters in another order, with gaps for those that the stack doesn't keep.

@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_command.h"
-#include "src/core/set_bits.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_leds.h"

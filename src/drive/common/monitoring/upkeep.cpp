@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring/counter_layout.h"

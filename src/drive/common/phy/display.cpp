@@ -3,9 +3,9 @@
 #include <cstring>
 
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy/settings.h"
 #include "src/hw/board/board.h"

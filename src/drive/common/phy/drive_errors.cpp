@@ -1,9 +1,9 @@
 // The errors that drives count on their own phys. Declared in checks.h.
 #include <algorithm>
 
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy/checks.h"
 #include "src/drive/common/phy_errors.h"

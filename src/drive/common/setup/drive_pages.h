@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <span>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/setup/log_pages.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 // The record at the start of a buffer that is large enough for it.
 template <class Page>

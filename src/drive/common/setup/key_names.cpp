@@ -5,8 +5,8 @@
 #include <bit>
 #include <cstring>
 
+#include "src/base/byte_order.h"
 #include "src/cli/print/format.h"
-#include "src/core/byte_order.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 

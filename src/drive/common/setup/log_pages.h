@@ -6,7 +6,7 @@
 #include <optional>
 #include <span>
 
-#include "src/core/byte_order.h"
+#include "src/base/byte_order.h"
 
 struct log_page_header {
   uint8_t code;

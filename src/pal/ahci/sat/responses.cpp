@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
+#include "src/base/scsi_codes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/sat/buffers.h"
 #include "src/pal/ahci/sat/status.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 using ata::identify_data;
 

@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "src/base/scsi_codes.h"
 #include "src/parse/command_handler.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
-#include "src/core/block.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/core/scatter_gather.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/mirror/operations.h"
 #include "src/raid/common/raid1.h"
 #include "src/raid/common/striping.h"

@@ -4,9 +4,9 @@
 // all of it.
 #include <algorithm>
 
-#include "src/core/block.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/core/scatter_gather.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/parity/piece.h"
 #include "src/resource/xrram.h"
 

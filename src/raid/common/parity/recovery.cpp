@@ -4,14 +4,14 @@
 #include <optional>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/block.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
 #include "src/parse/error_task.h"
-#include "src/parse/management_commands.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/members.h"

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
-#include "src/core/block.h"
-#include "src/parse/management_commands.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/parity/operations.h"
 #include "src/raid/common/parity/piece.h"

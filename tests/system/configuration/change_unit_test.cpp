@@ -1,0 +1,227 @@
+// Units are labelled, renumbered, split, joined and brought back from failure.
+#include <numeric>
+#include <random>
+
+#include "tests/system/fixtures/config_fixture.h"
+
+using namespace host;
+
+namespace {
+
+enum split_flag : uint8_t { split = 1, join = 2, take_identity = 4, take_number = 8 };
+
+bytes mirror_request(const unit_layout& result, uint8_t flags, uint8_t other) {
+  return with(configuration_buffer(result), {{56, 1, flags}, {58, 4, 0x5151}, {232, 2, other}});
+}
+
+TEST_F(ConfigTest, UnitsChangeTheirNumbersWithTheirDataAndLabels) {
+  start();
+  for (uint8_t number = 0; number < 3; number++) {
+    create({.members = {number}}, number);
+    write(0, 8, 10 + number, number);
+    ASSERT_TRUE(send(BMIC_LABEL_UNIT, with(bytes(68), {{0, 4, 100u + number}, {4, 1, 'a'}}), number)
+                    .good());
+  }
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  const reply twice = send(BMIC_REORDER_UNITS, with(order, {{1, 1, 0}}));
+  EXPECT_EQ(twice.command_status, 1);
+  EXPECT_EQ(twice.asc(), 0x26);
+
+  // 0 goes to 13, 1 to 0, 2 to 1; then, by the extended list, 0 and 1 change places.
+  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{0, 3, 0x0D0201}, {13, 1, 0}})).good());
+  order.resize(44);
+  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{32, 2, 40}, {34, 2, 2}, {40, 2, 1}})).good());
+  restart_after_power_cut();
+  for (const auto& [now, before] : {std::pair<uint8_t, unsigned>{13, 0}, {1, 1}, {0, 2}}) {
+    EXPECT_TRUE(holds(0, 8, 10 + before, now));
+    EXPECT_EQ(number_in(ask(BMIC_ID_UNIT, 118, now), 26, 6), uint64_t{'a'} << 32 | (100 + before));
+  }
+  EXPECT_EQ(unit(2).state(), unit_state::unused);
+}
+
+TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {
+  start();
+  const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = 2048};
+  create(mirror);
+  write(0, 2048);
+  const auto keeping = [](const drive_set& drives) {
+    return mirror_request({.members = drives, .blocks = 2048}, split, 1);
+  };
+  EXPECT_EQ(send(BMIC_SPLIT_RESYNC, keeping({0, 2})).asc(), 0x26)
+      << "both are copies of one column";
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, keeping({1, 2})).good()) << log_tail();
+  write(0, 512, 2, 1);
+  restart_after_power_cut();
+  EXPECT_EQ(members_of(0), (drive_set{2, 1}));
+  EXPECT_EQ(members_of(1), (drive_set{0, 3}));
+  EXPECT_TRUE(holds(0, 2048));
+  EXPECT_TRUE(holds(0, 512, 2, 1));
+  EXPECT_TRUE(holds(512, 1536, 1, 1));
+  const bytes identity = ask(BMIC_ID_UNIT, 118, 1);
+  EXPECT_NE(part_of(ask(BMIC_ID_UNIT, 118), 102, 16), part_of(identity, 102, 16));
+
+  // The data of unit 0 goes on under the number and the name of unit 1.
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(mirror, join | take_identity | take_number, 1))
+                  .good());
+  wait_for(unit_state::ok, 1);
+  EXPECT_TRUE(xor_is_zero({2, 0}, 0, 1024));
+  restart();
+  EXPECT_EQ(unit(0).state(), unit_state::unused);
+  EXPECT_EQ(members_of(1), (drive_set{2, 1, 0, 3}));
+  EXPECT_EQ(part_of(ask(BMIC_ID_UNIT, 118, 1), 26, 92), part_of(identity, 26, 92));
+  EXPECT_TRUE(holds(0, 2048, 1, 1));
+}
+
+TEST_F(ConfigTest, AThreeWayMirrorFromElsewhereIsNotServedButCanBeSplit) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  stop();
+  server.drive(2).overwrite(block{0}, server.drive(0).dump(block{0}, 1024));
+  StoredCopy copy(server.drive(0));
+  copy.set(unit_at(0) + drive_count_in_unit, 1, 3);
+  copy.set(unit_at(0) + level_in_unit, 1, 6);
+  copy.set(unit_at(0) + members_in_unit + 4, 2, 2);
+  copy.set(unit_at(0) + copies_in_unit, 1, 3);
+  copy.set(drive_state_at(0, 2), 1, 0);
+  copy.seal();
+  for (const unsigned drive : {0, 1, 2}) {
+    copy.set(0, 2, drive);
+    for (const copy_at place : {copy_at::first, copy_at::second})
+      copy.store(server.drive(drive), place);
+  }
+  start();
+  EXPECT_EQ(ask(BMIC_SENSE_UNIT_STATUS, 1240)[0], 27) << log_tail();
+  EXPECT_EQ(part_of(ask(BMIC_SENSE_MIRROR_PAIRS, 588), 0, 8), (bytes{0, 0, 0, 0, 0, 0, 3, 0}));
+
+  const unit_layout two_copies = {.level = raid_level::raid1, .members = {0, 2}, .blocks = 1024};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(two_copies, split, 4)).good()) << log_tail();
+  EXPECT_EQ(members_of(0), (drive_set{0, 2}));
+  EXPECT_EQ(members_of(4), drive_set{1});
+  EXPECT_TRUE(holds(0, 1024));
+  EXPECT_TRUE(holds(0, 1024, 1, 4));
+}
+
+TEST_F(ConfigTest, AUnitThatLostItsDataServesAgainOnlyWhenTheUserSaysSo) {
+  start();
+  create({.members = {0, 1}});
+  write(0, 256);
+  EXPECT_EQ(unit().accept_media().asc(), 0x24);
+  for (const bool by_bypass : {false, true}) {
+    stop();
+    server.drive(1).replace();
+    restart();
+    ASSERT_EQ(unit().state(), unit_state::failed) << log_tail();
+    restart();
+    ASSERT_EQ(unit().state(), unit_state::failed) << log_tail();
+    EXPECT_TRUE(unit().status().media_exchanged);
+    EXPECT_TRUE((by_bypass ? order(BMIC_BYPASS_UNIT_STATE) : unit().accept_media()).good());
+    EXPECT_EQ(unit().state(), unit_state::ok);
+    restart_after_power_cut();
+    EXPECT_TRUE(holds(0, 128)) << "the first strip is on the drive that stayed";
+  }
+}
+
+TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
+  start();
+  EXPECT_TRUE(order(BMIC_BYPASS_UNIT_STATE).good()) << "there is no configuration yet";
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_EQ(send(BMIC_FAIL_DRIVE, {1}).asc(), 0x26);
+  EXPECT_EQ(send(BMIC_FAIL_DRIVE, {32}).asc(), 0x26);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  stop();
+  server.drive(1).unplug();
+  start();
+  EXPECT_TRUE(send(BMIC_FAIL_DRIVE, {1}).good());
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 4u);
+  server.drive(1).plug();
+  wait_for(unit_state::ok);
+}
+
+TEST_F(ConfigTest, AUnitThatGrowsDuringARebuildIsRebuiltToItsNewEnd) {
+  start();
+  unit_layout layout = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 16384};
+  create(layout);
+  write(0, 16384);
+  server.drive(1).overwrite(block{8192}, pattern(0, 8192, 9));
+  server.drive(1).delay(std::chrono::milliseconds(100));
+  controller->cli("test force_rebuild 1");
+  wait_for(unit_state::rebuilding);
+  layout.blocks = 32768;
+  create(layout);
+  ASSERT_NE(unit().status().rebuilding, 0u);
+  write(32768 - 100, 8, 2);
+  server.drive(1).delay({});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, 16384));
+  EXPECT_TRUE(holds(0, 16384));
+  EXPECT_TRUE(holds(32768 - 100, 8, 2));
+}
+
+TEST_F(ConfigTest, WhateverRunOfChangesIsAcceptedIsThereAfterARestart) {
+  start();
+  std::mt19937 random(static_cast<uint32_t>(server.kernel().options().seed));
+  constexpr uint8_t units = 4;
+  const auto some_drives = [&] {
+    drive_set drives;
+    for (unsigned drive = 0; drive < 4; drive++) {
+      if (random() % 2) drives.push_back(drive);
+    }
+    return drives;
+  };
+  const auto change = [&]() -> reply {
+    const auto number = static_cast<uint8_t>(random() % units);
+    const auto other = static_cast<uint8_t>(random() % units);
+    const buffer_field signature = {0, 4, 1 + random() % 3};
+    unit_layout layout = unit(number).layout().value_or(unit_layout{});
+    if (layout.members.empty() || random() % 16 == 0) {
+      constexpr raid_level levels[] = {raid_level::raid0, raid_level::raid1, raid_level::raid5};
+      layout = {.level = levels[random() % 3],
+                .members = some_drives(),
+                .blocks = 1024,
+                .first_block = 1024 * (random() % 3)};
+      return send(BMIC_SET_CONFIG, with(configuration_buffer(layout), {signature}), number);
+    }
+    switch (random() % 8) {
+      case 0: {
+        bytes order(40);
+        std::iota(order.begin(), order.begin() + 32, 0);
+        std::swap(order[number], order[other]);
+        return send(BMIC_REORDER_UNITS, order);
+      }
+      case 1:
+        layout.spares = some_drives();
+        return send(BMIC_SET_CONFIG, with(configuration_buffer(layout), {signature}), number);
+      case 2:
+      case 3:
+      case 4:
+        layout.level = raid_level::raid0;
+        layout.members.resize(layout.members.size() / 2);
+        return send(BMIC_SPLIT_RESYNC, with(mirror_request(layout, split, other), {signature}),
+                    number);
+      default:
+        layout.level = raid_level::raid1;
+        for (const unsigned drive : members_of(other)) layout.members.push_back(drive);
+        return send(BMIC_SPLIT_RESYNC,
+                    with(mirror_request(layout, join | (random() & 12), other), {signature}),
+                    number);
+    }
+  };
+  const auto describe = [&] {
+    std::vector<bytes> all;
+    for (uint8_t number = 0; number < units; number++) {
+      all.push_back(ask(BMIC_ID_UNIT, 118, number));
+      all.push_back(part_of(ask(BMIC_SENSE_CONFIG, 372, number), 308, 64));
+    }
+    return all;
+  };
+  for (int round = 0; round < 6; round++) {
+    for (int accepted = 0; accepted < 5;) accepted += change().good();
+    const std::vector<bytes> before = describe();
+    restart_after_power_cut();
+    ASSERT_EQ(describe(), before) << "round " << round << '\n' << log_tail();
+  }
+}
+
+}  // namespace

@@ -1,0 +1,156 @@
+// An acknowledged write never rests on a fact that a power cut would make the drives forget.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/stored_copy.h"
+#include "tests/system/fixtures/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint8_t BKGND_DISABLE = 0x98, BKGND_ENABLE = 0x99;
+constexpr uint64_t last_zone = 16384 - 8;  // the eighth
+
+// Through the request path, and through the bypass.
+class WriteHoldTest : public UnitTest, public testing::WithParamInterface<bool> {
+ protected:
+  WriteHoldTest() {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}, .cached = GetParam()});
+    write(0, 8);
+    sleep_for(2s);
+    pause_background();
+  }
+
+  // So that nothing but the hold itself brings the save about.
+  void pause_background() {
+    ASSERT_TRUE(controller->run(management_command(BKGND_DISABLE, 0)).good());
+  }
+
+  void stall_saves(rule_action action = rule_action::hold, unsigned drive = 0) {
+    server.drive(drive).add_rule({.opcodes = ata_writes,
+                                  .first = block_of(server.drive(drive)),
+                                  .count = 1,
+                                  .times = always,
+                                  .action = action});
+  }
+
+  void begin_write(uint64_t block) {
+    answer.reset();
+    controller->submit(unit().write_command(block, buffer(pattern(block, 8, 2))),
+                       [this](const reply& given) { answer = given; });
+    sleep_for(1s);
+  }
+
+  std::optional<reply> answer;
+};
+INSTANTIATE_TEST_SUITE_P(Cached, WriteHoldTest, testing::Bool());
+
+TEST_P(WriteHoldTest, AFlushIsGoodOnlyWhenTheLossOfAMembersCacheIsSaved) {
+  controller->cli("set drive_cfg_flags 1");
+  server.drive(0).at_power_loss(unflushed::lost);
+  write(0, 8, 2);
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  // SYNCHRONIZE CACHE in one run, FLUSH_CACHE in the other.
+  const reply answer = GetParam() ? unit().synchronize()
+                                  : controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0});
+  EXPECT_TRUE(answer.good());
+  controller->cut_power();
+  server.drive(0).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_EQ(server.drive(0).dump(block{0}, 8), pattern(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, AWriteThatSkipsAPulledMemberWaitsUntilTheFailureIsSaved) {
+  stall_saves();
+  server.drive(1).unplug();
+  sleep_for(1s);
+  begin_write(0);
+  EXPECT_FALSE(answer) << "acknowledged while the drives call both members good";
+
+  server.drive(0).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good()) << log_tail();
+
+  controller->cut_power();
+  server.drive(1).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 8)) << "the member came back with stale data";
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, AMemberMissingAtTheStartIsSavedAsFailedBeforeAnyWriteCounts) {
+  controller->cut_power();
+  server.drive(1).unplug();
+  start();
+  write(0, 8, 2);
+  controller->cut_power();
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(drive_state_at(0, 1)), 1u);
+
+  server.drive(1).plug();
+  start();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 8));
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, TheFirstWriteToAZoneIsAcknowledgedOnlyOnceTheZoneIsSavedAsWritten) {
+  const auto saved_as_unwritten = [this] {
+    return (StoredCopy(server.drive(0)).get(unwritten_zones_at(0), 2) & 0x80) != 0;
+  };
+  stall_saves();
+  begin_write(last_zone);
+  EXPECT_EQ(answer.has_value(), !saved_as_unwritten());
+  // The bypass gives up the record of zones as a whole, at its first write.
+  EXPECT_TRUE(saved_as_unwritten() || !GetParam());
+
+  server.drive(0).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good()) << log_tail();
+  EXPECT_FALSE(saved_as_unwritten());
+
+  stall_saves();
+  begin_write(last_zone);
+  EXPECT_TRUE(answer) << "a write to known ground waits for no save";
+  server.drive(0).clear_rules();
+}
+
+TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
+  // A save for another unit is running, so the ERROR task can't do its own.
+  ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
+  create({.level = raid_level::raid0, .members = {2}}, 1);
+  sleep_for(1s);
+  stall_saves(rule_action::hold, 2);
+  const pending_reply other = controller->begin(unit(1).write_command(0, buffer(pattern(0, 8))));
+  sleep_for(1s);
+  begin_write(8);
+  ASSERT_TRUE(answer) << "only the other unit is held so far";
+
+  for (const unsigned drive : {0, 1}) {
+    server.drive(drive).make_unreadable(block{drive});
+    EXPECT_TRUE(holds(0, 8));
+  }
+  begin_write(0);
+  EXPECT_FALSE(answer) << "a start would put the repaired contents back";
+  server.drive(2).clear_rules();
+  sleep_for(1s);
+  ASSERT_TRUE(answer && answer->good() && controller->await(other).good()) << log_tail();
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
+  stall_saves(rule_action::fail);
+  server.drive(1).unplug();
+  begin_write(0);
+  sleep_for(2s);
+  ASSERT_TRUE(answer) << log_tail();
+  EXPECT_FALSE(answer->good());
+  EXPECT_EQ(unit().state(), unit_state::failed);
+}
+
+}  // namespace

@@ -1,0 +1,90 @@
+// How the host stops the stack, in steps and for good, and has it go on again.
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "tests/system/fixtures/controller_fixture.h"
+
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class StopTest : public ControllerTest {
+ protected:
+  explicit StopTest(const host::server_options& options = simulated_server())
+      : ControllerTest(options) {}
+
+  // FLUSH_CACHE with a system power action; the stack's answer in the log.
+  std::string power_action(uint8_t action) {
+    controller->new_log();
+    EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good());
+    return controller->new_log();
+  }
+
+  static size_t count(const std::string& text, const std::string& part) {
+    size_t found = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) found++;
+    return found;
+  }
+};
+
+TEST_F(StopTest, EveryTaskLeavesAndTheNextLifeStarts) {
+  for (int life = 0; life < 2; life++) {
+    start();
+    stop();
+    const std::string log = controller->log();
+    for (const char* task : {"PAL_EVENT", "ERROR", "PARSE", "FLUSH", "BKGND", "SERVICES",
+                             "HEARTBEAT", "CMPLT", "IDLE"}) {
+      EXPECT_EQ(count(log, std::string("(") + task + "). Num left="), 1u) << task;
+    }
+    EXPECT_EQ(count(log, "Num left=0\n"), 1u);
+    EXPECT_EQ(count(log, "Shutting down adapter...\n"), 1u);
+    EXPECT_THAT(log, HasSubstr("free_os_resources\n"));
+    EXPECT_EQ(server.kernel().threads(), "");
+    controller.reset();
+  }
+}
+
+TEST_F(StopTest, APauseKeepsTheStackAlive) {
+  start();
+  const std::string log = power_action(3);
+  EXPECT_THAT(log, HasSubstr("calling stop_background_ios...\n"));
+  EXPECT_THAT(log, HasSubstr("Stop background I/O: cache flush succeeded!\n"));
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
+}
+
+TEST_F(StopTest, APowerActionThatCameInPartStopsNothing) {
+  start();
+  const host::reply answer = controller->write_management(BMIC_FLUSH_CACHE, {0, 5});
+  EXPECT_EQ(answer.command_status, 1);
+  EXPECT_EQ(answer.sense[2], 3);
+  EXPECT_EQ(answer.sense[12], 0x11);
+  EXPECT_THAT(controller->new_log(), Not(HasSubstr("stop_background_ios")));
+}
+
+TEST_F(StopTest, TheCacheControllerStartsAgain) {
+  start();
+  const std::string log = power_action(22);
+  EXPECT_THAT(log, HasSubstr("Enter function: init_cache_controller() w/ rac = 0\n"));
+  EXPECT_THAT(log, HasSubstr("PASSED: I2C Initialization\n"));
+  EXPECT_THAT(log, HasSubstr("PASSED: Cache Controller Initialization\n"));
+  // The I2C layer works as before.
+  controller->cli("services disable 0");
+  EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0x80);
+}
+
+class WallClockStopTest : public StopTest {
+ protected:
+  WallClockStopTest() : StopTest(server_on_wall_clock()) {}
+};
+
+TEST_F(WallClockStopTest, TasksStartAndLeaveSideBySide) {
+  start();
+  controller->cli("services start 0");
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // two beats of the heartbeat
+  stop();
+}
+
+}  // namespace

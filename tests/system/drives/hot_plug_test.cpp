@@ -1,0 +1,332 @@
+// Drives that come, go, hang and are reset while the host works.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "tests/support/sense.h"
+#include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/random_load.h"
+#include "tests/system/fixtures/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class DeviceLayerTest : public UnitTest {
+ protected:
+  static constexpr uint32_t pieces = 48;
+  static constexpr uint32_t piece_blocks = 16;
+
+  void start_with_mirror(bool cached = true) {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}, .cached = cached});
+    write(0, pieces * piece_blocks);
+    controller->new_log();
+  }
+
+  // Overwrites the mirror's data with pattern 2, and reads a part of it meanwhile.
+  void begin_load() {
+    for (uint32_t piece = 0; piece < pieces; piece++) {
+      const uint64_t at = piece * piece_blocks;
+      load_.push_back(
+          controller->begin(unit().write_command(at, buffer(pattern(at, piece_blocks, 2)))));
+      load_.push_back(controller->begin(unit().read_command(at, buffer(512))));
+    }
+  }
+  void expect_load_done() {
+    for (const pending_reply& command : std::exchange(load_, {})) {
+      const reply answer = controller->await(command);
+      ASSERT_TRUE(answer.good()) << answer.text() << log_tail();
+    }
+    EXPECT_TRUE(holds(0, pieces * piece_blocks, 2));
+  }
+
+  reply reset(std::vector<uint8_t> parameters) {
+    return controller->write_management(BMIC_RESET_DEVICE, parameters);
+  }
+  pending_reply hold_events_back() { return controller->begin(hold_hot_plug_events()); }
+  reply let_events_through() { return controller->run(release_hot_plug_events()); }
+  void fall_asleep() {
+    constexpr uint8_t sleep = 2;
+    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
+  }
+  void resume() {
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  }
+  // The drives lose what their caches hold.
+  void cut_power_of_adapter() {
+    for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).at_power_loss(unflushed::lost);
+    server.ahci().front()->power_cycle();
+  }
+  bool is_listed(unsigned drive) {
+    return controller->cli("show pal_device_info all").find("  D00" + std::to_string(drive)) !=
+           std::string::npos;
+  }
+
+ private:
+  std::vector<pending_reply> load_;
+};
+
+TEST_F(DeviceLayerTest, AMirrorLosesAndRegainsADriveUnderLoad) {
+  for (const bool cached : {true, false}) {
+    SCOPED_TRACE(cached ? "the ordinary road" : "the bypass");
+    if (controller) unit().remove();
+    start_with_mirror(cached);
+    begin_load();
+    sleep_for(200us);
+    server.drive(1).unplug();
+    expect_load_done();
+    wait_for(unit_state::degraded);
+    ASSERT_TRUE(controller->wait_for_log("Succesfully removed Handle")) << log_tail();
+    EXPECT_THAT(controller->log(), HasSubstr("Device hot removed in port A1"));
+    EXPECT_THAT(controller->log(), HasSubstr("PALMGR_EVT hot removal D001, p=0, "));
+
+    server.drive(1).plug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001, p=0, ")) << log_tail();
+    EXPECT_THAT(controller->log(), HasSubstr("Hot adding device in port A1"));
+    wait_for(unit_state::ok);
+    EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
+  }
+}
+
+TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
+  start_with_mirror();
+  begin_load();
+  for (const nanoseconds away : {20ms, 600ms, 1ms, 1500ms, 50ms}) {
+    server.drive(1).unplug();
+    sleep_for(away);
+    server.drive(1).plug();
+    sleep_for(2 * away);
+  }
+  expect_load_done();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
+  EXPECT_TRUE(is_listed(1)) << log_tail();
+  EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
+}
+
+// The event task waits for the first arrival to settle, while more come than its ring holds.
+TEST_F(DeviceLayerTest, AChatteringPlugDoesNotFillTheEventRing) {
+  start_with_mirror();
+  for (int bounce = 0; bounce < 1100; bounce++) {
+    server.drive(2).unplug();
+    sleep_for(2ms);
+    server.drive(2).plug();
+    sleep_for(6ms);
+  }
+  EXPECT_TRUE(holds(0, 8));
+  ASSERT_TRUE(controller->wait_for_log("New Device: D002")) << log_tail();
+}
+
+TEST_F(DeviceLayerTest, IoGoesOnAfterADriveWasPulledAsEventsWereHeldBack) {
+  start_with_mirror();
+  const pending_reply held = hold_events_back();
+  server.drive(1).unplug();
+  ASSERT_TRUE(controller->await(held).good());
+  begin_load();
+  sleep_for(2s);
+  ASSERT_TRUE(let_events_through().good());
+  expect_load_done();
+  EXPECT_FALSE(is_listed(1));
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+}
+
+TEST_F(DeviceLayerTest, ARescanUnderLoadKeepsEveryDrive) {
+  server.drive(3).unplug();
+  start_with_mirror();
+  ASSERT_TRUE(controller->await(hold_events_back()).good());
+  server.drive(3).plug();
+  sleep_for(5s);
+  begin_load();
+  ASSERT_TRUE(let_events_through().good());
+  expect_load_done();
+  EXPECT_THAT(controller->log(), HasSubstr("Starting back-end device discovery"));
+  for (unsigned drive = 0; drive < 4; drive++) EXPECT_TRUE(is_listed(drive)) << drive;
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DeviceLayerTest, ADriveThatHangsIsResetAndItsReadRetried) {
+  start();
+  create({.members = {0}});
+  create({.members = {1}}, 1);
+  write(0, 8);
+  write(0, 8, 1, 1);
+  restart();
+  server.drive(0).hang(sata_drive::cure::link_reset);
+  const nanoseconds begin = now();
+  const buffer data(8 * 512);
+  const pending_reply read = controller->begin(unit().read_command(0, data));
+  EXPECT_TRUE(holds(0, 8, 1, 1));
+  EXPECT_LT(now() - begin, 1s) << "the other drive had to wait";
+
+  ASSERT_TRUE(controller->await(read).good()) << log_tail();
+  EXPECT_EQ(data.bytes(data.size()), pattern(0, 8));
+  EXPECT_THAT(now() - begin, testing::AllOf(testing::Gt(22s), testing::Lt(32s)));
+  for (const char* line :
+       {"RESET DEVICE", "reset on timeout or link fault", "Context=AhciResetPort1"}) {
+    EXPECT_THAT(controller->log(), HasSubstr(line));
+  }
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DeviceLayerTest, IoGoesOnAfterAResetOfAllPorts) {
+  start_with_mirror(false);
+  begin_load();
+  const nanoseconds begin = now();
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  expect_load_done();
+  EXPECT_LT(now() - begin, 15s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DeviceLayerTest, ThePortsMayBeResetAgainBeforeADriveHasAnswered) {
+  constexpr uint8_t check_power_mode = 0xE5;
+  start_with_mirror(false);
+  server.drive(0).add_rule({.opcodes = {check_power_mode}, .action = rule_action::hold});
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  begin_load();
+  sleep_for(10s);
+  ASSERT_EQ(server.drive(0).held(), 1u) << "the drive was not asked whether it is ready";
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  server.drive(0).clear_rules();
+  expect_load_done();
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(DeviceLayerTest, ResetsOfAllPortsMayMeetDrivesThatComeGoAndHang) {
+  std::mt19937_64 random(server.kernel().options().seed);
+  const nanoseconds pauses[] = {0us, 200us, 5ms, 900ms, 3s, 8s, 10s + 1ms, 24s};
+  start_with_mirror(random() % 2);
+  RandomLoad load({.blocks = pieces * piece_blocks, .longest = 24});
+  ASSERT_TRUE(load.fill(*controller));
+  for (int step = 0; step < 30; step++) {
+    disk& drive = server.drive(1 + random() % 2);  // a member, and a drive of no unit
+    switch (random() % 5) {
+      case 0:
+        ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+        break;
+      case 1:
+        drive.hang(sata_drive::cure::link_reset);
+        break;
+      default:
+        drive.plugged() ? drive.unplug() : drive.plug();
+    }
+    if (random() % 2) {
+      ASSERT_TRUE(load.run(*controller, 8)) << log_tail();
+    }
+    sleep_for(pauses[random() % std::size(pauses)]);
+  }
+  for (const unsigned drive : {1, 2}) server.drive(drive).unplug();
+  sleep_for(1s);
+  for (const unsigned drive : {1, 2}) {
+    server.drive(drive).wake();
+    server.drive(drive).plug();
+  }
+  ASSERT_TRUE(load.verify(*controller)) << log_tail();
+  sleep_for(1min);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks));
+  EXPECT_TRUE(is_listed(2)) << log_tail();
+  EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
+}
+
+TEST_F(DeviceLayerTest, TheHostCannotResetTheDrivesOfTheArrays) {
+  start_with_mirror();
+  const reply beyond = reset({0, 32, 0, 0});
+  EXPECT_EQ(beyond.command_status, 4);
+  EXPECT_EQ(beyond.sense, sense(5, 0x26));
+  const reply member = reset({0, 1, 0, 0});
+  EXPECT_EQ(member.command_status, 4);
+  EXPECT_EQ(member.sense, sense(5, 0x24));
+  EXPECT_EQ(controller->run(management_command(BMIC_RESET_DEVICE, 0, {}, true)).sense,
+            sense(4, 0x43));
+  EXPECT_EQ(reset({0, 2}).sense, sense(4, 0x43));
+  const std::string refusals = controller->new_log();
+  EXPECT_THAT(refusals, HasSubstr("Invalid D032"));
+  EXPECT_THAT(refusals, Not(HasSubstr("PAL_API_ResetDevice")));
+  EXPECT_THAT(controller->cli("test reset drive=2"),
+              HasSubstr("Reset status=invalid input so not sent for D002\n"));
+  EXPECT_THAT(controller->cli("show task_management_list"), HasSubstr("List is empty"));
+}
+
+TEST_F(DeviceLayerTest, CommandsOutstandingAtAResumeAllComplete) {
+  start_with_mirror(false);
+  fall_asleep();
+  begin_load();
+  sleep_for(1s);
+  ASSERT_GT(controller->commands_in_flight(), 0u) << "the adapters still interrupt";
+  resume();
+  expect_load_done();
+  sleep_for(60s);  // a forgotten command of the stack's own would time out
+  EXPECT_THAT(controller->log(), Not(HasSubstr("Timeout PR=")));
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DeviceLayerTest, AMemberThatWasExchangedDuringSleepIsRebuilt) {
+  start_with_mirror(false);
+  for (const bool adapter_keeps_power : {true, false}) {
+    fall_asleep();
+    server.drive(adapter_keeps_power).replace();
+    sleep_for(3s);
+    adapter_keeps_power ? begin_load() : cut_power_of_adapter();
+    sleep_for(1s);
+    resume();
+    expect_load_done();
+    sleep_for(5s);
+    wait_for(unit_state::ok);
+    ASSERT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks)) << log_tail();
+  }
+}
+
+TEST_F(DeviceLayerTest, WritesAfterSleepAreAsDurableAsBefore) {
+  start_with_mirror(false);
+  fall_asleep();
+  cut_power_of_adapter();
+  resume();
+  write(0, 8, 2);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(DeviceLayerTest, ARebuildLosesNothingToSleep) {
+  constexpr uint64_t blocks = 16384;
+  start_with_mirror(false);
+  write(0, blocks);
+  server.drive(0).delay(5ms);
+  server.drive(3).delay(30ms);  // the rebuild goes on while the last drive is flushed
+  server.drive(1).replace();
+  while (server.drive(1).dump(block{1024}) != pattern(1024, 1)) sleep_for(5ms);
+  fall_asleep();
+  ASSERT_NE(server.drive(1).dump(block{blocks - 1}), pattern(blocks - 1, 1));
+  cut_power_of_adapter();
+  resume();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
+TEST_F(DeviceLayerTest, TheDebugLineShowsTheTable) {
+  start();
+  EXPECT_THAT(controller->log(), HasSubstr("PAL_CO_Init: tbl_entries = 32 size = 45568"));
+  const std::pair<const char*, const char*> answers[] = {
+      {"show pal_device_info 30", "D030 is not valid."},
+      {"show pal_device_info 1", "SATA"},
+      {"show attached_device_info device=3", "Usage: show attached_device_info device="},
+      {"show attached_device_info device=0xfffe phy=2", "   attached device is D002"},
+      {"show attached_device_info device=0xfffe phy=7", "  attached device not found"},
+      {"show palmgr", "  R000 (address:"},
+      {"show pal_fei", "Done"},
+      {"test broadcast_expander exp=1 start=1", "invalid expander index"},
+      {"test reset drive=33", "  D033 does not exist"},
+      {"test reset", "   Usage:  test reset stop"},
+  };
+  for (const auto& [line, answer] : answers) EXPECT_THAT(controller->cli(line), HasSubstr(answer));
+}
+
+}  // namespace

@@ -1,0 +1,273 @@
+// Drives that fail commands or can't read blocks, and what the host sees of it.
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "tests/support/sense.h"
+#include "tests/system/fixtures/stored_copy.h"
+#include "tests/system/fixtures/unit_fixture.h"
+
+namespace {
+
+using namespace host;
+using std::chrono::seconds;
+using testing::HasSubstr;
+
+class RecoveryTest : public UnitTest {
+ protected:
+  // After the restart no cache holds the data.
+  void create_written(raid_level level, const drive_set& members, uint64_t blocks = 512) {
+    create({.level = level, .members = members, .strip = 16});
+    write(0, blocks);
+    restart();
+  }
+
+  reply read(uint64_t block, uint64_t count = 1) {
+    return controller->run(unit().read_command(block, buffer(count * unit_block_size)));
+  }
+
+  uint64_t reads_of(unsigned drive, uint64_t block) {
+    return std::ranges::count_if(server.drive(drive).trace(), [=](const received_command& command) {
+      return std::ranges::count(ata_reads, command.opcode) && block - command.lba < command.count;
+    });
+  }
+
+  // Of a mirror on drives 0 and 1: the copy that a read of the block goes to.
+  unsigned copy_serving(uint64_t block) {
+    server.drive(0).trace();
+    EXPECT_TRUE(read(block).good());
+    return reads_of(0, block) ? 0 : 1;
+  }
+};
+
+TEST_F(RecoveryTest, AMirrorServesAnUnreadableBlockAndRepairsIt) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  disk& drive = server.drive(copy_serving(100));
+  drive.make_unreadable(block{100});
+  EXPECT_TRUE(holds(100, 1));
+  EXPECT_TRUE(drive.readable(block{100}));
+  EXPECT_EQ(drive.dump(block{100}), pattern(100, 1));
+  EXPECT_EQ(drive.dump(block{drive.blocks() - 40168}), pattern(100, 1)) << "the saved copy";
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_TRUE(controller->wait_for_log("Clear media error"));
+}
+
+TEST_F(RecoveryTest, DataSurvivesWhileEveryBlockIsReadableSomewhere) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  server.drive(0).make_unreadable(block{33});
+  server.drive(1).make_unreadable(block{38});
+  EXPECT_TRUE(holds(32, 8));
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(RecoveryTest, ParityServesAnUnreadableBlockAndRepairsIt) {
+  start();
+  create_written(raid_level::raid5, {0, 1, 2});
+  server.drive(1).make_unreadable(block{5});  // block 21 of the unit
+  EXPECT_TRUE(holds(0, 64));
+  EXPECT_TRUE(server.drive(1).readable(block{5}));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, 256));
+}
+
+// Until the unit is initialised, the parity of blocks that were never written means nothing.
+TEST_F(RecoveryTest, OnlyTheUnreadableBlockIsTakenFromParity) {
+  server.drive(0).overwrite(block{0}, pattern(0, 16, 9));
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
+  server.drive(0).make_unreadable(block{5});
+  server.drive(0).make_unreadable(block{9});
+  write(16, 12);  // the new parity needs these blocks of drive 0
+  server.drive(0).heal();
+  server.drive(1).unplug();
+  EXPECT_TRUE(holds(16, 9));
+  EXPECT_TRUE(holds(26, 2));
+}
+
+TEST_F(RecoveryTest, WithoutRedundancyOnlyTheBlockIsLost) {
+  const struct {
+    raid_level level;
+    drive_set members;
+  } units[] = {{raid_level::raid0, {0}}, {raid_level::raid1, {1, 2}}};
+  start();
+  for (const auto& [level, members] : units) {
+    SCOPED_TRACE(name_of(level));
+    create_written(level, members);
+    const bool mirror = members.size() == 2;
+    if (mirror) {
+      server.drive(members[1]).unplug();
+      wait_for(unit_state::degraded);
+    }
+    server.drive(members[0]).make_unreadable(block{100});
+    const reply answer = read(96, 8);
+    EXPECT_EQ(answer.command_status, command_target_status);
+    EXPECT_EQ(answer.sense, sense(3, 0x11));
+    EXPECT_TRUE(holds(0, 100));
+    EXPECT_TRUE(holds(101, 100));
+    EXPECT_EQ(unit().state(), mirror ? unit_state::degraded : unit_state::ok);
+    write(100, 1, 2);
+    EXPECT_TRUE(holds(100, 1, 2));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+TEST_F(RecoveryTest, AParityWriteReplacesABlockThatNobodyCanRead) {
+  start();
+  create_written(raid_level::raid5, {0, 1, 2});
+  // Blocks 3 and 19 of the unit: neither can be made from the other.
+  server.drive(0).make_unreadable(block{3});
+  server.drive(1).make_unreadable(block{3});
+  write(2, 3, 2);
+  restart();
+  EXPECT_TRUE(holds(2, 3, 2));
+  EXPECT_FALSE(read(19).good()) << "its data is gone, and nothing may stand in for it";
+  EXPECT_TRUE(holds(16, 3));
+  EXPECT_TRUE(holds(20, 12));
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(RecoveryTest, AWriteErrorIsTriedAgainOrCostsTheDrive) {
+  constexpr uint8_t stays = 0;
+  const struct {
+    const char* what;
+    unsigned times;
+    uint8_t status;
+    uint8_t error;
+    uint8_t failure_reason;
+  } faults[] = {
+      {"aborted for a while", 4, status_failed, error_aborted, stays},
+      {"a bad block for a while", 3, status_failed, error_no_such_block, stays},
+      {"aborted", always, status_failed, error_aborted, 14},
+      {"a device fault", always, status_failed | status_fault, 0, 13},
+      {"no medium", always, status_failed, 0x02, 12},
+      {"medium changed", always, status_failed, 0x20, 43},
+  };
+  start();
+  for (const auto& fault : faults) {
+    SCOPED_TRACE(fault.what);
+    create({.level = raid_level::raid1, .members = {0, 1}});
+    server.drive(1).add_rule({.opcodes = ata_writes,
+                              .first = 100,
+                              .count = 1,
+                              .times = fault.times,
+                              .status = fault.status,
+                              .error = fault.error});
+    write(96, 8);
+    stop();
+    server.drive(1).clear_rules();
+    EXPECT_EQ(server.drive(0).dump(block{96}, 8), pattern(96, 8));
+    EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), fault.failure_reason);
+    if (fault.failure_reason == stays) {
+      EXPECT_TRUE(xor_is_zero({0, 1}, 96, 8));
+    }
+    server.drive(0).replace();
+    server.drive(1).replace();
+    sleep_for(seconds(3));
+    start();
+  }
+}
+
+TEST_F(RecoveryTest, ADriveThatRefusesTheRepairIsFailed) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  const unsigned bad = copy_serving(100);
+  server.drive(bad).make_unreadable(block{100});
+  server.drive(bad).add_rule({.opcodes = ata_writes, .first = 100, .count = 1, .times = always});
+  EXPECT_TRUE(holds(100, 1));
+  EXPECT_EQ(unit().status().failed, 1u << bad);
+  stop();
+  EXPECT_EQ(StoredCopy(server.drive(1 - bad)).get(failure_reason_at(bad)), 5u);
+}
+
+TEST_F(RecoveryTest, ARepairThatLosesPowerIsFinishedAtTheNextStart) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  disk& drive = server.drive(copy_serving(100));
+  drive.make_unreadable(block{100});
+  drive.add_rule({.opcodes = ata_writes, .first = 100, .count = 1, .action = rule_action::hold});
+  controller->begin(unit().read_command(100, buffer(unit_block_size)));
+  sleep_for(seconds(10));
+  ASSERT_EQ(drive.held(), 1u);
+  restart_after_power_cut();
+  EXPECT_TRUE(drive.readable(block{100}));
+  EXPECT_EQ(drive.dump(block{100}), pattern(100, 1));
+
+  write(100, 1, 2);
+  ASSERT_TRUE(unit().synchronize().good());
+  restart();
+  EXPECT_EQ(drive.dump(block{100}), pattern(100, 1, 2)) << "the repair was done again";
+}
+
+TEST_F(RecoveryTest, RepairsNeverUndoTheWritesAroundThem) {
+  constexpr uint64_t extent = 24, extents = 16;
+  std::minstd_rand random(simulated().seed);
+  start();
+  for (const auto level : {raid_level::raid1, raid_level::raid5}) {
+    SCOPED_TRACE(name_of(level));
+    const drive_set members = level == raid_level::raid1 ? drive_set{0, 1} : drive_set{0, 1, 2};
+    create_written(level, members);
+    std::vector<uint64_t> version(extents, 1);
+    for (uint64_t round = 2; round < 14; round++) {
+      // All on one drive, so that the others always have the data.
+      disk& drive = server.drive(members[random() % members.size()]);
+      for (int i = 0; i < 3; i++) drive.make_unreadable(block{32 * i + random() % 32});
+      std::vector<pending_reply> commands;
+      std::vector<buffer> data;
+      for (uint64_t i = 0; i < extents; i++) {
+        const bool writes = random() % 2;
+        if (writes) version[i] = round;
+        data.emplace_back(pattern(i * extent, extent, writes ? round : 0));
+        commands.push_back(controller->begin(writes ? unit().write_command(i * extent, data[i])
+                                                    : unit().read_command(i * extent, data[i])));
+      }
+      for (uint64_t i = 0; i < extents; i++) {
+        ASSERT_TRUE(controller->await(commands[i]).good()) << log_tail();
+        ASSERT_TRUE(data[i].bytes(data[i].size()) == pattern(i * extent, extent, version[i]));
+      }
+      drive.heal();
+    }
+    EXPECT_THAT(controller->log(), HasSubstr("Logging media error"));
+    restart();
+    for (uint64_t i = 0; i < extents; i++) EXPECT_TRUE(holds(i * extent, extent, version[i]));
+    EXPECT_TRUE(xor_is_zero(members, 0, 256));
+    EXPECT_EQ(unit().state(), unit_state::ok);
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+TEST_F(RecoveryTest, ADeclaredBlockFailsWithoutTheDriveUntilItIsWritten) {
+  start();
+  create_written(raid_level::raid0, {0});
+  EXPECT_THAT(controller->cli("test mark_ure 40 10"), HasSubstr("failed to mark URE to D040"));
+  controller->cli("test mark_ure 0 64");
+  EXPECT_FALSE(server.drive(0).readable(block{100}));
+  EXPECT_THAT(controller->cli("show chkblk"), HasSubstr(" D000 0x0000000000000064 0x79"));
+  server.drive(0).trace();
+  EXPECT_EQ(read(100).sense, sense(3, 0x11));
+  EXPECT_EQ(reads_of(0, 100), 1u);
+  EXPECT_EQ(read(98, 4).sense, sense(3, 0x11));
+  EXPECT_EQ(reads_of(0, 100), 0u);
+
+  write(100, 1, 2);
+  EXPECT_TRUE(controller->wait_for_log("Marking media error fixed (will re-test in bkgnd), D000"));
+  EXPECT_TRUE(controller->wait_for_log("Clear media error D000 block=0x64"));
+  EXPECT_THAT(controller->cli("show chkblk"), HasSubstr("media_error_count=0"));
+  EXPECT_TRUE(holds(100, 1, 2));
+}
+
+TEST_F(RecoveryTest, TheBackgroundRepairsAListedBlockFromTheRedundancy) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  // As the mirror's second source, the drive fails a read that nobody repairs.
+  const unsigned first = copy_serving(100);
+  server.drive(first).make_unreadable(block{100});
+  server.drive(1 - first).make_unreadable(block{103});
+  EXPECT_TRUE(holds(100, 4));
+  sleep_for(seconds(30));
+  EXPECT_TRUE(server.drive(1 - first).readable(block{103}));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 96, 16));
+  EXPECT_THAT(controller->cli("show chkblk"), HasSubstr("media_error_count=0"));
+}
+
+}  // namespace

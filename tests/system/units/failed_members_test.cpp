@@ -1,0 +1,331 @@
+// Drives that fail and come back, and the spares that take their place.
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "tests/system/fixtures/random_load.h"
+#include "tests/system/fixtures/stored_copy.h"
+#include "tests/system/fixtures/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+class DriveFailureTest : public UnitTest {
+ protected:
+  DriveFailureTest() : UnitTest(server_with_disks(5, 4096)) { start(); }
+
+  void create_with_exchange(const unit_layout& layout) {
+    std::vector<uint8_t> configuration = configuration_buffer(layout);
+    configuration[26] |= 1;
+    ASSERT_TRUE(unit().configure(configuration).good()) << log_tail();
+  }
+
+  // Until the next rebuild of that drive has ended.
+  void wait_for_rebuild(unsigned drive) {
+    const std::string line = "Ending rebuild U00 D00" + std::to_string(drive);
+    const auto limit = now() + 2min;
+    for (std::string log; log.find(line) == log.npos; log += controller->new_log()) {
+      ASSERT_LT(now(), limit) << log_tail();
+      sleep_for(100ms);
+    }
+    wait_for(unit_state::ok);
+  }
+
+  void predict_failure(unsigned drive) {
+    // As its monitoring log would: the count of predicted failures comes back with the drive.
+    buffer record(256);
+    ASSERT_TRUE(
+        controller->read_management(BMIC_MON_PERF, record, {uint8_t(drive), 0, 0x80}).good());
+    ASSERT_TRUE(
+        controller->read_management(BMIC_MON_PERF, record, {uint8_t(drive), 0, 0x02}).good());
+    record.data()[208] = 1;
+    command set = management_command(0xF3, 0, record, true);
+    set.cdb[2] = uint8_t(drive);
+    ASSERT_TRUE(controller->run(set).good());
+    ASSERT_TRUE(
+        controller->read_management(BMIC_MON_PERF, record, {uint8_t(drive), 0, 0x88}).good());
+    restart();
+    ASSERT_TRUE(
+        controller->wait_for_log("ALERT: Predictive fail device: D00" + std::to_string(drive)));
+  }
+};
+
+TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16});
+  write(0, 4096);
+  const pending_reply load =
+      controller->begin(unit().write_command(0, buffer(pattern(0, 1024, 2))));
+  server.drive(1).unplug();
+  EXPECT_TRUE(controller->await(load).good());
+  wait_for_rebuild(3);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D001"));
+  EXPECT_FALSE(StoredCopy(server.drive(3)).of_idle_spare());
+
+  restart();
+  server.drive(2).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, 1024, 2));
+  EXPECT_TRUE(holds(1024, 3072));
+}
+
+TEST_F(DriveFailureTest, TheSpareIsFreeAgainOnceANewMemberIsRebuilt) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for_rebuild(3);
+  server.drive(1).replace();
+  wait_for_rebuild(1);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+
+  write(0, 1024, 2);
+  server.drive(0).unplug();
+  wait_for_rebuild(3);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D003 is spare for D000"));
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024)) << "the spare's old data was taken for good";
+}
+
+TEST_F(DriveFailureTest, ASecondSpareFollowsOneThatFailsInService) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3, 4}});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for_rebuild(3);
+  server.drive(3).unplug();
+  wait_for_rebuild(4);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("D004 is spare for D001"));
+  EXPECT_TRUE(xor_is_zero({0, 4}, 0, 1024));
+}
+
+TEST_F(DriveFailureTest, AFailedUnitNeitherTakesNorUsesTheSpareOfItsNeighbour) {
+  create({.level = raid_level::raid5,
+          .members = {0, 1, 2},
+          .spares = {3},
+          .strip = 16,
+          .blocks = 2048});
+  create({.level = raid_level::raid0,
+          .members = {0, 1, 2},
+          .strip = 16,
+          .blocks = 3072,
+          .first_block = 2048},
+         1);
+  write(0, 2048);
+  write(0, 1024, 1, 1);
+  server.drive(1).unplug();
+  wait_for_rebuild(3);
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+
+  restart();
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+  server.drive(2).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, 2048));
+}
+
+TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
+  create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
+  write(0, 1024);
+  controller->cli("test fail_drive 0");
+  wait_for_rebuild(3);
+  EXPECT_THAT(unit().layout()->members, ElementsAre(3, 1));
+  EXPECT_THAT(unit().layout()->spares, ElementsAre(0));
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
+}
+
+TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsFailure) {
+  for (const bool exchange : {false, true}) {
+    SCOPED_TRACE(exchange ? "by exchange" : "by substitution");
+    const unsigned ailing = exchange ? 0 : 1;
+    const unsigned spare = exchange ? 4 : 3;
+    unit_layout layout = {.level = raid_level::raid0, .members = {ailing, 2}};
+    create(layout);
+    controller->cli("set drive_cfg_flags 0x80");
+    layout.spares = {spare};
+    exchange ? create_with_exchange(layout) : create(layout);
+    write(0, 2048);
+
+    predict_failure(ailing);
+    wait_for_rebuild(spare);
+    server.drive(ailing).unplug();
+    sleep_for(2s);
+    EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+    EXPECT_TRUE(holds(0, 2048));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+// Drive 0 of a stripe without redundancy is being copied to drive 3.
+class MovingMemberTest : public DriveFailureTest {
+ protected:
+  // Returns when the copy waits for its write of block 512.
+  void SetUp() override {
+    unit_layout layout = {.members = {0, 1}, .strip = 16, .cached = false};
+    create(layout);
+    controller->cli("set drive_cfg_flags 0x88");
+    controller->cli("set rebuild_priority 1");
+    layout.spares = {3};
+    create(layout);
+    ASSERT_TRUE(load.fill(*controller));
+    hold_write(3, 512);
+    predict_failure(0);
+    wait_for_held_copy();
+  }
+
+  void wait_for_held_copy() {
+    for (int i = 0; i < 6000 && !server.drive(3).held(); i++) sleep_for(10ms);
+    ASSERT_EQ(server.drive(3).held(), 1u) << log_tail();
+  }
+
+  void hold_write(unsigned drive, uint64_t block) {
+    server.drive(drive).add_rule(
+        {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
+  }
+
+  RandomLoad load{{.blocks = 6144, .longest = 100, .depth = 8, .read_percent = 10}};
+};
+
+TEST_F(MovingMemberTest, TheCopyWaitsForAWriteThatHasReachedOnlyTheSpare) {
+  // The first write after a start has the image saved, and a save would wait for the slow write.
+  write(6144, 8);
+  sleep_for(100ms);
+  server.drive(3).release();
+  hold_write(3, 3071);
+  wait_for_held_copy();
+
+  hold_write(0, 3072);
+  const pending_reply slow =
+      controller->begin(unit().write_command(6144, buffer(pattern(6144, 8, 2))));
+  sleep_for(100ms);
+  ASSERT_EQ(server.drive(0).held(), 1u);
+  server.drive(3).release();
+  sleep_for(100ms);
+  EXPECT_EQ(unit().status().blocks_left, 1024u);
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(slow).good());
+  wait_for_rebuild(3);
+  EXPECT_EQ(server.drive(3).dump(block{3072}, 8), pattern(6144, 8, 2));
+}
+
+TEST_F(MovingMemberTest, TheSpareEndsUpWithEveryWrite) {
+  for (const unsigned drive : {0, 1, 3}) server.drive(drive).delay(5ms);
+  server.drive(3).release();
+  unsigned rounds = 0;
+  for (; unit().state() != unit_state::ok && rounds < 500; rounds++) {
+    ASSERT_TRUE(load.run(*controller, 20)) << log_tail();
+  }
+  EXPECT_GT(rounds, 2u) << "the copy met no load";
+  ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
+  server.drive(0).unplug();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+}
+
+TEST_F(MovingMemberTest, LosingTheSpareCostsNoCommand) {
+  for (const unsigned drive : {0, 1, 3}) server.drive(drive).delay(5ms);
+  server.drive(3).release();
+  ASSERT_TRUE(load.run(*controller, 20)) << log_tail();
+  ASSERT_NE(unit().state(), unit_state::ok);
+  server.drive(3).unplug();
+  ASSERT_TRUE(load.run(*controller, 100)) << log_tail();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+  wait_for(unit_state::ok);
+}
+
+TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpare) {
+  create({.members = {0}, .blocks = 1024, .first_block = 1024}, 1);
+  controller->cli("set drive_cfg_flags 0x80");
+  create_with_exchange({.members = {0}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  write(0, 1024, 2, 1);
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+  predict_failure(0);
+  wait_for(unit_state::needs_rebuild);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 1024));
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+}
+
+TEST_F(DriveFailureTest, ARetiredDriveDoesNotTakeItsUnitBackAfterTheSignatureHasChanged) {
+  create({.members = {0}, .blocks = 1024});
+  controller->cli("set drive_cfg_flags 0x80");
+  create({.members = {0}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  predict_failure(0);
+  wait_for_rebuild(3);
+  write(0, 1024, 2);
+  std::vector<uint8_t> with_other_signature = configuration_buffer({.members = {1}});
+  with_other_signature[0] ^= 1;
+  ASSERT_TRUE(unit(1).configure(with_other_signature).good());
+  restart();
+  EXPECT_EQ(unit().status().substitutes, 0b1000u);
+  EXPECT_TRUE(holds(0, 1024, 2)) << log_tail();
+}
+
+TEST_F(DriveFailureTest, AFailedDriveKeepsARecordOfItAndCanBeBroughtBack) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_THAT(controller->cli("test fail_drive 1"), HasSubstr("reason code 0x39"));
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 57u);
+  write(0, 1024);
+
+  // The page lies in pieces of 252 bytes, each behind a header of 4.
+  const std::vector<uint8_t> log = server.drive(1).dump(block{4096 + 0x6250}, 8);
+  std::vector<uint8_t> page;
+  for (auto piece = log.begin() + 8; page.size() < 2140; piece += 256)
+    page.insert(page.end(), piece, piece + 252);
+  EXPECT_EQ(log[0], 0x0F);
+  EXPECT_EQ(page[82], 57);
+  EXPECT_EQ(std::accumulate(page.begin(), page.end(), 0) % 256, 0);
+
+  EXPECT_THAT(controller->cli("test unfail_drive 0"), HasSubstr("Not a valid device to unfail"));
+  EXPECT_THAT(controller->cli("test unfail_drive 1"), HasSubstr("Finished adding D001."));
+  wait_for_rebuild(1);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_THAT(controller->cli("test unfail_drive 1"), HasSubstr("Not a valid device to unfail"));
+  EXPECT_THAT(controller->cli("test fail_drive 40"), HasSubstr("Fail device: Invalid drive D040"));
+  EXPECT_THAT(controller->cli("test fail_drive 4 0"), HasSubstr("reason code 0x7F"));
+}
+
+TEST_F(DriveFailureTest, AStaleCopyIsNotReadWhileItsDiskIsTakenInAgain) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024, .cached = false});
+  write(0, 1024);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  write(0, 1024, 2);
+  // Its set-up takes a while, and beside the busy copy it looks the better choice.
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(200ms);
+  server.drive(1).plug();
+  sleep_for(10s);
+  for (const auto end = now() + 1min; unit().state() == unit_state::degraded && now() < end;) {
+    std::vector<std::pair<buffer, pending_reply>> reads;
+    for (uint64_t first = 0; first < 1024; first += 128) {
+      const buffer data(512);
+      reads.emplace_back(data, controller->begin(unit().read_command(first, data)));
+    }
+    for (uint64_t first = 0; const auto& [data, read] : reads) {
+      ASSERT_TRUE(controller->await(read).good());
+      ASSERT_TRUE(data.bytes(512) == pattern(first, 1, 2)) << "block " << first;
+      first += 128;
+    }
+  }
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(0s);
+  wait_for(unit_state::ok);
+}
+
+TEST_F(DriveFailureTest, AForcedRebuildWritesTheMemberAnew) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 1024);
+  server.drive(1).overwrite(block{100}, pattern(0, 8, 9));
+  controller->new_log();
+  const std::string output = controller->cli("test force_rebuild 1");
+  EXPECT_THAT(output, HasSubstr("vol=NEEDS_REBUILD"));
+  wait_for_rebuild(1);
+  server.drive(0).unplug();
+  EXPECT_TRUE(holds(0, 1024));
+}
+
+}  // namespace

@@ -1,0 +1,355 @@
+// A rebuild is judged by what it leaves on the drives.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/raid_fixture.h"
+#include "tests/system/fixtures/stored_copy.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr uint64_t area = 4096;  // blocks of each member
+const drive_set four = {0, 1, 2, 3};
+const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = area};
+const unit_layout raid5 = {.level = raid_level::raid5, .members = four, .blocks = 3 * area};
+
+class RebuildTest : public RaidFixture {
+ protected:
+  explicit RebuildTest(uint64_t blocks = area + 8) : RaidFixture(server_with_disks(5, blocks)) {}
+
+  // Every zone is rebuilt, and the drives' caches are off.
+  void create_plain(const unit_layout& layout) {
+    start();
+    create(layout);
+    controller->cli("set drive_cfg_flags 0x28");
+  }
+  void create_filled(const unit_layout& layout) {
+    create_plain(layout);
+    write(0, layout.blocks);
+  }
+  void await_log(std::string_view text, nanoseconds limit = 1min) {
+    ASSERT_TRUE(controller->wait_for_log(text, limit)) << text << '\n' << log_tail();
+  }
+  void replace(unsigned drive) {
+    pull(drive);
+    server.drive(drive).replace();
+  }
+  void replace_and_rebuild(unsigned drive) {
+    replace(drive);
+    await_log("Ending rebuild U00 D00" + std::to_string(drive) + " status=0x0");
+    wait_for(unit_state::ok);
+  }
+  // Returns when the rebuild of drive 1 waits for its write of this block.
+  void rebuild_up_to(uint64_t block) {
+    replace(1);
+    hold_write_of(block);
+  }
+  void hold_write_of(uint64_t block) {
+    server.drive(1).add_rule(
+        {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
+    for (int i = 0; i < 6000 && !server.drive(1).held(); i++) sleep_for(10ms);
+    ASSERT_EQ(server.drive(1).held(), 1u) << log_tail();
+  }
+};
+
+TEST_F(RebuildTest, AMirrorGetsItsSecondCopyBack) {
+  create_filled(mirror);
+  replace_and_rebuild(1);
+  EXPECT_THAT(controller->log(), HasSubstr("Starting rebuild U00 D001 ibc=256"));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
+}
+
+class RebuildUnderLoadTest : public RebuildTest, public testing::WithParamInterface<unit_layout> {};
+
+// The units begin at block 8 of their drives: no transfer of the rebuild is aligned to the drive.
+TEST_P(RebuildUnderLoadTest, LosesNoWrite) {
+  const unit_layout& layout = GetParam();
+  create_plain(layout);
+  controller->cli("set rebuild_priority 1");
+  RandomLoad load({.blocks = layout.blocks, .longest = 100, .depth = 8, .read_percent = 10});
+  ASSERT_TRUE(load.fill(*controller));
+  replace(1);
+  for (const unsigned drive : layout.members) server.drive(drive).delay(5ms);
+  await_log("Starting rebuild");
+  unsigned rounds = 0;
+  for (; unit().state() != unit_state::ok && rounds < 500; rounds++) {
+    ASSERT_TRUE(load.run(*controller, 20)) << log_tail();
+  }
+  ASSERT_TRUE(load.drain(*controller));
+  ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
+  EXPECT_GT(rounds, 2u) << "the rebuild met no load";
+  ASSERT_TRUE(unit().synchronize().good());
+  EXPECT_TRUE(xor_is_zero(layout.members, 8, area));
+  pull(layout.level == raid_level::raid1 && layout.members.size() == 4 ? 3 : 0);
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+INSTANTIATE_TEST_SUITE_P(Levels, RebuildUnderLoadTest,
+                         testing::Values(unit_layout{raid_level::raid1, {0, 1}, {}, 512, area, 8},
+                                         unit_layout{raid_level::raid1, four, {}, 32, 2 * area, 8},
+                                         unit_layout{
+                                             raid_level::raid5, four, {}, 64, 3 * area, 8}));
+
+TEST_F(RebuildTest, ASpareStandsInUntilTheMemberHasItsDataBack) {
+  unit_layout layout = raid5;
+  layout.spares = {4};
+  create_filled(layout);
+  server.drive(1).unplug();
+  await_log("Ending rebuild U00 D004 status=0x0");
+  EXPECT_TRUE(xor_is_zero({0, 4, 2, 3}, 0, area));
+
+  write(128, 128, 2);
+  server.drive(1).replace();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  EXPECT_TRUE(xor_is_zero(four, 0, area));
+  EXPECT_TRUE(holds(128, 128, 2));
+}
+
+TEST_F(RebuildTest, ANewMemberThatComesJustAsItsSpareIsDoneIsNotTakenForAnAilingOne) {
+  create_filled({.level = raid_level::raid1, .members = {0, 2}, .spares = {1}, .blocks = area});
+  server.drive(0).unplug();
+  hold_write_of(area - 1);
+  // The look at the members' workload, which ends a rebuild, takes longer than the new disk needs.
+  server.drive(2).add_rule({.action = rule_action::hold});
+  server.drive(0).replace();
+  server.drive(1).release();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  await_log("New Device: D000");
+  server.drive(2).release();
+  await_log("Ending rebuild U00 D000 status=0x0");
+  EXPECT_TRUE(xor_is_zero({0, 2}, 0, area));
+}
+
+TEST_F(RebuildTest, ABlockThatCannotBeRebuiltFailsAndCostsNoOther) {
+  create_filled(mirror);
+  server.drive(0).make_unreadable(block{1000});
+  replace_and_rebuild(1);
+  EXPECT_THAT(controller->cli("show events"), HasSubstr("C-S-D=0x05-0x01-0x01"));
+  pull(0);
+  std::vector<uint8_t> data(unit_block_size);
+  EXPECT_FALSE(unit().read(1000, data).good());
+  EXPECT_TRUE(holds(0, 1000));
+  EXPECT_TRUE(holds(1001, area - 1001));
+  write(1000, 1);
+  EXPECT_TRUE(holds(1000, 1));
+}
+
+TEST_F(RebuildTest, ATargetThatTakesNoWriteIsFailed) {
+  create_filled(raid5);
+  replace(1);
+  server.drive(1).add_rule({.opcodes = ata_writes, .first = 2000, .count = 1, .times = always});
+  await_log("Ending rebuild U00 D001 status=0x8");
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, raid5.blocks));
+}
+
+// The blank drive must not pass for the half-rebuilt one, however long the rebuild takes to notice.
+TEST_F(RebuildTest, ATargetThatIsSwappedAgainStartsFromTheBeginning) {
+  create_filled(raid5);
+  rebuild_up_to(2000);
+  server.drive(1).unplug();
+  server.drive(1).clear_rules();
+  await_log("Ending rebuild U00 D001 status=0x8");
+  server.drive(1).replace();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  EXPECT_TRUE(xor_is_zero(four, 0, area));
+  EXPECT_TRUE(holds(0, raid5.blocks));
+}
+
+TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
+  start();
+  create(raid5);
+  declare_parity_initialised();
+  write(3 * area - 384, 384);
+  replace(1);
+  server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  hold_write_of(area - 1);
+  EXPECT_LT(commands_to({1}, area - 512).writes, 1u);
+
+  // Drive 1 has data in this row, and the parity still goes by the drive that was there before.
+  write(0, 1, 2);
+  server.drive(1).release();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  pull(0);
+  EXPECT_TRUE(holds(0, 1, 2));
+  EXPECT_TRUE(holds(3 * area - 384, 384));
+}
+
+TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
+  unit_layout layout = raid5;
+  layout.spares = {4};
+  layout.cached = false;
+  start();
+  create(layout);
+  declare_parity_initialised();
+  write(3 * area - 384, 384);
+  server.drive(4).overwrite(block{0}, pattern(0, area, 9));
+  server.drive(1).unplug();
+  await_log("Ending rebuild U00 D004 status=0x0");
+  server.drive(1).replace();
+  server.drive(1).overwrite(block{0}, pattern(0, area, 8));
+  await_log("Ending rebuild U00 D001 status=0x0");
+  wait_for(unit_state::ok);
+  ASSERT_FALSE(xor_is_zero(four, 0, 1)) << "the row has got its parity meanwhile";
+
+  write(0, 1, 2);
+  EXPECT_TRUE(xor_is_zero(four, 0, 1));
+}
+
+TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
+  start();
+  create(mirror);
+  write(0, area);
+  ASSERT_TRUE(unit().synchronize().good());
+  server.drive(1).at_power_loss(unflushed::lost);
+  replace(1);
+  await_log("Ending rebuild U00 D001 status=0x0");
+  controller->cut_power();
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
+}
+
+TEST_F(RebuildTest, InManualModeTheHostStartsIt) {
+  create_filled(mirror);
+  controller->cli("set more_cfg_flags 4");
+  EXPECT_TRUE(controller->run(management_command(0x13, 0)).good()) << "too early to count";
+  replace(1);
+  wait_for(unit_state::needs_rebuild);
+  sleep_for(30s);
+  EXPECT_EQ(unit().state(), unit_state::needs_rebuild);
+  EXPECT_TRUE(controller->run(management_command(0x13, 0)).good());
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
+}
+
+class RebuildPriorityTest : public RebuildTest, public testing::WithParamInterface<int> {};
+
+TEST_P(RebuildPriorityTest, OnlyAtZeroItStandsStillForTheHost) {
+  create_filled(mirror);
+  controller->cli("set rebuild_priority " + std::to_string(GetParam()));
+  rebuild_up_to(0);
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(3ms);
+  RandomLoad load({.blocks = area, .longest = 8, .depth = 4, .read_percent = 100});
+  ASSERT_TRUE(load.run(*controller, 20));
+  server.drive(1).release();
+  ASSERT_TRUE(load.run(*controller, 400));
+  EXPECT_EQ(unit().status().blocks_left == area - 256, GetParam() == 0);
+  ASSERT_TRUE(load.drain(*controller));
+  wait_for(unit_state::ok);
+}
+
+INSTANTIATE_TEST_SUITE_P(Priorities, RebuildPriorityTest, testing::Values(0, 32));
+
+TEST_F(RebuildTest, AtAHighPriorityTheHostStillGetsItsTurn) {
+  create_plain(mirror);
+  controller->cli("set rebuild_priority 118");
+  RandomLoad load({.blocks = area, .longest = 16});
+  ASSERT_TRUE(load.fill(*controller));
+  replace(1);
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(60ms);
+  await_log("Starting rebuild");
+  ASSERT_TRUE(load.run(*controller, 100));
+  ASSERT_TRUE(load.drain(*controller));
+  wait_for(unit_state::ok);
+  pull(0);
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+// The rebuild is so slow that it takes a checkpoint on its way; then the power goes.
+class InterruptedRebuildTest : public RebuildTest {
+ protected:
+  static constexpr uint64_t blocks = 4 * area;
+  static constexpr uint32_t checkpoint_at = 94496;  // in the stored image
+
+  InterruptedRebuildTest() : RebuildTest(blocks) {}
+  void interrupt(const std::string& drive_cfg_flags, const std::string& promise) {
+    create_filled({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
+    controller->cli("set drive_cfg_flags " + drive_cfg_flags);
+    // No surface analysis, whose reads would look like the rebuild's.
+    ASSERT_TRUE(
+        controller->write_management(BMIC_SET_SURFACE_ANALYSIS_CONFIG, std::vector<uint8_t>(512))
+            .good());
+    rebuild_up_to(0);
+    for (const unsigned drive : {0, 1}) server.drive(drive).delay(7s);
+    server.drive(1).release();
+    await_log(promise, 1h);
+    for (const unsigned drive : {0, 1}) server.drive(drive).delay(0s);
+    hold_write_of(blocks - 1);
+    controller->cut_power();
+    server.drive(1).clear_rules();
+  }
+  void expect_whole_rebuild() {
+    await_log("Ending rebuild U00 D001 status=0x0");
+    EXPECT_THAT(controller->log(), Not(HasSubstr("Resuming")));
+    EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+  }
+};
+
+TEST_F(InterruptedRebuildTest, GoesOnFromTheCheckpoint) {
+  interrupt("0x28", "(will continue if reset)");
+  commands_to({0});
+  start();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  const std::string log = controller->log(), resumes = "Resuming rebuild of U00 D001, 0x";
+  ASSERT_THAT(log, HasSubstr(resumes));
+  const uint64_t left = std::stoull(log.substr(log.find(resumes) + resumes.size()), nullptr, 16);
+  EXPECT_LT(left, blocks * 3 / 4);
+  EXPECT_EQ(commands_to({0}, blocks - left).reads, 0u);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
+TEST_F(InterruptedRebuildTest, StartsOverWhenTheTargetsCacheWasOn) {
+  interrupt("0x08", "(will START OVER if reset)");
+  start();
+  expect_whole_rebuild();
+}
+
+TEST_F(InterruptedRebuildTest, StartsOverWhenTheCheckpointMakesNoSense) {
+  interrupt("0x28", "(will continue if reset)");
+  for (const unsigned drive : {0, 1}) {
+    patch_copies(server.drive(drive), [](StoredCopy& copy) {
+      ASSERT_EQ(copy.get(checkpoint_at + 48, 8) + copy.get(checkpoint_at + 56, 8), blocks);
+      copy.set(checkpoint_at + 56, 8, 256);
+    });
+  }
+  start();
+  expect_whole_rebuild();
+}
+
+TEST_F(InterruptedRebuildTest, StartsOverWhenTheTargetHasMissedWrites) {
+  interrupt("0x28", "(will continue if reset)");
+  server.drive(1).unplug();
+  start();
+  write(0, 8, 2);
+  server.drive(1).plug();
+  hold_write_of(0);
+  controller->cut_power();
+  server.drive(1).clear_rules();
+  start();
+  expect_whole_rebuild();
+}
+
+TEST_F(RebuildTest, ADriveThatIsGoodForOneUnitCachesNothingWhileItIsRebuiltForTheNext) {
+  constexpr uint64_t half = area / 2;
+  start();
+  unit_layout layout = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = half};
+  for (const uint8_t number : {0, 1}) {
+    layout.first_block = number * half;
+    create(layout, number);
+    write(0, half, 1, number);
+  }
+  server.drive(1).unplug();
+  await_log("Ending rebuild U01 D002 status=0x0");
+  server.drive(1).replace();
+  server.drive(1).at_power_loss(unflushed::lost);
+  hold_write_of(half);
+
+  write(0, 8, 2);
+  controller->cut_power();
+  EXPECT_EQ(server.drive(1).dump(block{0}, 8), pattern(0, 8, 2));
+}
+
+}  // namespace

@@ -1,0 +1,326 @@
+// The surface analysis: it gives new units their redundancy, and checks it from time to time.
+#include <gmock/gmock.h>
+
+#include <algorithm>
+
+#include "tests/system/fixtures/raid_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::Gt;
+using testing::HasSubstr;
+using testing::Lt;
+using testing::Not;
+
+namespace {
+
+using bytes = std::vector<uint8_t>;
+
+constexpr uint8_t SET_SURFACE_ANALYSIS_CONFIG = 0x60, SENSE_SURFACE = 0x70;
+constexpr uint64_t area = 4096;
+constexpr char initialised_event[] = "C-S-D=0x05-0x02-0x00";
+
+struct surface_report {
+  bytes data;
+  uint32_t number(size_t at, size_t size) const {
+    uint32_t value = 0;
+    for (size_t i = size; i-- > 0;) value = value << 8 | data[at + i];
+    return value;
+  }
+  uint32_t status(unsigned unit) const { return number(1458 + 2 * unit, 2); }
+  bool initialised(unsigned unit) const { return status(unit) & 1; }
+  bool scanning(unsigned unit) const { return status(unit) & 0x100; }
+  uint32_t passes(unsigned unit) const { return number(1842 + 4 * unit, 4); }
+  uint32_t repairs(unsigned unit) const { return number(3250 + 4 * unit, 4); }
+  uint32_t percent(unsigned unit) const { return data[3634 + unit]; }
+  uint32_t period(unsigned unit) const { return number(3698 + 4 * unit, 4); }
+  uint32_t hours_left(unsigned unit) const { return number(3954 + 4 * unit, 4); }
+};
+
+class SurfaceTest : public RaidFixture {
+ protected:
+  explicit SurfaceTest(uint64_t blocks = area) : RaidFixture(server_with_disks(4, blocks)) {
+    // Used disks: nothing on them is consistent by chance.
+    for (unsigned drive = 0; drive < 4; drive++) {
+      server.drive(drive).overwrite(block{0}, pattern(0, area, 100 + 7 * drive * drive));
+    }
+    start();
+  }
+
+  surface_report sense() {
+    buffer data(4210);
+    EXPECT_TRUE(controller->read_management(SENSE_SURFACE, data).good());
+    return {data.bytes(4210)};
+  }
+  reply configure(bytes settings) {
+    settings.resize(512);
+    return controller->write_management(SET_SURFACE_ANALYSIS_CONFIG, settings);
+  }
+  template <class Condition>
+  void await(Condition reached, nanoseconds limit = 10min) {
+    const nanoseconds end = now() + limit;
+    while (!reached(sense()) && now() < end) sleep_for(1s);
+    ASSERT_TRUE(reached(sense())) << log_tail();
+  }
+  void await_initialised(unsigned unit = 0) {
+    await([unit](const surface_report& report) { return report.initialised(unit); });
+  }
+  void await_passes(uint32_t passes, unsigned unit = 0) {
+    await([=](const surface_report& report) { return report.passes(unit) >= passes; });
+  }
+  void create_initialised(const unit_layout& layout, uint8_t number = 0) {
+    create(layout, number);
+    write(0, 1, 1, number);
+    await_initialised(number);
+  }
+  // Returns when the scan has come to this block, and stands there until the drive is released.
+  void hold_scan_at(unsigned drive, uint64_t first) {
+    server.drive(drive).add_rule(
+        {.opcodes = ata_reads, .first = first, .count = 1, .action = rule_action::hold});
+    await([&](const surface_report&) { return server.drive(drive).held() != 0; });
+  }
+};
+
+TEST_F(SurfaceTest, MakesParityForExactlyTheUnitsArea) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 4000, .first_block = 8});
+  const uint64_t length = unit().layout().value().blocks_per_drive;
+  create({.members = {0, 1, 2}, .blocks = 1536, .first_block = 8 + length}, 1);
+  const auto outside = [&] {
+    std::vector<bytes> blocks;
+    for (const unsigned drive : {0, 1, 2}) {
+      blocks.push_back(server.drive(drive).dump(block{0}, 8));
+      blocks.push_back(server.drive(drive).dump(block{8 + length}, area - 8 - length));
+    }
+    return blocks;
+  };
+  const std::vector<bytes> before = outside();
+  server.drive(1).make_unreadable(block{300});
+
+  sleep_for(130s);
+  EXPECT_EQ(sense().status(0), 0x0Cu) << "it waits for a first write";
+  write(5, 1);
+  await_initialised();
+  EXPECT_THAT(controller->cli("show events"), HasSubstr(initialised_event));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 8, 300 - 8));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 301, 8 + length - 301));
+  EXPECT_TRUE(!server.drive(1).readable(block{300}) || xor_is_zero({0, 1, 2}, 300, 1));
+  EXPECT_TRUE(outside() == before);
+  EXPECT_TRUE(holds(5, 1));
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_EQ(sense().passes(1), 0u) << "RAID 0 has nothing to check";
+
+  sleep_for(1s);
+  restart_after_power_cut();
+  EXPECT_TRUE(sense().initialised(0));
+}
+
+TEST_F(SurfaceTest, AMirrorThatOnlyTheBypassServesIsInitialisedToo) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  sleep_for(1s);
+  write(40, 8);
+  await_initialised();
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
+  EXPECT_TRUE(holds(40, 8));
+}
+
+TEST_F(SurfaceTest, HostWritesDuringTheInitialisationKeepTheRedundancyRight) {
+  for (const raid_level level : {raid_level::raid5, raid_level::raid1}) {
+    SCOPED_TRACE(name_of(level));
+    create({.level = level,
+            .members = {0, 1, 2, 3},
+            .blocks = 4096,
+            .first_block = 8,
+            .cached = level == raid_level::raid5});
+    const uint64_t length = unit().layout().value().blocks_per_drive;
+    ASSERT_TRUE(configure({0, 0}).good());
+    RandomLoad load({.blocks = 4096, .longest = 40, .depth = 8});
+    ASSERT_TRUE(load.fill(*controller));
+    for (const unsigned drive : {0, 1, 2, 3}) server.drive(drive).delay(20ms);
+    sleep_for(61s);
+    ASSERT_TRUE(configure({1, 0}).good());
+
+    unsigned rounds_while_scanning = 0;
+    for (unsigned round = 0; round < 500 && !sense().initialised(0); round++) {
+      rounds_while_scanning += sense().scanning(0);
+      ASSERT_TRUE(load.run(*controller, 10));
+    }
+    EXPECT_TRUE(sense().initialised(0));
+    EXPECT_GT(rounds_while_scanning, 2u);
+    ASSERT_TRUE(load.verify(*controller));
+    ASSERT_TRUE(unit().synchronize().good());
+    EXPECT_TRUE(xor_is_zero({0, 1, 2, 3}, 8, length));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+TEST_F(SurfaceTest, ALaterPassRepairsParityAndUnreadableBlocks) {
+  create_initialised({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 512, 2);
+  ASSERT_TRUE(unit().synchronize().good());
+  sleep_for(5min);
+  EXPECT_EQ(sense().passes(0), 1u) << "the next one isn't due";
+  EXPECT_EQ(sense().period(0), 336u);
+
+  server.drive(2).overwrite(block{17}, pattern(0, 1, 9));  // the parity of the first row
+  server.drive(0).make_unreadable(block{140});
+  EXPECT_THAT(controller->cli("set continuous_scan 1"), HasSubstr("Continuous Scan to true"));
+  await_passes(3);
+  EXPECT_THAT(controller->log(), HasSubstr("Parity inconsistency repaired, U00 LBA=0x0"));
+  EXPECT_EQ(sense().repairs(0), 1u);
+  EXPECT_EQ(sense().status(0) & 0xFF, 0x09u) << "a clean pass has followed";
+  EXPECT_TRUE(server.drive(0).readable(block{140}));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, area));
+  EXPECT_TRUE(holds(0, 512, 2));
+}
+
+TEST_F(SurfaceTest, TheNextPassComesWhenItsHoursHaveRunOut) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_EQ(sense().hours_left(0), 336u);
+  controller->cli("set surface_scan_period second");
+  await([](const surface_report& report) { return report.hours_left(0) < 10; }, 20min);
+  EXPECT_EQ(sense().passes(0), 1u);
+  await_passes(2);
+  EXPECT_GT(sense().hours_left(0), 200u);
+}
+
+TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(3s);
+  controller->cli("set continuous_scan 1");
+  await([](const surface_report& report) { return report.scanning(0); });
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  server.drive(2).delay(10ms);
+  write(0, 1, 1, 1);
+  hold_scan_at(2, area / 2 + 100);
+
+  const surface_report report = sense();
+  EXPECT_EQ(report.status(0), 0x001u);
+  EXPECT_EQ(report.status(1), 0x300u);
+  EXPECT_EQ(report.number(1390, 2), 1u) << "the unit being scanned";
+  EXPECT_EQ(report.data[1392], 50);
+  EXPECT_EQ(report.percent(0), 100u);
+  EXPECT_EQ(report.percent(1), 50u);
+  EXPECT_EQ(report.number(718 + 4 * 2, 4), area / 2) << "where drive 2 is read";
+
+  server.drive(2).release();
+  await_initialised(1);
+  for (const unsigned drive : {2, 3}) server.drive(drive).delay(3s);
+  await([](const surface_report& both) { return both.scanning(0) && both.scanning(1); });
+  EXPECT_THAT(controller->cli("show bkgnd"),
+              AllOf(HasSubstr("num running        = 1, 2"), HasSubstr("= U01 \n")));
+}
+
+TEST_F(SurfaceTest, AScanThatIsStoppedWithAnOperationInFlightBeginsAgainAtItsFirstBlock) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  // A search for units comes once a minute, and finds this one in the middle of an operation.
+  for (const unsigned drive : {0, 1}) server.drive(drive).delay(5s);
+  controller->cli("set continuous_scan 1");
+  await([](const surface_report& report) { return report.scanning(0); });
+  write(0, 1, 1, 1);
+  server.drive(2).delay(200ms);
+  await([](const surface_report& report) { return report.scanning(1); });
+  EXPECT_FALSE(sense().scanning(0));
+  ASSERT_EQ(sense().passes(0), 1u);
+
+  server.drive(1).make_unreadable(block{0});
+  for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(0s);
+  await([](const surface_report& report) { return report.scanning(0) || report.passes(0) > 1; });
+  controller->cli("set continuous_scan 0");
+  await_passes(2);
+  EXPECT_TRUE(server.drive(1).readable(block{0}));
+}
+
+TEST_F(SurfaceTest, AUnitThatLosesADriveIsNotCalledInitialised) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 1);
+  hold_scan_at(0, area - 1);
+  pull(1);
+  server.drive(0).release();
+  await([](const surface_report& report) { return !report.scanning(0); });
+  EXPECT_EQ(sense().passes(0), 0u);
+  EXPECT_THAT(controller->cli("show events"), Not(HasSubstr(initialised_event)));
+}
+
+TEST_F(SurfaceTest, ChangesAndTheStopWaitForTheOperationInFlight) {
+  const auto start_slow_scan = [&](unsigned first, unsigned second, uint8_t number) {
+    create({.level = raid_level::raid1, .members = {first, second}}, number);
+    write(0, 1, 1, number);
+    hold_scan_at(first, 1024);
+    server.drive(first).delay(2s);
+    server.drive(first).release();
+    ASSERT_TRUE(sense().scanning(number));
+  };
+  start_slow_scan(0, 1, 0);
+  ASSERT_TRUE(unit().remove().good());
+  sleep_for(10s);
+  commands_to({0, 1});
+  start_slow_scan(2, 3, 0);
+  EXPECT_EQ(commands_to({0, 1}), command_counts{});
+  controller.reset();  // checks that nothing is left in flight
+}
+
+TEST_F(SurfaceTest, AnInitialisationGoesOnAfterARestart) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 1);
+  for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(10s);
+  await([](const surface_report& report) { return report.percent(0) > 80; }, 1h);
+  controller->cut_power();
+  for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(0s);
+  commands_to({0});
+  start();
+  await_initialised();
+  EXPECT_EQ(commands_to({0}, area / 8), command_counts{});
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, area));
+}
+
+TEST_F(SurfaceTest, SettingsAreCheckedReportedAndKept) {
+  bytes empty(4210);
+  std::ranges::copy(bytes{0xFF, 0xFF}, &empty[1390]);
+  std::ranges::copy(bytes{0x72, 0x10, 0, 0, 0x40, 0, 0x20, 0, 0xB2, 0x05}, &empty[1422]);
+  EXPECT_EQ(sense().data, empty);
+  EXPECT_FALSE(configure({30}).good()) << "there is no configuration to keep them in";
+
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  ASSERT_TRUE(configure({0x1E, 0, 0, 0, 0x88, 0x13}).good());
+  EXPECT_TRUE(controller->wait_for_log(" Period of 5000 is too large, defaulting to 3600"));
+  surface_report report = sense();
+  EXPECT_EQ(report.number(100, 2), 30u);
+  EXPECT_EQ(report.data[1447], 4);
+  EXPECT_EQ(report.number(1448, 2), 3600u);
+  EXPECT_THAT(report.number(98, 2), AllOf(Gt(0u), Lt(31u))) << "idle time still needed";
+
+  ASSERT_TRUE(configure({0x34, 0x12, 16}).good());
+  controller->cli("set surface_scan_period minute");
+  restart();
+  report = sense();
+  EXPECT_EQ(report.number(100, 2), 0x1234u);
+  EXPECT_EQ(report.data[1447], 16);
+  EXPECT_EQ(report.number(1448, 2), 60u);
+}
+
+class LargeSurfaceTest : public SurfaceTest {
+ protected:
+  LargeSurfaceTest() : SurfaceTest(4'000'000'000'000 / unit_block_size) {}
+};
+
+TEST_F(LargeSurfaceTest, ThePeriodFollowsTheWorkloadRatingOfTheWeakestDrive) {
+  const auto rate = [&](unsigned drive, uint16_t terabytes_a_year) {
+    bytes page(512);
+    page[0] = 0xB6;
+    page[21] = static_cast<uint8_t>(terabytes_a_year >> 8);
+    page[22] = static_cast<uint8_t>(terabytes_a_year);
+    server.drive(drive).set_log(0xB6, page);
+  };
+  rate(0, 180);
+  rate(1, 100);
+  rate(2, 550);
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = area});
+  create({.level = raid_level::raid1, .members = {2, 3}, .blocks = area}, 1);
+  EXPECT_EQ(sense().period(0), 696u);
+  EXPECT_EQ(sense().period(1), 336u);
+  EXPECT_THAT(controller->cli("drive show_workload_page 1"), HasSubstr("param_bytes"));
+}
+
+}  // namespace

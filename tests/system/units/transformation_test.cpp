@@ -1,0 +1,311 @@
+// Units whose data moves to a new layout. No command asks for that, so the tests put the request
+// into the stored image.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/module_fixture.h"
+#include "tests/system/fixtures/random_load.h"
+#include "tests/system/fixtures/stored_copy.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr uint32_t queue_count_at = signature_at + 4344;
+constexpr uint32_t running_at = queue_count_at + 1;
+constexpr uint32_t old_layouts_at = signature_at + 4608;
+constexpr uint32_t direction_at = entry_at(0) + 69;
+constexpr uint32_t old_slot_at = entry_at(0) + 100;
+constexpr uint32_t cache_status_at = 4620;
+constexpr uint32_t layout_length = 1776;
+
+constexpr unit_state expanding{10}, needs_expand{12};
+constexpr const char* ended_well = "U00 Transformation ended, reason=0x00";
+
+constexpr uint64_t blocks = 9216;
+const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks};
+const unit_layout raid5_of_3 = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = blocks};
+const unit_layout raid5_of_4 = {
+    .level = raid_level::raid5, .members = {0, 1, 2, 3}, .blocks = blocks};
+
+struct transformation {
+  unit_layout from;
+  unit_layout to;
+  bool upward = true;
+};
+
+template <class Fixture>
+class WithQueuedUnit : public Fixture {
+ protected:
+  using Fixture::Fixture;
+
+  // Leaves the stack stopped. The stack itself makes both records; the one with all the drives
+  // comes last, so that each of them has an image.
+  void queue(const transformation& move, const std::function<void()>& fill) {
+    const bool grows = move.to.members.size() >= move.from.members.size();
+    const std::vector<uint8_t> first = record_of(
+        grows ? move.from : move.to, grows ? fill : [] {});
+    this->start();
+    ASSERT_TRUE(this->unit().remove().good());
+    const std::vector<uint8_t> second =
+        record_of(grows ? move.to : move.from, grows ? [] {} : fill);
+    patch(grows ? move.to.members : move.from.members, [&](StoredCopy& copy) {
+      std::ranges::copy(grows ? first : second, &copy.bytes[old_layouts_at]);
+      std::ranges::copy(grows ? second : first, &copy.bytes[unit_at(0)]);
+      copy.set(old_slot_at, 1, 0);
+      copy.set(direction_at, 1, move.upward);
+      copy.set(queue_count_at, 1, 1);
+    });
+  }
+  void patch(const drive_set& drives, const std::function<void(StoredCopy&)>& change) {
+    for (const unsigned drive : drives) patch_copies(this->server.drive(drive), change);
+  }
+  std::vector<uint8_t> ability() {
+    const buffer data(std::vector<uint8_t>(118, 0xEE));
+    EXPECT_TRUE(this->controller->run(management_command(BMIC_SENSE_EXP_ABILITY, 0, data)).good());
+    return data.bytes(118);
+  }
+
+ private:
+  std::vector<uint8_t> record_of(const unit_layout& layout, const std::function<void()>& fill) {
+    if (!this->controller || !this->controller->running()) this->start();
+    this->create(layout);
+    fill();
+    this->controller.reset();
+    const StoredCopy copy(this->server.drive(0));
+    return {&copy.bytes[unit_at(0)], &copy.bytes[unit_at(0) + layout_length]};
+  }
+};
+
+using WithoutCacheMemoryTest = WithQueuedUnit<UnitTest>;
+
+TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFails) {
+  RandomLoad load({.blocks = blocks});
+  queue({raid5_of_3, raid5_of_4}, [&] { ASSERT_TRUE(load.fill(*controller)); });
+  start();
+  std::vector<uint8_t> expected(118);
+  expected[0] = 0x10;
+  std::ranges::copy(std::array{0x36, 0, 0x40, 0, 0x76, 0, 0, 0, 0x36, 0, 0, 0, 0x40},
+                    &expected[40]);
+  EXPECT_EQ(ability(), expected);
+  EXPECT_EQ(unit().state(), needs_expand) << log_tail();
+  ASSERT_TRUE(load.run(*controller, 100));
+  EXPECT_TRUE(load.verify(*controller));
+  EXPECT_THAT(controller->cli("show bkgnd"), HasSubstr("expand_disable_code     = 0x10"));
+
+  stop();
+  patch(raid5_of_4.members, [](StoredCopy& copy) { copy.set(running_at, 1, 1); });
+  for (const bool first_start : {true, false}) {
+    start();
+    EXPECT_EQ(controller->log().find("Transformation ended, reason=0x02") != std::string::npos,
+              first_start);
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    EXPECT_FALSE(holds(0, 1));
+  }
+}
+
+class TransformationTest : public WithQueuedUnit<ModuleTest> {
+ protected:
+  TransformationTest() : WithQueuedUnit(module_options{.power_source = true}) {}
+
+  void queue_filled(const transformation& move) {
+    queue(move, [&] { ASSERT_TRUE(load.fill(*controller)); });
+  }
+  // start() would wait for the background task, which these tests hold up.
+  void start_without_waiting() {
+    ControllerTest::load();
+    ASSERT_TRUE(controller->start()) << log_tail();
+  }
+  void start_until_held(unsigned drive, const std::vector<uint8_t>& opcodes,
+                        uint64_t member_block) {
+    server.drive(drive).add_rule(
+        {.opcodes = opcodes, .first = member_block, .count = 1, .action = rule_action::hold});
+    start_without_waiting();
+    for (int i = 0; i < 1000 && !server.drive(drive).held(); i++) sleep_for(10ms);
+    ASSERT_EQ(server.drive(drive).held(), 1u) << log_tail();
+  }
+  void await_end(const char* line = ended_well) {
+    ASSERT_TRUE(controller->wait_for_log(line)) << log_tail();
+  }
+
+  RandomLoad load{{.blocks = blocks}};
+};
+
+class MoveTest : public TransformationTest, public testing::WithParamInterface<transformation> {};
+
+TEST_P(MoveTest, DataStaysRightUnderLoadAndAfterwards) {
+  const transformation& move = GetParam();
+  queue_filled(move);
+  start_until_held(0, ata_writes, move.to.first_block + (move.upward ? 0 : 8192));
+  EXPECT_EQ(unit().state(), expanding);
+  server.drive(0).release();
+  // The load begins within the first iteration, and its requests drive the move on.
+  ASSERT_TRUE(load.run(*controller, 200)) << log_tail();
+  ASSERT_TRUE(load.drain(*controller));
+  await_end();
+  EXPECT_TRUE(load.verify(*controller));
+
+  restart();
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_EQ(unit().layout()->members, move.to.members);
+  for (unsigned drive = 0; drive < 4; drive++) {
+    EXPECT_EQ(bool(StoredCopy(server.drive(drive)).intact()), drive < move.to.members.size());
+  }
+  if (move.to.level != raid_level::raid0) pull(0);
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Layouts, MoveTest,
+    testing::Values(
+        transformation{raid5_of_3, raid5_of_4}, transformation{mirror, raid5_of_3},
+        transformation{
+            raid5_of_4,
+            {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 256, .blocks = blocks}},
+        transformation{{.members = {0}, .blocks = blocks},
+                       {.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = blocks}},
+        transformation{raid5_of_4, mirror, false}),
+    [](const auto& each) { return std::to_string(each.index); });
+
+TEST_F(TransformationTest, PowerCutsLoseNothing) {
+  queue_filled({raid5_of_3, raid5_of_4});
+  for (unsigned drive = 0; drive < 4; drive++)
+    server.drive(drive).at_power_loss(unflushed::scattered);
+  // The first iteration overwrites its own source, and the other members have taken their part.
+  start_until_held(3, ata_writes, 0);
+  sleep_for(50ms);
+  controller->cut_power();
+  server.drive(3).clear_rules();
+
+  // The third iteration is being read, and the host has written behind it.
+  start_until_held(1, ata_reads, 2688);
+  EXPECT_THAT(controller->log(), HasSubstr("Resuming U00 transformation at LBA 0x0 (step 1)\n"));
+  write(4000, 600, 7);
+  write(8000, 600, 7);
+  controller->cut_power();
+  server.drive(1).clear_rules();
+
+  start();
+  EXPECT_THAT(controller->log(), HasSubstr("Resuming U00 transformation at LBA 0x1200 (step 0)\n"));
+  await_end();
+  EXPECT_TRUE(holds(0, 4000) && holds(4000, 600, 7) && holds(4600, 3400) && holds(8000, 600, 7) &&
+              holds(8600, 616));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2, 3}, 0, blocks / 3));
+}
+
+TEST_F(TransformationTest, AWriteThatHasWaitedForTheMoveSurvivesAPowerCut) {
+  queue_filled({raid5_of_3, raid5_of_4});
+  start_until_held(3, ata_writes, 0);
+  const pending_reply waiting =
+      controller->begin(unit().write_command(100, buffer(pattern(100, 8, 7))));
+  sleep_for(1s);
+  EXPECT_EQ(controller->commands_in_flight(), 1u);
+  server.drive(3).release();
+  ASSERT_TRUE(controller->await(waiting).good());
+  for (int cut = 0; cut < 8; cut++) {
+    controller->cut_power();
+    start_without_waiting();
+    sleep_for(cut * 300us);
+  }
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, 100) && holds(100, 8, 7) && holds(108, blocks - 108));
+}
+
+TEST_F(TransformationTest, AnUnreadableBlockStaysUnreadableAndNineFailTheUnit) {
+  const transformation move = {{.members = {0}, .blocks = blocks},
+                               {.members = {0, 1}, .blocks = blocks}};
+  queue_filled(move);
+  server.drive(0).make_unreadable(block{2200});
+  server.drive(0).make_unreadable(block{7000}, 9);
+  start_until_held(0, ata_reads, 6000);
+  EXPECT_THAT(controller->log(), HasSubstr("Expansion encountered URE on U00 LBA=0x898\n"));
+  EXPECT_FALSE(server.drive(1).readable(block{1048}));
+  server.drive(0).release();
+  await_end("U00 Transformation ended, reason=0x03");
+  EXPECT_THAT(controller->log(),
+              HasSubstr("expand_handle_read_ure ABORT U00 block=0x00001B60 expand_ure_count=8\n"));
+  EXPECT_EQ(unit().state(), unit_state::failed);
+  EXPECT_EQ(ability()[54], 2);
+}
+
+TEST_F(TransformationTest, UnreadableBlocksStayUnreadableWhenTheirIterationIsWrittenAgain) {
+  queue_filled({{.members = {0}, .blocks = blocks}, raid5_of_3});
+  for (const uint64_t bad : {0, 700}) server.drive(0).make_unreadable(block{bad});
+  start_until_held(2, ata_writes, 0);
+  controller->cut_power();
+  server.drive(2).clear_rules();
+  start();
+  EXPECT_THAT(controller->log(), HasSubstr("at LBA 0x0 (step 1)"));
+  await_end();
+  for (const uint64_t bad : {0, 700}) {
+    EXPECT_EQ(controller->run(unit().read_command(bad, buffer(512))).asc(), 0x11) << bad;
+  }
+  EXPECT_TRUE(holds(1, 699) && holds(701, blocks - 701));
+}
+
+TEST_F(TransformationTest, AMemberMayFailDuringTheMove) {
+  queue_filled({raid5_of_3, raid5_of_4});
+  start_until_held(1, ata_writes, 1000);
+  std::vector<uint8_t> reply = ability();
+  EXPECT_THAT((std::array{reply[0], reply[5], reply[8], reply[9], reply[53], reply[117]}),
+              testing::ElementsAre(0x1F, 0x20, 0, 1, 1, 1));
+  server.drive(1).unplug();
+  await_end();
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+TEST_F(TransformationTest, AUnitThatOnlyGrowsGetsAClearTailAndNoMove) {
+  queue_filled({{.members = {0}, .blocks = blocks}, {.members = {0}, .blocks = 16384}});
+  // Both records were made for units of their own.
+  patch({0}, [](StoredCopy& copy) {
+    std::copy_n(&copy.bytes[old_layouts_at + identifier_in_unit], 16,
+                &copy.bytes[unit_at(0) + identifier_in_unit]);
+  });
+  server.drive(0).overwrite(block{14000}, pattern(14000, 2384));
+  commands_to({0});
+  start();
+  await_end();
+  EXPECT_EQ(commands_to({0}), command_counts{});
+  EXPECT_TRUE(holds(14000, 336));
+  EXPECT_TRUE(server.drive(0).dump(block{14336}, 2048) == std::vector<uint8_t>(2048 * 512));
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(unwritten_zones_at(0), 2) & 0xFF, 0x60u);
+  EXPECT_TRUE(load.verify(*controller));
+}
+
+TEST_F(TransformationTest, ZonesThatWereNeverUsedAreSkipped) {
+  queue({mirror, raid5_of_3}, [&] { write(7000, 100); });
+  commands_to({2});
+  start();
+  await_end();
+  EXPECT_EQ(commands_to({2}, 3072).writes, 0u);
+  EXPECT_TRUE(holds(7000, 100));
+  const StoredCopy copy(server.drive(0));
+  EXPECT_EQ(copy.get(unit_at(0) + flags_in_unit) & 8, 8u);
+  EXPECT_EQ(copy.get(unit_at(0) + surface_in_unit + 37) & 1, 0u)
+      << "their parity is still to be made";
+}
+
+TEST_F(TransformationTest, AHostRequestDoesNotWaitForAMoveThatIsBlocked) {
+  queue_filled({raid5_of_3, raid5_of_4});
+  start_until_held(3, ata_writes, 800);
+  controller->cut_power();
+  server.drive(3).clear_rules();
+  // The image and the module's NVRAM both say that the memory has had too many errors.
+  constexpr uint8_t too_many_errors = 20;
+  patch(raid5_of_4.members, [](StoredCopy& copy) {
+    copy.set(cache_status_at, 1, copy.get(cache_status_at) | 0x02);
+    copy.set(cache_status_at + 1, 1, too_many_errors);
+  });
+  std::vector<uint8_t> nvram(128);
+  nvram[100] = too_many_errors;
+  nvram[127] = static_cast<uint8_t>(-too_many_errors);
+  module.nvram().overwrite(0, nvram);
+  start();
+  EXPECT_THAT(controller->cli("show bkgnd"), HasSubstr("expand_disable_code     = 0x8"));
+  EXPECT_EQ(controller->run(unit().read_command(2400, buffer(512))).scsi_status, 0x08);
+  EXPECT_TRUE(holds(0, 2304) && holds(4608, 4608));
+}
+
+}  // namespace
