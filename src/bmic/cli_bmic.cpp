@@ -6,6 +6,8 @@
 #include "src/base/block.h"
 #include "src/base/byte_order.h"
 #include "src/bmic/flush_cache.h"
+#include "src/bmic/identify_controller.h"
+#include "src/bmic/identify_drive.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/command_line.h"
@@ -40,11 +42,17 @@ template <class Record>
 constexpr command_data with_record(management_code code) {
   return {.code = code, .table = field_table<Record>::rows, .size = sizeof(Record)};
 }
+using data_display = void (*)(const lreq_struct& request, const void* data, uint32_t size);
+constexpr command_data with_display(management_code code, data_display show, uint32_t block = 0) {
+  return {.code = code, .block = block, .show = show};
+}
 constexpr command_data with_block(management_code code, uint32_t block) {
   return {.code = code, .block = block};
 }
 
 constexpr command_data known_data[] = {
+    with_record<id_ctlr_reply>(BMIC_ID_CTLR),
+    with_display(BMIC_ID_PHYS_DRIVE, id_phys_drive_field_show),
     with_record<blink_record>(BMIC_BLINK_DRIVE_LEDS),
     with_record<blink_record>(BMIC_SENSE_BLINKING),
     with_record<cache_config_header>(BMIC_SET_CACHE),

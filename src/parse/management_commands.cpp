@@ -7,6 +7,8 @@
 #include "src/bmic/drive_firmware.h"
 #include "src/bmic/expansion_ability.h"
 #include "src/bmic/flush_cache.h"
+#include "src/bmic/identify_controller.h"
+#include "src/bmic/identify_drive.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
@@ -39,6 +41,8 @@ constexpr handled_command handlers[] = {
     {BMIC_BKGND_ENABLE, host_background_resume},
     {BMIC_SCSI_OP, bmic_scsi_op},
     {BMIC_TAPE_INQ, bmic_tape_inq},
+    {BMIC_ID_CTLR, bmic_id_ctlr},
+    {BMIC_ID_PHYS_DRIVE, bmic_id_phys_drive},
     {BMIC_SET_CACHE, bmic_set_cache},
     {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},

@@ -68,14 +68,6 @@ bool has_good_role(uint32_t drive, uint32_t unit) {
          (substitute == drive || layout.drive_state[substitute] != drive_good);
 }
 
-bool behind_boot_connector(uint32_t drive) {
-  if (!boot_connector_enabled || drive >= PALMGR.MaxDrivesOnCtlr) return false;
-  if (pal_device(drive).ActivePath >= device_path_count) return false;
-  const board_connector* connector = get_device_connector(drive, device_path_count, false);
-  return connector && connector->index < std::min(connector_count(), connector_limit) &&
-         connector_flags[connector->index] & connector_is_boot_connector;
-}
-
 // Bits of IoPathVars.raid_feature_flags.
 enum raid_feature : uint32_t {
   feature_raid_5 = 0x01,
@@ -206,7 +198,7 @@ bool ris_unit_on_flagged_connector(uint32_t unit) {
     return false;
   }
   return std::ranges::any_of(ris_unit(unit).members(), [](uint32_t member) {
-    return behind_boot_connector(member) || behind_boot_connector(ris_drive_for(member));
+    return drive_is_on_boot_connector(member) || drive_is_on_boot_connector(ris_drive_for(member));
   });
 }
 

@@ -18,6 +18,8 @@
 
 local_nvram local_nvram_image;
 uint8_t local_nvram_loaded;
+uint8_t nvram_flags_at_start;
+lockup_context last_cleared_lockup;
 
 namespace {
 
@@ -364,9 +366,15 @@ void local_nvram_start() {
   place_at_start.extented_pci_slot = image.extented_pci_slot;
   local_nvram_loaded = 1;
   update_location(image);
+  nvram_flags_at_start = image.hal.nvram_flags;
   debug_printf(0, "Local NV Data: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", image.hal.nvram_flags,
                image.hal.more_nvram_flags, image.global_config_sig);
   local_nvram_cli_register();
+}
+
+uint32_t last_lockup_code() {
+  const uint32_t code = local_nvram_image.last_lockup_context.code;
+  return code ? code : last_cleared_lockup.code;
 }
 
 bool local_nvram_moved_slot() {

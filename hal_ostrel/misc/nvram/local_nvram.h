@@ -188,6 +188,12 @@ static_assert(sizeof(local_nvram) == 4096);
 extern local_nvram local_nvram_image;
 extern uint8_t local_nvram_loaded;  // the image came from the device or is in use
 
+extern uint8_t nvram_flags_at_start;
+// The record of the last lock-up, once the host has cleared it from the image.
+extern lockup_context last_cleared_lockup;
+// The code of the last lock-up on record, in the image or cleared; 0: none.
+uint32_t last_lockup_code();
+
 // Reads the NVRAM of a handle with its own checks. The byte count, or 0.
 uint32_t load_nvram(uint32_t handle, void* buffer);
 // Bytes written; 4096 when the device already holds the image, 0, with an error line, when the

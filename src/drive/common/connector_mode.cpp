@@ -215,6 +215,15 @@ uint32_t connector_count() {
 
 connector_mode connector_mode_of(uint32_t connector) { return mode_in(live_modes(), connector); }
 
+bool drive_is_on_boot_connector(uint32_t drive) {
+  if (!boot_connector_enabled || drive >= PALMGR.MaxDrivesOnCtlr ||
+      pal_device(drive).ActivePath >= device_path_count) {
+    return false;
+  }
+  const board_connector* const connector = get_device_connector(drive, the_active_path, false);
+  return connector && connector->index < connector_count() && is_boot_connector(connector->index);
+}
+
 const char* connector_mode_name(uint32_t mode) {
   static constexpr const char* names[] = {"RAID", "HBA", "Mixed"};
   return mode < std::size(names) ? names[mode] : "unknown";

@@ -21,7 +21,11 @@ extern uint8_t connector_supported_modes[connector_limit];  // bit n: mode n is 
 extern uint32_t connector_flags[connector_limit];           // bit 0: the boot connector
 constexpr uint32_t connector_is_boot_connector = 1;
 inline uint8_t boot_connector_enabled;  // off: no connector counts as that
-extern uint8_t connector_mode_flags;    // connector_mode_flag
+inline bool is_boot_connector(uint32_t connector) {
+  return boot_connector_enabled && connector < connector_limit &&
+         connector_flags[connector] & connector_is_boot_connector;
+}
+extern uint8_t connector_mode_flags;  // connector_mode_flag
 enum connector_mode_flag : uint8_t {
   connector_mode_changed_unasked = 1,
   connector_modes_conflicted = 2,
@@ -35,6 +39,7 @@ inline bool drive_is_on_hba_connector(uint32_t drive) {
   return !IoPathVars.connectors_all_raid &&
          connector_mode_of(get_device_port(drive, device_path_count)) == connector_mode_hba;
 }
+bool drive_is_on_boot_connector(uint32_t drive);
 const char* connector_mode_name(uint32_t mode);
 // HBA or RAID when all connectors are, else mixed.
 connector_mode controller_mode();

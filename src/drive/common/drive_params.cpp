@@ -147,11 +147,13 @@ bool drive_counts_as_present(uint32_t drive) {
   return drive < MAX_BMIC_DRIVES && (drive_params[drive].drive_present || drive_is_held(drive));
 }
 
-bool drive_has_predicted_failure(uint32_t drive) {
+bool drive_has_predicted_failure(uint32_t drive, mp_copy copy) {
   if (drive >= MAX_BMIC_DRIVES) return false;
   const drive_params_entry& entry = drive_params[drive];
   if (entry.mp_control_data[mp_predictive_failure_errors] & mp_control_not_maintained) return false;
-  const uint32_t count = entry.factory_monitor_data.predictive_failure_errors;
+  const uint32_t count =
+      (copy == mp_copy::lifetime ? entry.factory_monitor_data : entry.power_monitor_data)
+          .predictive_failure_errors;
   return count != 0 && count != UINT32_MAX;
 }
 

@@ -41,12 +41,10 @@ void connector_mode_print_connector(uint32_t index, connector_display what) {
   debug_printf(0, "   C%02u (%.*s)= %5s", index, sizeof record->name, record->name,
                connector_mode_name(connector_mode_of(index)));
   if (what.detail) {
-    const bool boots =
-        boot_connector_enabled && connector_flags[index] & connector_is_boot_connector;
     debug_printf(0, ", default= %5s, %s, boot=%u, config_flags[0]=0x%02x",
                  connector_mode_name(record->default_mode),
-                 index < hw_board.internal_connector_count ? "internal" : "external", boots,
-                 connector_flags[index] & 0xFF);
+                 index < hw_board.internal_connector_count ? "internal" : "external",
+                 is_boot_connector(index), connector_flags[index] & 0xFF);
   }
   debug_printf(0, "\n");
   if (!what.supported) return;

@@ -154,9 +154,7 @@ uint8_t phy_setting_index_for_connector(connector_side side, uint32_t position) 
 
 bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate) {
   if (connector >= connector_count() || (rate != 0 && !is_possible_limit(rate))) return false;
-  if (boot_connector_enabled && connector_flags[connector] & connector_is_boot_connector) {
-    rate = std::min<uint8_t>(rate, link_rate_6);
-  }
+  if (is_boot_connector(connector)) rate = std::min<uint8_t>(rate, link_rate_6);
   const uint8_t old = std::exchange(local_nvram_image.connector_phy_rate_limits[connector], rate);
   if (old == rate) return false;
   debug_printf(0, "Phy limit change for connector index=%u from %s (0x%x) to %s (0x%x)\n",
