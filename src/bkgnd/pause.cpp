@@ -105,7 +105,7 @@ bool bkgnd_rests_for_host() {
 
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
-  // A debug command that is served meanwhile may withdraw the pause.
+  // The host's return from a sleep may withdraw the pause meanwhile.
   wait_serving_deferred_work([] {
     return bkgnd_rests_for_host() || !read_interlocked(background_pause_requested_by_host);
   });

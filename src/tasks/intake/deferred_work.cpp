@@ -11,6 +11,7 @@
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/completion/host_io_count.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
@@ -57,7 +58,13 @@ void dispatch_debug_request() {
     stack_lock_guard lock;
     request = std::exchange(debug_request, nullptr);
   }
-  if (request) dispatch_logical_request(*request);
+  if (!request) return;
+  if (read_interlocked(threads_stop_requested)) {  // the drives are gone
+    request->status = SMGR_ERR_AUTO;
+    logical_request_complete(request);
+    return;
+  }
+  dispatch_logical_request(*request);
 }
 
 void dispatch_kivo_command() {
@@ -79,6 +86,13 @@ void dispatch_kivo_command() {
 bool has_deferred_work() {
   return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
          cache_has_queued_requests() || read_interlocked(periodic_sampling_command_ready_for_parse);
+}
+
+void note_end_of_work() {
+  stack_lock_guard lock;
+  if (!has_deferred_work()) {
+    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{0});
+  }
 }
 
 }  // namespace
@@ -154,13 +168,15 @@ void process_deferred_work() {
     resubmit_cache_waiters();
   }
   dispatch_queued_requests();
+  note_end_of_work();
+}
+
+void process_deferred_work_between_commands() {
+  process_deferred_work();
+  if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
   dispatch_debug_request();
   dispatch_kivo_command();
-
-  stack_lock_guard lock;
-  if (!has_deferred_work()) {
-    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{0});
-  }
+  note_end_of_work();
 }
 
 void sleep_serving_deferred_work(uint32_t ticks) {

@@ -14,15 +14,18 @@ void retry_logical_request(lreq_struct& request);
 void retry_logical_request_now(lreq_struct& request);
 extern uint32_t total_logical_retries;     // without those of cache flushes
 extern uint32_t total_flush_lgcl_retries;  // of cache flushes
-// For the debug command line, one at a time: dispatched like a host command. Clear the flag when
-// the request has completed. False when the tasks are to stop: nobody would dispatch it.
+// For the debug command line, one at a time: dispatched like a host command, once no other command
+// is being handled. Clear the flag when the request has completed. False when the tasks are to stop: nobody would dispatch it.
 [[nodiscard]] bool queue_debug_request(lreq_struct& request);
 extern uint8_t debug_request_in_progress;
 // For work in a queue of another room that the PARSE task serves. Queue the work first.
 void request_deferred_work();
 
-// Dispatches all of it. For the PARSE task, also while it waits for something.
+// For the PARSE task, also while a command's handler waits for something.
 void process_deferred_work();
+// Also begins the commands of the debug command line and of the management processor. Such a
+// command may change units, or wait for all others to end: it must not begin within another one.
+void process_deferred_work_between_commands();
 
 // The sleep of every task that polls for requests to end: those may need the PARSE task first.
 // PARSE serves its deferred work meanwhile, any other task wakes it.

@@ -170,7 +170,7 @@ void parse_host_commands() {
     lreq_struct* request = next.command ? accept(*next.command) : nullptr;
     if (request) admit(*request);
     const bool served = serve_ring();
-    process_deferred_work();
+    process_deferred_work_between_commands();
     if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
     if (!next.command && !served) OS_thread_relinquish();
     throttle();

@@ -24,10 +24,10 @@ void parse_task(uintptr_t) {
   OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen, no_time_limit);
   mem_show_pool_info();
   while (true) {
-    process_deferred_work();
+    process_deferred_work_between_commands();
     if (task_should_exit()) return;
     parse_host_commands();
-    process_deferred_work();
+    process_deferred_work_between_commands();
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
       if (read_interlocked(cache.enabled)) wake_parse_task();

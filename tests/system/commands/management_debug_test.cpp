@@ -1,7 +1,9 @@
 // The debug commands that send commands to the stack as the host does.
 #include <gmock/gmock.h>
 
-#include "tests/system/fixtures/controller_fixture.h"
+#include <algorithm>
+
+#include "tests/system/fixtures/unit_fixture.h"
 
 using namespace std::chrono_literals;
 using testing::AllOf;
@@ -64,6 +66,32 @@ TEST_F(ManagementDebugTest, APauseDoesntWaitForItself) {
   EXPECT_THAT(cli("bmic flush_cache system_power_action=3"), HasSubstr("status=0x00"));
   EXPECT_THAT(cli("show bkgnd"), HasSubstr("  background_paused_by_host         = 1\n"));
   EXPECT_LT(host::now() - begin, 2s);
+}
+
+// Both of them wait for all commands to end.
+TEST_F(UnitTest, ACommandTypedDuringASetConfigWaitsForItsEnd) {
+  using namespace host;
+  start();
+  create({.members = {0, 1}});
+  const std::string line = "bmic 0x51\n";
+  buffer typed(256);
+  std::ranges::copy(line, typed.data());
+
+  sleep_for(2min);  // the background asks the disks first, and must not wait for this one
+  server.drive(0).add_rule({.opcodes = ata_reads, .count = 8, .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(0, buffer(4096)));
+  sleep_for(1s);
+  ASSERT_EQ(server.drive(0).held(), 1u);
+  const pending_reply cli =
+      controller->begin(management_command(BMIC_CLI_PASS_THRU, 0, typed, true));
+  const pending_reply set_config = controller->begin(
+      management_command(BMIC_SET_CONFIG, 1, buffer(configuration_buffer({.members = {2}})), true));
+  sleep_for(5s);
+  server.drive(0).release();
+  for (const pending_reply& reply : {read, cli, set_config}) {
+    EXPECT_TRUE(controller->await(reply).good());
+  }
+  EXPECT_TRUE(controller->wait_for_log("Command=0x51 opcode=0x27"));
 }
 
 }  // namespace

@@ -32,6 +32,8 @@ TEST_F(DeferredWorkTest, IsDispatchedInItsOrder) {
   retry_logical_request(*requests[3]);
   EXPECT_EQ(total_logical_retries, retries + 1);
   process_deferred_work();
+  EXPECT_THAT(completed, ElementsAre(16, 8, 12)) << "a command's handler may be waiting";
+  process_deferred_work_between_commands();
   EXPECT_THAT(completed, ElementsAre(16, 8, 12, 4));
   EXPECT_FALSE(IoPathVars.dispatch_ready_logical_needed);
 }

@@ -160,7 +160,7 @@ TEST_F(UnitIoTest, TheManagementProcessorsCommandsDontGoToTheHost) {
     kivo_cmd_parent = &command;
     periodic_sampling_command_ready_for_parse = 1;
     request_deferred_work();
-    process_deferred_work();
+    process_deferred_work_between_commands();
     EXPECT_EQ(at_drives != nullptr, cdb == of_unit);
     if (at_drives) finish();
     EXPECT_FALSE(IoPathVars.dispatch_ready_logical_needed);
