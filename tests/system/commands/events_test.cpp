@@ -3,10 +3,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <random>
 
 #include "src/event/event_log.h"
 #include "tests/support/sense.h"
-#include "tests/system/fixtures/controller_fixture.h"
+#include "tests/system/fixtures/config_fixture.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -14,10 +15,10 @@ using testing::AllOf;
 using testing::Ge;
 using testing::HasSubstr;
 using testing::Le;
+using testing::Not;
+using testing::StartsWith;
 
 namespace {
-
-using bytes = std::vector<uint8_t>;
 
 // A command that may stay open.
 struct notification {
@@ -123,6 +124,74 @@ TEST_F(EventTest, LinesOfTheLogComeWhileThereAreNoEvents) {
   lines.erase(std::remove(lines.begin(), lines.end(), '\r'), lines.end());
   EXPECT_THAT(controller->log(), testing::StartsWith(lines));
   EXPECT_GT(lines.size(), 200u);
+}
+
+class EventTextTest : public ConfigTest {
+ protected:
+  EventTextTest() : ConfigTest(server_with_disks(2)) { start(); }
+
+  // Of the live events, or of those that the configuration keeps.
+  enum source : uint8_t { live = 0x01, kept = 0x03 };
+  event_record next(source from) {
+    buffer data(512);
+    EXPECT_TRUE(
+        controller->run({.cdb = {0x26, 0, 0, 0, 0, from, 0xD0, 2, 0, 0}, .data = data}).good());
+    event_record event;
+    std::memcpy(&event, data.data(), sizeof event);
+    return event;
+  }
+  std::string text_of_removal(source from) {
+    while (true) {
+      const event_record event = next(from);
+      if (event.event_class == 0) return "no such event";
+      if (event.event_class == 1 && event.subclass == 0 && event.detail == 0) return event.text;
+    }
+  }
+};
+
+TEST_F(EventTextTest, APulledDiskIsNamedWhileItsNumberIsKnown) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const buffer page(64);  // the disk's serial number
+  controller->run({.lun = drive_lun(1), .cdb = {0x12, 1, 0x80, 0, 64, 0}, .data = page});
+  std::string serial(page.data() + 4, page.data() + 4 + page.data()[3]);
+  serial.erase(0, serial.find_first_not_of(' '));
+  serial.erase(serial.find_last_not_of(' ') + 1);
+  ASSERT_GT(serial.size(), 3u);
+  sleep_for(1min);  // by then the disks' bays are known
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_THAT(text_of_removal(live), AllOf(StartsWith("Hot-plug drive removed, Port=1I Box="),
+                                           HasSubstr(" Bay=2 SN="), HasSubstr(serial)));
+  restart();
+  EXPECT_THAT(text_of_removal(kept),
+              AllOf(StartsWith("Hot-plug drive removed, Port=1I Box="), Not(HasSubstr("SN="))));
+}
+
+// What a disk brings along can hold anything.
+TEST_F(EventTextTest, KeptEventsWithAnyContentAreTold) {
+  constexpr uint32_t count_at = 8192 + 32, entries_at = 8192 + 36, entry_size = 44;
+  constexpr unsigned entries = 128;
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  controller.reset();
+  std::mt19937_64 random(simulated().seed);
+  for (const unsigned disk : {0u, 1u}) {
+    patch_copies(server.drive(disk), [&](StoredCopy& copy) {
+      copy.set(count_at, 2, entries);
+      copy.set(count_at + 2, 2, 5);
+      for (uint32_t i = 0; i < entries; i++) {
+        const uint32_t entry = entries_at + i * entry_size;
+        for (uint32_t offset = 0; offset < entry_size; offset += 4) {
+          copy.set(entry + offset, 4, random() >> random() % 64);
+        }
+        copy.set(entry, 2, i % 18);
+        copy.set(entry + 2, 2, i / 9);
+        copy.set(entry + 4, 2, random() % 14);
+      }
+    });
+  }
+  start();
+  for (unsigned i = 0; i < entries; i++) next(kept);
+  EXPECT_THAT(controller->cli("show events"), HasSubstr("C-S-D=0x"));
 }
 
 }  // namespace

@@ -53,7 +53,8 @@ TEST_F(PhyTest, TheBackgroundReportsOnlyErrorsSinceTheStart) {
   start();
   server.drive(1).set_health({.transfer_errors = 60});
   ASSERT_TRUE(controller->wait_for_log("drive = 1 num_interface_crc_errors = 60", 12min));
-  EXPECT_THAT(phy_error_events(*controller), ElementsAre(1));
+  EXPECT_THAT(phy_error_events(*controller),
+              ElementsAre("Phy Err Thresh Exceeded, DeviceType=1 Port=1I Box=0 Bay=2"));
 }
 
 TEST_F(PhyTest, TheCommandsShowTheLinksAndChangeNone) {

@@ -215,7 +215,7 @@ TEST_F(SasTest, AnExpandersLinksHaveLimitsByWhereTheyLead) {
   for (uint32_t* const count : {&uplink.invalid_dwords, &bay.disparity_errors}) {
     ++*count;
     EXPECT_THAT(check(), Not(HasSubstr("First error")));
-    EXPECT_THAT(phy_error_events(*controller), ElementsAre(first_expander));
+    EXPECT_THAT(phy_error_events(*controller), ElementsAre(HasSubstr("DeviceType=5 ")));
   }
   uplink = {};
   check();
@@ -282,7 +282,7 @@ TEST_F(SasTest, AnErrorOnALinkHasAllLinksCheckedEvenWhenAnotherDriveHangs) {
   disk.garbled_reads = 4;
   EXPECT_TRUE(holds(0, 8));
   EXPECT_EQ(server.drive(0).rules_applied(), 1u);
-  EXPECT_THAT(phy_error_events(*controller), ElementsAre(drive_in_first_bay));
+  EXPECT_THAT(phy_error_events(*controller), ElementsAre(HasSubstr("DeviceType=2 ")));
 }
 
 TEST_F(SasTest, AWriteCacheThatCannotBeTurnedOffIsStillFlushedAfterARepair) {
