@@ -2,7 +2,6 @@
 #include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/bypass/bypass.h"
 #include "src/core/direct_path.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
@@ -12,8 +11,8 @@
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/task_management/tmf_list.h"
+#include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/intake/intake.h"
-#include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
@@ -87,7 +86,7 @@ tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
     return tmf_result::rejected;
   }
   request->unit = unit;
-  quiesce_logical_io(request, false);
+  const host_io_drain drain(request, cached_writes::keep);
   aio_quiesce_unit(unit);
   set_unit_attention(unit, attention_reset);
   return tmf_result::done;
@@ -95,9 +94,7 @@ tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
 
 tmf_result reset_controller(lreq_struct* request) {
   debug_printf(0, "LUN Reset from host for D%03u\n", controller_lun_index);
-  const bypass_pause no_new_commands;
-  quiesce_logical_io(request, false);
-  no_new_commands.wait_for_commands_of(any_unit);
+  const host_io_drain drain(request, cached_writes::keep);
   return tmf_result::done;
 }
 

@@ -94,7 +94,7 @@ struct io_path_vars {
   intrusive_queue<ciss_cmd, &ciss_cmd::next> cmd_request_q;
   intrusive_queue<lreq_struct, &lreq_struct::next_retry> retry_q;  // guarded by the stack lock
   intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> queued_for_dispatch;  // the same
-  spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and cmd_request_q
+  spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and both queues of them
   uint32_t diags_options;        // diags_option bits
   uint32_t last_host_read_completion_time;
   uint32_t first_write_occurred;
@@ -115,7 +115,9 @@ struct io_path_vars {
   uint64_t trace_mask;
   interlocked<uint8_t> controller_io;
   uint32_t oob_cmds;
-  // Read by other rooms, not part of the display.
+  // Not part of the display.
+  // What the bypass couldn't serve. It goes before cmd_request_q, whose commands came later.
+  intrusive_queue<ciss_cmd, &ciss_cmd::next> second_tries;
   uint8_t fua_write_through;  // the host's FUA bit is honoured
   uint32_t raid_feature_flags;
   uint32_t max_parity_row_blocks;

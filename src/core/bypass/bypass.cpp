@@ -297,12 +297,10 @@ void complete_bypass_request(preq_struct& ended) {
   // The ordinary way writes once more, and holds the answer back for as long as it must.
   const bool held = is_drive_write(*request) && ris_writes_are_held(unit);
   release(*request);
+  // Queued while it still counts here, so that a drain finds it in one of the two places.
+  if (!done || held) submit_second_try(command);
   OS_atomic_decrement(&gates[unit].commands);
-  if (done && !held) {
-    answer_good(command);
-  } else {
-    SubmitCissRequestNoByPass(&command);
-  }
+  if (done && !held) answer_good(command);
 }
 
 void bypass_withdraw_unit(uint32_t unit) { OS_atomic_increment(&gates[unit].withdrawals); }

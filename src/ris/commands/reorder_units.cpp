@@ -21,7 +21,7 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
-#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 
@@ -152,13 +152,13 @@ handler_result bmic_reorder_units(lreq_struct& request) {
   auto* scratch = static_cast<ris_logical*>(__mem_alloc(LPRAM, true, sizeof(ris_logical)));
   if (!scratch) return refuse(request, sense_medium_failed);
 
-  // The cache knows its lines by unit number, so none may be left dirty.
+  // Commands and cache lines name their units by the old numbers.
+  const host_io_drain drain(&request, cached_writes::flush);
   bkgnd_pause_for_config();
-  const bool at_rest = quiesce_logical_io(&request, true);
   aio_disable_all_paths();
-  if (at_rest) apply(order, *scratch);
+  if (drain.is_complete()) apply(order, *scratch);
   aio_reevaluate_paths();
   bkgnd_resume_after_config();
   __mem_free(LPRAM, scratch);
-  return at_rest ? good(request) : refuse(request, sense_invalid_parameter);
+  return drain.is_complete() ? good(request) : refuse(request, sense_invalid_parameter);
 }

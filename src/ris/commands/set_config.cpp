@@ -31,7 +31,7 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
-#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 
@@ -207,7 +207,7 @@ bool controller_allows_change(uint8_t command) {
 bool apply_with_units_at_rest(lreq_struct& request, const config_buffer& buffer,
                               const set_cfg_params& params) {
   const uint32_t unit = request.unit;
-  quiesce_logical_io(&request, true);
+  const host_io_drain drain(&request, cached_writes::flush);
   if (controller_encryption_enabled) {
     aio_disable_all_paths();
   } else {

@@ -30,7 +30,7 @@
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_attention.h"
-#include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 
@@ -284,7 +284,7 @@ bool split_or_join(lreq_struct& request, config_buffer& buffer) {
   const mirror_change change = {request.unit, buffer, params};
   if (stack_lock_guard lock; !is_acceptable(change)) return false;
 
-  quiesce_logical_io(&request, true);
+  const host_io_drain drain(&request, cached_writes::flush);
   aio_allow_units(change.unit, false);
   aio_allow_units(change.other, false);
   bkgnd_pause_for_config();

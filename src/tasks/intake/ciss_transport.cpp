@@ -20,6 +20,8 @@
 
 namespace {
 
+using command_queue = decltype(IoPathVars.cmd_request_q);
+
 // Both guarded by cmd_list_spin_lock.
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
@@ -86,6 +88,29 @@ void ciss_get_error_summary(const host_transport_data& transport, host_error_sum
              .ascq = error.sense[13]};
 }
 
+void queue_for_parse(CommandList_struct& command, command_queue& queue) {
+  ciss_cmd* record = nullptr;
+  bool was_idle = false;
+  {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    if (ciss_cmd_free_count) {
+      record = ciss_cmd_free_stack[--ciss_cmd_free_count];
+      record->command_list = &command;
+      record->host_address = &command;
+      was_idle = queue.empty();
+      queue.push_back(*record);
+    }
+  }
+  if (was_idle) wake_parse_task();
+  if (record) return;
+
+  debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
+  error_information error = {};
+  error.command_status = command_no_record;
+  write_error_information(command, error);
+  ciss_hand_back(command.tag);
+}
+
 host_lun_info ciss_get_lun_info(const host_object& object) {
   const CommandList_struct& list = *object.transport.data->command_list;
   return {
@@ -144,26 +169,11 @@ void SubmitCissRequest(CommandList_struct* command, uint64_t, uint64_t, uint64_t
 }
 
 void SubmitCissRequestNoByPass(CommandList_struct* command) {
-  ciss_cmd* record = nullptr;
-  bool was_idle = false;
-  {
-    spin_guard lock(IoPathVars.cmd_list_spin_lock);
-    if (ciss_cmd_free_count) {
-      record = ciss_cmd_free_stack[--ciss_cmd_free_count];
-      record->command_list = command;
-      record->host_address = command;
-      was_idle = IoPathVars.cmd_request_q.empty();
-      IoPathVars.cmd_request_q.push_back(*record);
-    }
-  }
-  if (was_idle) wake_parse_task();
-  if (record) return;
+  queue_for_parse(*command, IoPathVars.cmd_request_q);
+}
 
-  debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
-  error_information error = {};
-  error.command_status = command_no_record;
-  write_error_information(*command, error);
-  ciss_hand_back(command->tag);
+void submit_second_try(CommandList_struct& command) {
+  queue_for_parse(command, IoPathVars.second_tries);
 }
 
 host_object host_object_of(ciss_cmd& command) {

@@ -89,7 +89,9 @@ bool has_request_for_a_command() {
 intake take_next_command() {
   const bool has_room = has_request_for_a_command();
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
-  ciss_cmd* first = IoPathVars.cmd_request_q.head;
+  auto& queue =
+      IoPathVars.second_tries.empty() ? IoPathVars.cmd_request_q : IoPathVars.second_tries;
+  ciss_cmd* first = queue.head;
   if (!first && parse_ring.empty()) {
     // Under the lock, so that nobody submits between this last look and the wait.
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
@@ -97,8 +99,13 @@ intake take_next_command() {
   }
   if (first && !has_room) alloc_logical_stall_c2++;
   if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
-  IoPathVars.cmd_request_q.pop_front();
+  queue.pop_front();
   return {.command = first, .idle = false};
+}
+
+ciss_cmd* take_second_try() {
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  return IoPathVars.second_tries.pop_front();
 }
 
 bool is_cli_pass_thru(const CommandList_struct& list) {
@@ -174,6 +181,13 @@ void parse_host_commands() {
     if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
     if (!next.command && !served) OS_thread_relinquish();
     throttle();
+  }
+}
+
+void dispatch_second_tries() {
+  while (ciss_cmd* command = take_second_try()) {
+    wait_serving_deferred_work(has_request_for_a_command);
+    if (lreq_struct* request = accept(*command)) submit(*request);
   }
 }
 

@@ -8,6 +8,8 @@ struct lreq_struct;
 // Takes in host commands until none is left. For the PARSE task.
 void parse_host_commands();
 extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
+// Takes in only what the bypass has handed back, for a handler that waits for earlier commands.
+void dispatch_second_tries();
 // For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
 // The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();

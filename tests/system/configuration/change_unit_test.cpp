@@ -5,6 +5,7 @@
 #include "tests/system/fixtures/config_fixture.h"
 
 using namespace host;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -38,6 +39,28 @@ TEST_F(ConfigTest, UnitsChangeTheirNumbersWithTheirDataAndLabels) {
     EXPECT_EQ(number_in(ask(BMIC_ID_UNIT, 118, now), 26, 6), uint64_t{'a'} << 32 | (100 + before));
   }
   EXPECT_EQ(unit(2).state(), unit_state::unused);
+}
+
+TEST_F(ConfigTest, WritesUnderWayReachTheUnitThatTheyWereSentToWhenItIsRenumbered) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024, .cached = false});
+  create({.level = raid_level::raid1, .members = {2, 3}, .blocks = 1024, .cached = false}, 1);
+  for (const uint8_t number : {0, 1}) write(0, 1024, 10 + number, number);
+  sleep_for(60s);
+  // All are on the bypass, which has to hand some of them back.
+  server.drive(0).delay(50ms);
+  server.drive(0).add_rule({.opcodes = ata_writes, .count = 64});
+  std::vector<pending_reply> writes;
+  for (uint64_t block = 0; block < 1024; block += 8) {
+    writes.push_back(controller->begin(unit().write_command(block, buffer(pattern(block, 8, 20)))));
+  }
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{0, 2, 0x0001}})).good());
+  for (const pending_reply& write : writes) EXPECT_TRUE(controller->await(write).good());
+  EXPECT_TRUE(logged("Bypass Failed!"));
+  EXPECT_TRUE(holds(0, 1024, 20, 1));
+  EXPECT_TRUE(holds(0, 1024, 11, 0));
 }
 
 TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {

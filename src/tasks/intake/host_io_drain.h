@@ -1,0 +1,25 @@
+// Brings the host's I/O to rest before something changes that its commands rely on: the units, the
+// drives, the power.
+#pragma once
+
+#include <cstdint>
+
+#include "src/core/bypass/bypass.h"
+
+struct lreq_struct;
+
+enum class cached_writes : uint8_t { keep, flush };
+
+// For handlers, which keep the PARSE task from taking in further commands. While one exists, no
+// host command is under way but `own`, which may be null: neither in the ordinary way nor on the
+// bypass, nor as the second try of what failed there.
+class host_io_drain {
+ public:
+  host_io_drain(const lreq_struct* own, cached_writes cached);
+  // False: the cache couldn't write everything.
+  bool is_complete() const { return complete_; }
+
+ private:
+  bypass_pause no_new_commands_;
+  bool complete_;
+};
