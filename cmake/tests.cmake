@@ -108,6 +108,11 @@ if(NOT SANITIZE)
                               SKIP_PRECOMPILE_HEADERS ON)
 endif()
 
+if(NOT SANITIZE STREQUAL "thread")
+  add_test(NAME console_scripts
+           COMMAND ${CMAKE_SOURCE_DIR}/tests/console/scripts.sh $<TARGET_FILE:console>)
+endif()
+
 find_package(benchmark QUIET)
 file(GLOB bench_sources CONFIGURE_DEPENDS bench/*.cpp)
 if(benchmark_FOUND AND bench_sources AND NOT SANITIZE)

@@ -17,35 +17,64 @@ namespace {
 constexpr const char* usage =
     "usage: ./run [--dir DIR] [--disks N] [--size MIB] [--clock wall|simulated] [--seed N] "
     "[SCRIPT]";
+constexpr const char* options_help = R"(
+  --dir DIR    where the disks, the settings and the log are kept: ./server
+  --disks N    how many disks the server has, up to 14: those that DIR has, at first 4
+  --size MIB   of each new disk: 4096
+  --clock      wall: as you live; simulated: time jumps when the server would only wait
+  --seed N     of the simulated clock's choices
+  SCRIPT       a file of commands; it ends with status 1 at the first that fails
+
+In the console, `help` lists its commands.)";
 
 struct command_entry {
   std::string_view name;
   const char* arguments;
   const char* does;
   void (*run)(session& session, words& line);
+  const char* details = nullptr;  // for `help COMMAND`
 };
 
 void help_command(session&, words&);
 
 // In the order in which one needs them.
 constexpr command_entry commands[] = {
-    {"help", "", "this list", help_command},
-    {"status", "", "the units and the disks", status_command},
+    {"help", "[COMMAND]", "this list, or all about one command", help_command},
+    {"status", "", "the units and the disks", status_command,
+     "SYNCED tells whether a unit's parity, or its equal copies, have been made yet: that begins\n"
+     "after its first write. CACHE tells whether the controller's cache serves the unit."},
     {"create", "UNIT raid0 | raid1 | raid5 DISKS [strip BLOCKS] [size MIB] [spare DISKS] [nocache]",
      "makes a unit; DISKS like 0,1,2 or 0-3; strip 128 and the largest size by default",
-     create_command},
+     create_command,
+     "raid1 with four or more disks mirrors pairs of them. The unit gets the first gap on its "
+     "disks\n"
+     "that is large enough, and without a size the largest one. A block has 512 bytes."},
+    {"spare", "UNIT DISKS | none", "gives a unit these spares, and no others", spare_command,
+     "A spare takes over when a member fails, until that one has been replaced."},
     {"write", "UNIT LBA COUNT FILE | pattern:N",
      "writes blocks of a unit; zeros follow a short file", write_command},
     {"read", "UNIT LBA COUNT [FILE]", "reads blocks of a unit", read_command},
-    {"check", "UNIT LBA COUNT pattern:N", "`ok`, or `differs at LBA n`", check_command},
+    {"check", "UNIT LBA COUNT pattern:N", "`ok`, or fails with `differs at LBA n`", check_command},
     {"sync", "UNIT", "makes what was written durable, also with the disks' caches on",
      sync_command},
     {"disk",
      "N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | dump LBA COUNT | "
      "trace",
-     "a drive's knobs, raw contents, and the commands it received", disk_command},
+     "a drive's knobs, raw contents, and the commands it received", disk_command,
+     "  pull             takes the disk out of its bay; insert puts it back\n"
+     "  replace          puts a new, empty disk in its place\n"
+     "  bad LBA COUNT    makes blocks unreadable, until they are written again; good heals them "
+     "all\n"
+     "  hang             the disk answers no command any more, until wake\n"
+     "  slow MS          every command takes that much longer; 0 ends it\n"
+     "  dump LBA COUNT   what the disk itself holds, whatever the controller makes of it\n"
+     "  trace            the latest commands that the disk received: seconds, opcode, place"},
     {"wait", "UNIT ok | degraded | rebuilding | failed [SECONDS]",
-     "until the unit is in that state", wait_command},
+     "until the unit is in that state", wait_command,
+     "It fails when the time is up, and when the unit has failed for good.\n"
+     "Without a time it waits for ever."},
+    {"events", "", "what has happened since the last `events`, in the controller's words",
+     events_command},
     {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
      accept_command},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
@@ -61,10 +90,26 @@ constexpr command_entry commands[] = {
     {"quit", "", "the clean stop, like the end of the input", quit_command},
 };
 
-void help_command(session&, words&) {
-  for (const command_entry& entry : commands) {
-    std::printf("%s %s\n    %s\n", entry.name.data(), entry.arguments, entry.does);
+const command_entry& command_named(const std::string& name) {
+  const auto found = std::ranges::find(commands, name, &command_entry::name);
+  if (found == std::end(commands))
+    throw failure{"unknown command: " + name + " (`help` lists them)"};
+  return *found;
+}
+
+void print_help(const command_entry& entry) {
+  std::printf("%s %s\n    %s\n", entry.name.data(), entry.arguments, entry.does);
+}
+
+void help_command(session&, words& line) {
+  if (line.empty()) {
+    for (const command_entry& entry : commands) print_help(entry);
+    return;
   }
+  const command_entry& entry = command_named(line.next());
+  line.finish();
+  print_help(entry);
+  if (entry.details) std::printf("\n%s\n", entry.details);
 }
 
 void run_line(session& session, const std::string& line) {
@@ -72,14 +117,12 @@ void run_line(session& session, const std::string& line) {
   std::string name, rest;
   if (!(stream >> name) || name[0] == '#') return;
   std::getline(stream >> std::ws, rest);
-  const auto found = std::ranges::find(commands, name, &command_entry::name);
-  if (found == std::end(commands))
-    throw failure{"unknown command: " + name + " (`help` lists them)"};
+  const command_entry& entry = command_named(name);
   try {
     words arguments(rest);
-    found->run(session, arguments);
+    entry.run(session, arguments);
   } catch (wrong_usage) {
-    throw failure{"usage: " + name + " " + found->arguments};
+    throw failure{"usage: " + name + " " + entry.arguments};
   }
 }
 
@@ -90,7 +133,7 @@ bool reporting_failure(Code code) {
     code();
     return true;
   } catch (const failure& failure) {
-    std::printf("error: %s\n", failure.reason.c_str());
+    std::printf("error: %s\n", interrupted() ? "interrupted" : failure.reason.c_str());
   } catch (const std::exception& error) {
     std::printf("error: %s\n", error.what());
   }
@@ -106,6 +149,7 @@ struct options {
 options read_options(int argc, char** argv) {
   constexpr uint64_t most_disks = 14;
   constexpr uint64_t largest_disk_mib = 16 << 20;
+  constexpr uint64_t smallest_disk_mib = 64;  // half of it is the controller's own
   options options;
   for (int i = 1; i < argc; i++) {
     const std::string word = argv[i];
@@ -121,6 +165,9 @@ options read_options(int argc, char** argv) {
       options.session.disks = static_cast<unsigned>(number(value(), most_disks));
     } else if (word == "--size") {
       options.session.disk_mib = number(value(), largest_disk_mib);
+      if (options.session.disk_mib < smallest_disk_mib) {
+        throw failure{"a disk has " + std::to_string(smallest_disk_mib) + " MiB at least"};
+      }
     } else if (word == "--clock") {
       const std::string clock = value();
       if (clock != "wall" && clock != "simulated") throw failure{"--clock wall or simulated"};
@@ -137,16 +184,33 @@ options read_options(int argc, char** argv) {
   return options;
 }
 
-// A script ends at its first failure; false then.
-bool run_lines(session& session, std::istream& input, bool is_script, bool on_terminal) {
-  for (std::string line; !session.quitting && !interrupted();) {
-    if (on_terminal) std::printf("> ");
-    std::fflush(stdout);
-    if (!std::getline(input, line)) break;
-    if (!reporting_failure([&] { run_line(session, line); }) && is_script) return false;
+// A script ends at its first failure, other input goes on. False when a line failed.
+bool run_lines(session& session, std::istream& input, bool is_script) {
+  bool all_good = true;
+  for (std::string line; !session.quitting && !interrupted() && std::getline(input, line);) {
+    if (reporting_failure([&] { run_line(session, line); })) continue;
+    all_good = false;
+    if (is_script) break;
   }
-  if (on_terminal && !session.quitting) std::printf("\n");
-  return !interrupted();
+  return all_good && !interrupted();
+}
+
+// Ctrl-C only ends the running command.
+void talk(session& session) {
+  while (!session.quitting && !asked_to_terminate()) {
+    std::printf("> ");
+    std::fflush(stdout);
+    std::string line;
+    if (std::getline(std::cin, line)) {
+      reporting_failure([&] { run_line(session, line); });
+    } else {
+      std::printf("\n");
+      if (!interrupted()) return;  // the end of the input
+      std::cin.clear();
+      std::clearerr(stdin);
+    }
+    if (!asked_to_terminate()) forget_interrupts();
+  }
 }
 
 bool run(const options& options) {
@@ -163,9 +227,18 @@ bool run(const options& options) {
   }
   const bool started = reporting_failure([&] { session.start(); });
   if (started && on_terminal) std::printf("Ready. `help` lists the commands, `quit` ends.\n");
-  const bool all_good = (started || on_terminal) &&
-                        run_lines(session, is_script ? script : std::cin, is_script, on_terminal);
-  if (session.is_on()) session.stop();
+  bool all_good = started;
+  if (on_terminal) {
+    talk(session);
+    all_good = true;
+  } else if (started) {
+    all_good = run_lines(session, is_script ? script : std::cin, is_script);
+  }
+  // Whoever asks a program to terminate doesn't wait long for it.
+  const auto patience =
+      asked_to_terminate() ? std::chrono::seconds(10) : std::chrono::seconds(3600);
+  forget_interrupts();
+  if (session.is_on()) session.stop(patience);
   return all_good;
 }
 
@@ -176,8 +249,7 @@ int main(int argc, char** argv) {
   bool all_good = false;
   console::reporting_failure([&] {
     const console::options options = console::read_options(argc, argv);
-    if (options.wants_help)
-      std::printf("%s\nIn the console, `help` lists its commands.\n", console::usage);
+    if (options.wants_help) std::printf("%s\n%s\n", console::usage, console::options_help);
     all_good = options.wants_help || console::run(options);
   });
   return all_good ? 0 : 1;

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
+
+#include "src/base/management_codes.h"
 
 namespace console {
 
@@ -138,6 +141,25 @@ void cli_command(session& session, words& line) {
 void log_command(session& session, words& line) {
   line.finish();
   std::fputs(session.new_log().c_str(), stdout);
+}
+
+// The controller keeps the events since its start for the first who asks.
+void events_command(session& session, words& line) {
+  line.finish();
+  constexpr uint8_t answer_at_once = 1;
+  constexpr size_t length = 512, class_at = 4, text_at = 0x4A, text_length = 80, time_at = 0;
+  for (buffer data(length);;) {
+    const reply answer =
+        session.controller().read_management(BMIC_NOTIFY_ON_EVENT, data, {0, 0, 0, answer_at_once});
+    if (!answer.good()) throw failure{sense_in_words(answer)};
+    const uint8_t* const event = data.data();
+    if (event[class_at] == 0 && event[class_at + 2] == 0) return;  // there is no other
+    uint32_t seconds;
+    std::memcpy(&seconds, event + time_at, sizeof seconds);
+    const std::string text(reinterpret_cast<const char*>(event) + text_at, text_length);
+    std::printf("%02u:%02u:%02u  %s\n", seconds / 3600, seconds / 60 % 60, seconds % 60,
+                text.c_str());
+  }
 }
 
 void disk_command(session& session, words& line) {

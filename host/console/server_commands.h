@@ -12,6 +12,7 @@ void power_command(session& session, words& line);
 void cmd_command(session& session, words& line);
 void cli_command(session& session, words& line);
 void log_command(session& session, words& line);
+void events_command(session& session, words& line);
 void disk_command(session& session, words& line);
 void eeprom_command(session& session, words& line);
 void sleep_command(session& session, words& line);

@@ -16,23 +16,37 @@ using namespace host;
 
 namespace {
 
-std::atomic<bool> signal_came;
+std::atomic<bool> ctrl_c_came;
+std::atomic<bool> must_end;
 pthread_t reading_thread;
 
 void on_signal(int number) {
-  signal_came = true;
+  (number == SIGINT ? ctrl_c_came : must_end) = true;
   // Only a signal to the reading thread ends its read.
   if (!pthread_equal(pthread_self(), reading_thread)) pthread_kill(reading_thread, number);
 }
 
-server_options server_with(const session_options& options) {
+unsigned disks_in(const std::string& directory) {
+  unsigned count = 0;
+  while (std::filesystem::exists(directory + "/disk-" + std::to_string(count))) count++;
+  return count;
+}
+
+unsigned disk_count_of(const session_options& options) {
+  constexpr unsigned usual_disks = 4;
+  if (options.disks) return *options.disks;
+  const unsigned found = disks_in(options.directory);
+  return found ? found : usual_disks;
+}
+
+server_options server_with(const session_options& options, unsigned disks) {
   server_options result{.machine = {.clock = options.clock, .seed = options.seed},
                         .directory = options.directory};
-  if (options.disks > 8) {
+  if (disks > 8) {
     result.ahci = {{.board_id = board_8_6_split_a, .ports = 8},
                    {.board_id = board_8_6_split_b, .ports = 6, .implemented = 0x3F}};
   }
-  result.disks.assign(options.disks, {.size = options.disk_mib * MiB});
+  result.disks.assign(disks, {.size = options.disk_mib * MiB});
   return result;
 }
 
@@ -79,7 +93,9 @@ directory_lock::directory_lock(const std::string& directory) {
 }
 
 session::session(const session_options& options)
-    : lock_(options.directory), disks_(options.disks), server_(server_with(options)) {}
+    : lock_(options.directory),
+      disks_(disk_count_of(options)),
+      server_(server_with(options, disks_)) {}
 
 Controller& session::controller() {
   if (!controller_) throw failure{"the controller is off"};
@@ -89,10 +105,12 @@ Controller& session::controller() {
 void session::start() {
   if (controller_) throw failure{"the controller is on"};
   controller_ = std::make_unique<Controller>(server_);
+  controller_->waits_are_over = interrupted;
   if (!controller_->start()) throw failure{"the controller doesn't get ready: see `log`"};
 }
 
-void session::stop() {
+void session::stop(nanoseconds limit) {
+  controller().waits_are_over = [end = now() + limit] { return interrupted() || now() > end; };
   const bool clean = controller().stop();
   end_life();
   if (!clean) throw failure{"the stop wasn't clean: see `log`"};
@@ -120,7 +138,11 @@ void catch_interrupts() {
   for (const int number : {SIGINT, SIGTERM, SIGHUP, SIGPIPE}) sigaction(number, &action, nullptr);
 }
 
-bool interrupted() { return signal_came; }
+bool interrupted() { return ctrl_c_came || must_end; }
+
+bool asked_to_terminate() { return must_end; }
+
+void forget_interrupts() { ctrl_c_came = must_end = false; }
 
 void fail_if_interrupted() {
   if (interrupted()) throw failure{"interrupted"};

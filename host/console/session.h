@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "host/console/words.h"
@@ -11,7 +12,7 @@ namespace console {
 
 struct session_options {
   std::string directory = "./server";
-  unsigned disks = 4;
+  std::optional<unsigned> disks = {};  // none: those that the directory has, else 4
   uint64_t disk_mib = 4096;
   host::clock_kind clock = host::clock_kind::wall;
   uint64_t seed = 1;
@@ -34,7 +35,8 @@ class session {
   host::Controller& controller();
 
   void start();
-  void stop();
+  // After `limit` the power is cut, as when somebody interrupts the stop.
+  void stop(host::nanoseconds limit = std::chrono::hours(1));
   void cut_power();
   // The log text since the last call, also of lives that have ended.
   std::string new_log();
@@ -51,10 +53,13 @@ class session {
   std::string unread_log_;
 };
 
-// Ctrl-C, or a request to terminate, ends the reading of input and every long command.
+// Ctrl-C, or a request to terminate, ends the running command, whatever that waits for, and the
+// reading of input.
 void catch_interrupts();
 bool interrupted();
 void fail_if_interrupted();
+bool asked_to_terminate();
+void forget_interrupts();
 
 // The sense key and code of a refusal, in words.
 std::string sense_in_words(const host::reply& answer);

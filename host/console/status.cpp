@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "src/base/management_codes.h"
+
 namespace console {
 
 using namespace host;
@@ -15,15 +17,28 @@ struct known_unit {
   uint8_t number;
   unit_layout layout;
   unit_status status;
+  bool synced;  // its parity or equal copies have been made
 };
 
+uint64_t little_endian(const buffer& data, size_t at, size_t bytes) {
+  uint64_t value = 0;
+  while (bytes-- > 0) value = value << 8 | data.data()[at + bytes];
+  return value;
+}
+
 std::vector<known_unit> all_units(Controller& controller) {
+  constexpr size_t surface_status = 1230;
+  buffer surface(4210);
+  if (!controller.read_management(BMIC_SENSE_SURFACE, surface).good()) {
+    throw failure{"the controller doesn't answer"};
+  }
   std::vector<known_unit> units;
   for (uint8_t number = 0; number < most_units; number++) {
     Unit unit(controller, number);
     const unit_status status = unit.status();
     if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
-    if (const auto layout = unit.layout()) units.push_back({number, *layout, status});
+    const bool synced = surface.data()[surface_status + number] & 1;
+    if (const auto layout = unit.layout()) units.push_back({number, *layout, status, synced});
   }
   return units;
 }
@@ -57,14 +72,18 @@ std::string list_text(const drive_set& disks) {
 }
 
 std::vector<table_row> unit_table(const std::vector<known_unit>& units) {
-  std::vector<table_row> rows = {
-      {"UNIT", "LEVEL", "SIZE", "STATE", "MEMBERS", "SPARES", "REBUILD"}};
-  for (const auto& [number, layout, status] : units) {
+  std::vector<table_row> rows = {{"UNIT", "LEVEL", "SIZE", "STATE", "MEMBERS", "SPARES", "REBUILD",
+                                  "STRIP", "CACHE", "SYNCED"}};
+  for (const auto& [number, layout, status, synced] : units) {
     const std::optional<unsigned> percent = rebuilt_percent(layout, status);
     rows.push_back({std::to_string(number), name_of(layout.level),
                     size_text(layout.blocks * unit_block_size), name_of(status.state),
                     list_text(layout.members), list_text(layout.spares),
-                    percent ? std::to_string(*percent) + "%" : "-"});
+                    percent ? std::to_string(*percent) + "%" : "-", std::to_string(layout.strip),
+                    layout.cached ? "on" : "off",
+                    layout.level == raid_level::raid0 ? "-"
+                    : synced                          ? "yes"
+                                                      : "not yet"});
   }
   return rows;
 }
@@ -96,41 +115,27 @@ std::string roles_of(const std::vector<known_unit>& units, unsigned disk) {
   return roles.empty() ? "unused" : roles;
 }
 
-// None when the controller can't reach the disk.
-std::optional<buffer> ask_disk(Controller& controller, unsigned disk, std::vector<uint8_t> cdb,
-                               size_t length) {
-  const buffer data(length);
-  const reply answer =
-      controller.run({.lun = drive_lun(static_cast<uint8_t>(disk)), .cdb = cdb, .data = data});
-  if (!answer.good() && answer.command_status != command_underrun) return {};
-  return data;
-}
-
-std::string model_of(Controller& controller, unsigned disk) {
-  const auto inquiry = ask_disk(controller, disk, {0x12, 0, 0, 0, 36, 0}, 36);
-  if (!inquiry) return "(missing)";
-  const std::string model(reinterpret_cast<const char*>(inquiry->data()) + 16, 16);
-  return model.substr(0, model.find_last_not_of(' ') + 1);
-}
-
-std::string size_of(Controller& controller, unsigned disk) {
-  const auto capacity =
-      ask_disk(controller, disk, {0x9E, 0x10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 32, 0, 0}, 32);
-  if (!capacity) return "-";
-  const auto big_endian = [&](size_t at, size_t bytes) {
-    uint64_t value = 0;
-    while (bytes-- > 0) value = value << 8 | capacity->data()[at++];
-    return value;
-  };
-  return size_text((big_endian(0, 8) + 1) * big_endian(8, 4));
-}
-
 }  // namespace
 
 std::optional<unsigned> rebuilt_percent(const unit_layout& layout, const unit_status& status) {
   const uint64_t all = layout.blocks_per_drive;
   if (status.state != unit_state::rebuilding || all == 0) return {};
   return static_cast<unsigned>((all - std::min(all, status.blocks_left)) * 100 / all);
+}
+
+known_disk identify_disk(Controller& controller, unsigned disk) {
+  constexpr size_t length = 2560, block_size_at = 2, model_at = 20, model_length = 32,
+                   presence_at = 103, blocks_at = 122, reserved_area_at = 130;
+  constexpr uint8_t nothing = 0;
+  buffer data(length);
+  if (!controller.read_management(BMIC_ID_PHYS_DRIVE, data, {static_cast<uint8_t>(disk)}).good()) {
+    throw failure{"the controller doesn't answer"};
+  }
+  const std::string model(reinterpret_cast<const char*>(data.data()) + model_at, model_length);
+  return {.present = data.data()[presence_at] != nothing,
+          .model = model.substr(0, model.find_last_not_of(std::string(" \0", 2)) + 1),
+          .bytes = little_endian(data, blocks_at, 8) * little_endian(data, block_size_at, 2),
+          .room = little_endian(data, reserved_area_at, 8)};
 }
 
 void status_command(session& session, words& line) {
@@ -141,8 +146,9 @@ void status_command(session& session, words& line) {
   std::printf("\n");
   std::vector<table_row> disks = {{"DISK", "MODEL", "SIZE", "USE"}};
   for (unsigned disk = 0; disk < session.disk_count(); disk++) {
-    disks.push_back({std::to_string(disk), model_of(controller, disk), size_of(controller, disk),
-                     roles_of(units, disk)});
+    const known_disk known = identify_disk(controller, disk);
+    disks.push_back({std::to_string(disk), known.present ? known.model : "(missing)",
+                     known.present ? size_text(known.bytes) : "-", roles_of(units, disk)});
   }
   print(disks);
 }

@@ -8,6 +8,15 @@
 
 namespace console {
 
+// A disk as the controller knows it; asking sends the disk nothing.
+struct known_disk {
+  bool present;
+  std::string model;
+  uint64_t bytes;
+  uint64_t room;  // blocks for units
+};
+known_disk identify_disk(host::Controller& controller, unsigned disk);
+
 void status_command(session& session, words& line);
 void print_unit_line(session& session, uint8_t number);
 

@@ -94,16 +94,63 @@ drive_set read_disks(session& session, words& line) {
   return disks;
 }
 
-// Behind the units that these disks already carry, at a whole MiB.
-uint64_t first_free_block(Controller& controller, const drive_set& disks) {
-  uint64_t end = 0;
+// A stretch that is free on all disks of a unit.
+struct gap {
+  uint64_t first;
+  uint64_t blocks;
+};
+
+// Each begins at a whole MiB, behind the units that these disks already carry.
+std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
+  constexpr uint64_t kept_behind_units = blocks_a_mib;
+  uint64_t end = UINT64_MAX;
+  for (const unsigned disk : disks) {
+    const known_disk known = identify_disk(controller, disk);
+    if (!known.present) throw failure{"disk " + std::to_string(disk) + " is missing"};
+    end = std::min(end, known.room - std::min(known.room, kept_behind_units));
+  }
+  std::vector<gap> taken = {{end, 0}};
   for (uint8_t number = 0; number < most_units; number++) {
     const std::optional<unit_layout> other = Unit(controller, number).layout();
     if (other && std::ranges::find_first_of(other->members, disks) != other->members.end()) {
-      end = std::max(end, other->first_block + other->blocks_per_drive);
+      taken.push_back({other->first_block, other->blocks_per_drive});
     }
   }
-  return (end + blocks_a_mib - 1) / blocks_a_mib * blocks_a_mib;
+  std::ranges::sort(taken, {}, &gap::first);
+  std::vector<gap> gaps;
+  uint64_t free_from = 0;
+  for (const gap& area : taken) {
+    const uint64_t first = (free_from + blocks_a_mib - 1) / blocks_a_mib * blocks_a_mib;
+    if (first < area.first) gaps.push_back({first, area.first - first});
+    free_from = std::max(free_from, area.first + area.blocks);
+  }
+  return gaps;
+}
+
+uint64_t disks_of_data(const unit_layout& layout) {
+  const uint64_t members = layout.members.size();
+  const uint64_t disks = layout.level == raid_level::raid1   ? members / 2
+                         : layout.level == raid_level::raid5 ? members - 1
+                                                             : members;
+  return std::max<uint64_t>(disks, 1);
+}
+
+// The first gap that is large enough; the largest for a unit without a size.
+void place_unit(Controller& controller, unit_layout& layout) {
+  const std::vector<gap> gaps = gaps_on(controller, layout.members);
+  const uint64_t strip = std::max<uint64_t>(layout.strip, 1), disks = disks_of_data(layout);
+  const auto largest = std::ranges::max_element(gaps, {}, &gap::blocks);
+  const uint64_t most = largest == gaps.end() ? 0 : largest->blocks / strip * strip * disks;
+  if (layout.blocks == 0) layout.blocks = most / blocks_a_mib * blocks_a_mib;
+  const uint64_t rows = (layout.blocks + strip * disks - 1) / (strip * disks);
+  const auto found =
+      std::ranges::find_if(gaps, [&](const gap& each) { return rows * strip <= each.blocks; });
+  if (most < blocks_a_mib) throw failure{"the disks are full"};
+  if (found == gaps.end()) {
+    throw failure{"the disks have no room for " + std::to_string(layout.blocks / blocks_a_mib) +
+                  " MiB: " + std::to_string(most / blocks_a_mib) + " are free in one piece"};
+  }
+  layout.first_block = found->first;
 }
 
 unit_state read_state(words& line) {
@@ -114,27 +161,55 @@ unit_state read_state(words& line) {
   throw wrong_usage{};
 }
 
+// A failed member's bay has a disk that the controller doesn't know yet.
+bool new_disk_settles(session& session, const unit_status& status) {
+  for (unsigned disk = 0; disk < session.disk_count(); disk++) {
+    if (status.failed >> disk & 1 && session.server().drive(disk).plugged() &&
+        !identify_disk(session.controller(), disk).present) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // One line that is drawn anew, and wiped at the end. Only on a terminal.
 class progress_bar {
  public:
   ~progress_bar() { draw(""); }
-  void show(const unit_layout& layout, const unit_status& status) {
+  void show(session& session, const unit_layout& layout, const unit_status& status) {
+    if (!isatty(STDOUT_FILENO)) return;
     constexpr unsigned width = 40;
     std::string text = name_of(status.state);
     if (const std::optional<unsigned> percent = rebuilt_percent(layout, status)) {
       const unsigned done = *percent * width / 100;
       text += " [" + std::string(done, '#') + std::string(width - done, '.') + "] " +
-              std::to_string(*percent) + "%";
+              std::to_string(*percent) + "%" + speed_text(status.blocks_left);
+    } else if (new_disk_settles(session, status)) {
+      text += ", the new disk is settling";
     }
     draw(text);
   }
 
  private:
+  // Since the bar has seen the rebuild.
+  std::string speed_text(uint64_t left) {
+    if (!first_time_ || left > first_left_) first_time_ = now(), first_left_ = left;
+    const double seconds = std::chrono::duration<double>(now() - *first_time_).count();
+    const double speed = static_cast<double>(first_left_ - left) / std::max(seconds, 0.001);
+    if (speed == 0) return "";
+    char text[64];
+    std::snprintf(text, sizeof text, ", %.0f MiB/s, %.0f s left",
+                  speed / static_cast<double>(blocks_a_mib), static_cast<double>(left) / speed);
+    return text;
+  }
   static void draw(const std::string& text) {
     if (!isatty(STDOUT_FILENO)) return;
     std::printf("\r\033[K%s", text.c_str());
     std::fflush(stdout);
   }
+
+  std::optional<nanoseconds> first_time_;
+  uint64_t first_left_ = 0;
 };
 
 // UNIT LBA COUNT
@@ -143,7 +218,7 @@ struct block_range {
   uint64_t first;
   uint64_t count;
 
-  // Calls `each(block, data)` for pieces that fit in memory, until it returns false.
+  // Calls `each(block, data)` for pieces that fit in memory.
   template <class Each>
   void in_pieces(Each each) const {
     constexpr uint64_t piece_blocks = 32 * blocks_a_mib;
@@ -151,7 +226,7 @@ struct block_range {
     for (uint64_t done = 0; done < count; done += piece_blocks) {
       fail_if_interrupted();
       data.resize(std::min(piece_blocks, count - done) * unit_block_size);
-      if (!each(first + done, data)) return;
+      each(first + done, data);
     }
   }
 };
@@ -196,7 +271,17 @@ void create_command(session& session, words& line) {
   if (Unit(session.controller(), number).layout()) {
     throw failure{"unit " + std::to_string(number) + " exists"};
   }
-  layout.first_block = first_free_block(session.controller(), layout.members);
+  place_unit(session.controller(), layout);
+  configure(session, number, layout);
+  print_unit_line(session, number);
+}
+
+void spare_command(session& session, words& line) {
+  const uint8_t number = read_unit_number(line);
+  unit_layout layout = existing_unit(session, number).layout().value_or(unit_layout{});
+  layout.spares = line.take("none") ? drive_set{} : read_disks(session, line);
+  line.finish();
+  layout.accepts_absent_drives = true;  // the unit may need the spare because a member is gone
   configure(session, number, layout);
   print_unit_line(session, number);
 }
@@ -230,10 +315,11 @@ void wait_command(session& session, words& line) {
   for (const nanoseconds end = now() + limit;; sleep_for(50ms)) {
     const unit_status status = unit.status();
     if (status.state == wanted) return;
-    if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
-    if (now() >= end) throw failure{"the unit is still " + name_of(status.state)};
     fail_if_interrupted();
-    bar.show(layout, status);
+    if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
+    if (status.state == unit_state::failed) throw failure{"the unit has failed"};
+    if (now() >= end) throw failure{"the unit is still " + name_of(status.state)};
+    bar.show(session, layout, status);
   }
 }
 
@@ -250,7 +336,6 @@ void read_command(session& session, words& line) {
     } else if (!file.write(reinterpret_cast<const char*>(data.data()), std::ssize(data)).flush()) {
       throw failure{"can't write " + name};
     }
-    return true;
   });
 }
 
@@ -273,7 +358,6 @@ void write_command(session& session, words& line) {
       if (file.bad()) throw failure{"can't read " + source};
     }
     require_good(range.unit.write(block, data));
-    return true;
   });
 }
 
@@ -282,16 +366,14 @@ void check_command(session& session, words& line) {
   const std::optional<uint64_t> number = pattern_number(line.next());
   line.finish();
   if (!number) throw wrong_usage{};
-  std::string verdict = "ok";
   range.in_pieces([&](uint64_t block, std::vector<uint8_t>& data) {
     require_good(range.unit.read(block, data));
     const std::vector<uint8_t> expected = pattern(block, data.size() / unit_block_size, *number);
-    if (data == expected) return true;
+    if (data == expected) return;
     const auto at = std::ranges::mismatch(data, expected).in1 - data.begin();
-    verdict = "differs at LBA " + std::to_string(block + at / unit_block_size);
-    return false;
+    throw failure{"differs at LBA " + std::to_string(block + at / unit_block_size)};
   });
-  std::printf("%s\n", verdict.c_str());
+  std::printf("ok\n");
 }
 
 }  // namespace console

@@ -6,6 +6,7 @@
 namespace console {
 
 void create_command(session& session, words& line);
+void spare_command(session& session, words& line);
 void delete_command(session& session, words& line);
 void sync_command(session& session, words& line);
 void accept_command(session& session, words& line);

@@ -10,7 +10,8 @@ namespace console {
 uint64_t number(const std::string& text, uint64_t most) {
   char* end;
   errno = 0;
-  const uint64_t value = std::strtoull(text.c_str(), &end, 0);
+  const bool is_hexadecimal = text.starts_with("0x") || text.starts_with("0X");
+  const uint64_t value = std::strtoull(text.c_str(), &end, is_hexadecimal ? 16 : 10);
   if (text.empty() || *end || text[0] == '-') throw failure{"not a number: " + text};
   if (errno || value > most) throw failure{text + " is more than " + std::to_string(most)};
   return value;

@@ -13,6 +13,7 @@ struct failure {
 };
 struct wrong_usage {};
 
+// Decimal unless it begins with 0x.
 uint64_t number(const std::string& text, uint64_t most = UINT64_MAX);
 bool is_hex(const std::string& word);
 std::vector<uint8_t> hex_bytes(const std::string& text);

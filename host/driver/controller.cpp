@@ -196,7 +196,7 @@ bool Controller::start(nanoseconds limit) {
     starting_ = false;
   });
   for (const nanoseconds end = now() + limit; starting_ || !ready(); sleep_for(10ms)) {
-    if (now() > end || !server_.kernel().powered()) return false;
+    if (now() > end || waits_are_over() || !server_.kernel().powered()) return false;
   }
   return true;
 }
@@ -213,7 +213,7 @@ bool Controller::stop() {
   const bool flushed =
       tasks_left() || write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0}).good();
   for (const nanoseconds end = now() + 5min; !tasks_left(); sleep_for(10ms)) {
-    if (now() > end || locked_up_) cut_power();
+    if (now() > end || locked_up_ || waits_are_over()) cut_power();
     if (!server_.kernel().powered()) return false;
   }
   if (!server_.kernel().powered()) return false;
@@ -325,9 +325,10 @@ pending_reply Controller::begin(const command& command) {
 reply Controller::await(const pending_reply& pending) {
   const nanoseconds begin = now();
   const auto finished = [&] { return pending->finished.load(); };
-  while (!wait_until(pending->changed, finished, 1s)) {
+  while (!wait_until(pending->changed, finished, 250ms)) {
     if (!server_.kernel().powered()) cut_power();
-    if (now() - begin > (locked_up_ ? longest_command_after_lockup : longest_command)) {
+    if (waits_are_over() ||
+        now() - begin > (locked_up_ ? longest_command_after_lockup : longest_command)) {
       return {.lost = true};
     }
   }
@@ -366,20 +367,19 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
     chunk.resize(chunk_size + 1);
     if (write_management(BMIC_CLI_PASS_THRU, chunk).good()) {
       at += part.size();
-    } else if (now() > deadline || !server_.kernel().powered()) {
+    } else if (now() > deadline || waits_are_over() || !server_.kernel().powered()) {
       return "";
     } else {
       sleep_for(10ms);  // the stack hasn't read the part before
     }
   }
   const std::string complaint = "Unknown CLI command, " + end_mark;
-  wait_until(
-      printed_,
-      [&] {
-        const std::lock_guard guard(log_guard_);
-        return log_.find(complaint, begin) != std::string::npos;
-      },
-      deadline - now());
+  const auto done = [&] {
+    const std::lock_guard guard(log_guard_);
+    return log_.find(complaint, begin) != std::string::npos;
+  };
+  while (!wait_until(printed_, done, 250ms) && now() < deadline && !waits_are_over()) {
+  }
 
   // Leave out the echoes of both lines.
   const std::lock_guard guard(log_guard_);

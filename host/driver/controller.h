@@ -50,6 +50,9 @@ class Controller {
   // The two halves of run(), for many commands in flight.
   pending_reply begin(const command& command);
   reply await(const pending_reply& pending);
+  // Asked again and again while somebody waits here: true ends the wait, and the reply is lost. The
+  // command itself goes on.
+  std::function<bool()> waits_are_over = [] { return false; };
 
   // Management commands (CDB 26h reads, 27h writes) to the controller.
   reply read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5 = {});

@@ -39,6 +39,7 @@ constexpr uint32_t own_signature = 0x0012ABCD;
 constexpr uint8_t striped = 2;
 constexpr uint8_t cache_off = 0x08;   // of more_flags
 constexpr uint8_t keep_order = 0x08;  // of flags
+constexpr uint8_t accept_absent_drives = 0x04;
 }  // namespace config
 
 namespace status_reply {
@@ -128,7 +129,8 @@ std::vector<uint8_t> configuration_buffer(const unit_layout& layout) {
   config::blocks.set(data, layout.blocks);
   config::more_flags.set(data, layout.cached ? 0 : config::cache_off);
   config::strip.set(data, layout.strip);
-  config::flags.set(data, config::keep_order);
+  config::flags.set(
+      data, config::keep_order | (layout.accepts_absent_drives ? config::accept_absent_drives : 0));
   config::short_first_block.set(data, std::min<uint64_t>(layout.first_block, UINT32_MAX));
   config::first_block.set(data, layout.first_block);
   config::members.set(data, bits_of(layout.members));

@@ -44,6 +44,7 @@ struct unit_layout {
   uint64_t first_block = 0;       // of the unit's area on each member
   bool cached = true;             // false: the unit is served by the bypass while it is healthy
   uint64_t blocks_per_drive = 0;  // only read back
+  bool accepts_absent_drives = false;  // of a unit that exists
 };
 
 struct unit_status {

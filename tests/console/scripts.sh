@@ -1,0 +1,96 @@
+#!/usr/bin/env bash
+# Short scripts for the console, each with its exit status and its last line.
+# Usage: scripts.sh CONSOLE
+set -uo pipefail
+console=$1
+failed=0
+
+# run STATUS LAST_LINE OPTIONS, with the script as input; a SCRIPT among the options is a file of it.
+run() {
+  local status last lines
+  lines=$(cat)
+  local directory
+  directory=$(mktemp -d)
+  [ -z "${keep:-}" ] || cp -r "$keep/." "$directory"
+  local options=${3//SCRIPT/$directory/script}
+  echo "$lines" >"$directory/script"
+  # shellcheck disable=SC2086
+  last=$("$console" --dir "$directory" --clock simulated $options <<<"$lines" 2>&1 | tail -n 1
+    exit "${PIPESTATUS[0]}")
+  status=$?
+  if [ "$status" != "$1" ] || [ "$last" != "$2" ]; then
+    printf 'expected %s, "%s"\n     got %s, "%s" of:\n%s\n\n' "$1" "$2" "$status" "$last" "$lines"
+    failed=1
+  fi
+  made=$directory
+  made_before+=("$directory")
+}
+made_before=()
+trap 'rm -rf "${made_before[@]}"' EXIT
+
+run 1 'error: differs at LBA 9' SCRIPT <<'END'
+create 0 raid1 0-1 size 10
+write 0 0 9 pattern:1
+check 0 0 9 pattern:1
+check 0 0 10 pattern:1
+status
+END
+run 1 ok '' <<'END'
+create 0 raid1 0-1 size 10
+check 0 0 10 pattern:1
+write 0 010 1 pattern:1
+check 0 0xA 1 pattern:1
+END
+
+# A disk that hangs holds up neither the status nor the unit.
+run 0 '3     SIMULATED DISK  4096 MiB  unused' SCRIPT <<'END'
+create 0 raid5 0-2 size 64
+disk 1 hang
+status
+END
+
+# Freed space is used again.
+run 0 '2     raid0  100 MiB   ok     0        -       -        128    on     -' SCRIPT <<'END'
+create 0 raid0 0 size 100
+create 1 raid0 0
+delete 0
+create 2 raid0 0 size 100
+END
+run 1 'error: the disks have no room for 5000 MiB: 4064 are free in one piece' SCRIPT <<'END'
+create 0 raid0 0 size 5000
+END
+run 1 'error: the disks are full' SCRIPT <<'END'
+create 0 raid0 0
+create 1 raid1 0-1 size 1
+END
+
+run 0 '0     raid1  64 MiB  ok     0,1      2       -        128    on     not yet' SCRIPT <<'END'
+create 0 raid1 0-1 size 64 spare 3
+spare 0 none
+spare 0 2
+END
+run 1 'error: the unit has failed' SCRIPT <<'END'
+create 0 raid0 0-1 size 64
+disk 1 pull
+wait 0 failed 60
+wait 0 ok
+END
+run 0 '00:00:00  State change, logical drive 0, new state=OK' SCRIPT <<'END'
+create 0 raid0 0 size 64
+events
+events
+END
+run 0 'Without a time it waits for ever.' SCRIPT <<'END'
+help wait
+END
+
+# Six disks are still six at the next start.
+run 0 '0     raid0  100 MiB  ok     4,5      -       -        128    on     -' '--disks 6 SCRIPT' <<'END'
+create 0 raid0 4-5 size 100
+END
+keep=$made run 0 '5     SIMULATED DISK  4096 MiB  member of unit 0' SCRIPT <<'END'
+status
+END
+run 1 'error: a disk has 64 MiB at least' '--size 32' </dev/null
+
+exit $failed
