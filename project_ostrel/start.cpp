@@ -10,6 +10,7 @@
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -31,6 +32,7 @@ namespace {
 void initialize_locks() {
   debug_print_initialize();
   OS_spin_lock_init(&cache_lock);
+  pms_init();
   OS_spin_lock_init(&outstanding_physicals_lock);
   drive_leds_initialize();
   services_initialize();

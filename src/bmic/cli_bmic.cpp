@@ -8,6 +8,7 @@
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/command_line.h"
@@ -62,7 +63,7 @@ constexpr command_data known_data[] = {
     with_block(BMIC_SYSTEM_COMPONENT_INFORMATION, 0xFFFF0000),
     with_block(BMIC_SENSE_FEATURES, 0xFFFFFFFF),
     with_block(BMIC_MON_PERF, 0x200),
-    with_block(BMIC_PMS_READ, 0xC00),
+    {.code = BMIC_PMS_READ, .block = 0xC00, .show = pms_record_show_entry},
 };
 
 const command_data& data_of(uint8_t code) {

@@ -3,6 +3,7 @@
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/media_errors.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/core_commands.h"
@@ -30,6 +31,8 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "bkgnd", bkgnd_info_show, "Show info on bkgnd task"},
     {"show", nullptr, "ciss_cfg_space", cli_show_ciss_cfg_space, "Show ciss cfg space"},
     {"show", nullptr, "mem_info", cli_show_mem_info, "Show memory info"},
+    {"show", nullptr, "pms", pms_show,
+     "Show pms - (same as bmic pms_read except it works when interrupts are disabled)"},
     {"show", nullptr, "lreq_pool", cli_show_lreq_pool, "Show logical request pool"},
     {"show", nullptr, "preq_pool", cli_show_preq_pool, "Show physical request pool"},
     {"show", nullptr, "xrram_pool", cli_show_xrram_pool, "Show xrram pool"},

@@ -9,6 +9,7 @@
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
@@ -46,6 +47,9 @@ constexpr handled_command handlers[] = {
     {BMIC_SET_CACHE, bmic_set_cache},
     {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
+    {BMIC_PMS_START, bmic_pms_start},
+    {BMIC_PMS_READ, bmic_pms_read},
+    {BMIC_PMS_STOP, bmic_pms_stop},
     {BMIC_NOTIFY_ON_EVENT, bmic_notify_on_event},
     {BMIC_ASYNC_EVENT_NOTIFY, bmic_async_event_notify},
     {BMIC_READ, dispatch_read_write},

@@ -85,6 +85,7 @@ const char* preq_print_collected(const void* field, uint32_t, uint32_t depth) {
   cli_print_part("start_time_collected", collected.start_time_collected, depth);
   cli_print_part("write_verify_conversion_req", collected.write_verify_conversion_req, depth);
   cli_print_part("update_timeout", collected.update_timeout, depth);
+  cli_print_part("counted", collected.counted, depth);
   cli_print_part("unused_flags", collected.unused_flags, depth);
   return nullptr;
 }

@@ -156,9 +156,7 @@ void store_in_image(const cache_config& config) {
   stored.read_cache_memory = static_cast<uint16_t>(config.read_memory);
   std::copy_n(config.disabled_units, unit_count / 32, stored.logical_drive_disable_map);
 
-  cache_nvram.read_errors = cache_nvram.write_errors = 0;
-  cache_nvram.global_config_sig = global_ris->array.configuration_signature;
-  for (ris_cache_error& error : cache_nvram.error_log) error.transfer_count = 0;
+  pms_clear_cache_stats();
   pms_store_cache_stats();
 }
 

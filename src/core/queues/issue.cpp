@@ -126,12 +126,12 @@ void read_past_drive_cache(preq_struct& request) {
 
 // What goes with a request that is sent.
 
-[[gnu::cold]] void count_in_statistics(const preq_struct& request, uint32_t type) {
-  if (is_drive_read(request)) {
-    if (type & counted_reads) pms_drive_read(request.actual_drive, cdb_blocks(request));
-  } else if (type & counted_writes) {
-    pms_drive_write(request.actual_drive, cdb_blocks(request));
-  }
+// Remembers whether the request counts: so must its latency.
+[[gnu::cold]] void count_in_statistics(preq_struct& request, uint32_t type) {
+  const bool reads = is_drive_read(request);
+  request.collected.counted = (type & (reads ? counted_reads : counted_writes)) != 0;
+  if (!request.collected.counted) return;
+  reads ? pms_drive_read(request.actual_drive) : pms_drive_write(request.actual_drive);
 }
 
 [[gnu::noinline]] uint32_t timeout_of_other_command(const preq_struct& request) {
@@ -159,7 +159,7 @@ void read_past_drive_cache(preq_struct& request) {
 }
 
 // Also counts the blocks of a read or write.
-uint32_t queue_timeout_for_request(const preq_struct& request, uint32_t type,
+uint32_t queue_timeout_for_request(preq_struct& request, uint32_t type,
                                    drive_params_entry& params) {
   const bool reads = is_drive_read(request);
   if (!reads && !is_drive_write(request)) return timeout_of_other_command(request);
@@ -214,6 +214,7 @@ void send(preq_struct& request, uint32_t type, const target_drive& to) {
   request.collected.start_time_collected = 0;
   if (IoPathVars.prequest_log_enabled || IoPathVars.pms_running) [[unlikely]] {
     request.collected.start_time_collected = 1;
+    request.collected.counted = 0;
     request.start_time = OS_timestamp();
   }
 
