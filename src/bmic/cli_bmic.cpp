@@ -5,10 +5,16 @@
 #include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/byte_order.h"
+#include "src/bkgnd/surface/records.h"
+#include "src/bmic/box_information.h"
+#include "src/bmic/component_information.h"
+#include "src/bmic/controller_parameters.h"
+#include "src/bmic/feature_pages.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
 #include "src/bmic/performance_statistics.h"
+#include "src/bmic/subsystem_information.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/command_line.h"
@@ -17,10 +23,13 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/drive/common/drive_leds.h"
+#include "src/drive/common/monitoring/host_records.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/ris/commands/config_buffer.h"
+#include "src/ris/commands/unit_replies.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -40,8 +49,8 @@ struct command_data {
   void (*show)(const lreq_struct& request, const void* data, uint32_t size) = nullptr;
 };
 template <class Record>
-constexpr command_data with_record(management_code code) {
-  return {.code = code, .table = field_table<Record>::rows, .size = sizeof(Record)};
+constexpr command_data with_record(management_code code, uint32_t block = 0) {
+  return {.code = code, .block = block, .table = field_table<Record>::rows, .size = sizeof(Record)};
 }
 using data_display = void (*)(const lreq_struct& request, const void* data, uint32_t size);
 constexpr command_data with_display(management_code code, data_display show, uint32_t block = 0) {
@@ -52,17 +61,31 @@ constexpr command_data with_block(management_code code, uint32_t block) {
 }
 
 constexpr command_data known_data[] = {
+    with_record<id_unit_reply>(BMIC_ID_UNIT),
+    with_record<unit_status_reply>(BMIC_SENSE_UNIT_STATUS),
+    with_record<config_buffer>(BMIC_SENSE_CONFIG),
+    with_record<config_buffer>(BMIC_SET_CONFIG),
+    with_record<config_buffer>(BMIC_SENSE_ORIG_CONFIG),
+    with_record<config_buffer>(BMIC_SPLIT_RESYNC),
+    with_record<surface_settings>(BMIC_SET_SURFACE_ANALYSIS_CONFIG),
+    with_record<surface_reply>(BMIC_SENSE_SURFACE),
+    with_record<host_monitoring_delay>(BMIC_SET_MP_DELAY),
+    with_record<host_monitoring_record>(BMIC_MON_PERF, 0x200),
+    with_record<host_error_log>(BMIC_DRV_ERRLOG),
     with_record<id_ctlr_reply>(BMIC_ID_CTLR),
     with_display(BMIC_ID_PHYS_DRIVE, id_phys_drive_field_show),
+    with_record<ctlr_params>(BMIC_SENSE_CTLR_PARAMS),
+    with_record<ctlr_params>(BMIC_SET_CTLR_PARAMS),
     with_record<blink_record>(BMIC_BLINK_DRIVE_LEDS),
     with_record<blink_record>(BMIC_SENSE_BLINKING),
     with_record<cache_config_header>(BMIC_SET_CACHE),
     with_record<sense_cache_reply>(BMIC_SENSE_CACHE),
     with_record<flush_parameters>(BMIC_FLUSH_CACHE),
     with_block(BMIC_KIVO_INIT, 0x77F0000),
-    with_block(BMIC_SYSTEM_COMPONENT_INFORMATION, 0xFFFF0000),
-    with_block(BMIC_SENSE_FEATURES, 0xFFFFFFFF),
-    with_block(BMIC_MON_PERF, 0x200),
+    with_display(BMIC_SYSTEM_COMPONENT_INFORMATION, component_info_show, 0xFFFF0000),
+    with_display(BMIC_SENSE_FEATURES, show_sense_feature_buffer, 0xFFFFFFFF),
+    with_display(BMIC_SENSE_BUS_PARAMS, sense_bus_parameters_show),
+    with_record<subsystem_reply>(BMIC_SENSE_SUBSYS),
     {.code = BMIC_PMS_READ, .block = 0xC00, .show = pms_record_show_entry},
 };
 

@@ -196,7 +196,7 @@ uint32_t ddff_sense_status_all(ddff_header_buffer& buffer) {
   uint32_t summary = ddff_state & ddff_running ? summary_of_copies() : summary_of_drives(buffer);
   if (ddff_state & ddff_trouble_seen) summary |= summary_trouble_seen;
   const uint32_t pending = ddff_pending_count;
-  const uint32_t done = ddff_done_count;
+  const uint32_t done = ddff_done_count();
   const uint32_t percent = pending != 0 && done <= pending ? done * 100 / pending : 100;
   return summary | percent << summary_progress_shift;
 }

@@ -2,10 +2,7 @@
 #include "src/bmic/controller_features.h"
 #include "src/bmic/device_rescan.h"
 #include "src/bmic/fault_injection.h"
-#include "src/bmic/host_facts.h"
 
-constinit int13_unit int13_unit_table[9] = {};
-uint8_t host_facts_received;
 uint32_t ctlr_feature_flags;
 
 fault_injection_timer fault_timer;

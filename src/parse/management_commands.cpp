@@ -3,13 +3,19 @@
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface/commands.h"
+#include "src/bmic/box_information.h"
 #include "src/bmic/cli_pass_thru.h"
+#include "src/bmic/component_information.h"
+#include "src/bmic/controller_parameters.h"
 #include "src/bmic/drive_firmware.h"
 #include "src/bmic/expansion_ability.h"
+#include "src/bmic/feature_pages.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
 #include "src/bmic/performance_statistics.h"
+#include "src/bmic/subsystem_information.h"
+#include "src/bmic/wellness.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
@@ -44,6 +50,13 @@ constexpr handled_command handlers[] = {
     {BMIC_TAPE_INQ, bmic_tape_inq},
     {BMIC_ID_CTLR, bmic_id_ctlr},
     {BMIC_ID_PHYS_DRIVE, bmic_id_phys_drive},
+    {BMIC_SENSE_FEATURES, bmic_sense_features},
+    {BMIC_SYSTEM_COMPONENT_INFORMATION, bmic_system_component_information},
+    {BMIC_SENSE_BUS_PARAMS, sense_bus_parameters},
+    {BMIC_SENSE_SUBSYS, bmic_sense_subsys},
+    {BMIC_WRITE_WELLNESS, bmic_write_wellness},
+    {BMIC_SENSE_CTLR_PARAMS, bmic_sense_ctlr_params},
+    {BMIC_SET_CTLR_PARAMS, bmic_set_ctlr_params},
     {BMIC_SET_CACHE, bmic_set_cache},
     {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},

@@ -114,6 +114,13 @@ uint8_t bootstrap_set_platform_image(bool on) {
   return written == sizeof entry ? now : 0;
 }
 
+bool bootstrap_get_sas_req_fqm() {
+  uint8_t mode;
+  return bootstrap_read_entry_data(&mode, sizeof mode, bootstrap_sas_request_queue_mode) ==
+             bootstrap_ok &&
+         mode != 0;
+}
+
 void bootstrap_set_sas_req_fqm(bool multi) {
   uint32_t size;
   const int32_t position = bootstrap_find_entry(bootstrap_sas_request_queue_mode, &size);

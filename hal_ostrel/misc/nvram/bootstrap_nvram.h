@@ -37,6 +37,8 @@ int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id);
 // Both give the misc_ctrl byte, 0 on failure.
 uint8_t bootstrap_get_misc_ctrl();
 uint8_t bootstrap_set_platform_image(bool on);
+// How requests to SAS drives share the queues: false also when nothing is stored.
+bool bootstrap_get_sas_req_fqm();
 void bootstrap_set_sas_req_fqm(bool multi);
 
 // Gives an empty table the entries that a development platform needs.

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "hal_ostrel/misc/nvram/nvram_flag_names.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/parameters.h"
@@ -12,13 +13,6 @@
 
 namespace {
 
-constexpr bit_name nvram_flag_names[] = {
-    {"failsafe", nvram_flag_failsafe, "Disables POST msg when no drives are discovered"},
-    {"kivo", nvram_flag_kivo, "Tells Option ROM not to start Kivo command polling"},
-    {"rom_a", nvram_flag_rom_a, "Disables flashing of ROM image A"},
-    {"rom_b", nvram_flag_rom_b, "Disables flashing of ROM image B"},
-    {"hd_cert", nvram_flag_hd_cert, "Hard Drive Certification modifications to HBA mode"},
-};
 constexpr bit_name more_nvram_flag_names[] = {
     {"fvb", more_nvram_flag_fvb,
      "This board is a vendor validation board and needs special workarounds"},

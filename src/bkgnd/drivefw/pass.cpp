@@ -115,11 +115,11 @@ bool ddff_select_and_start_drive(ddff_pass& pass, ddff_header_buffer& buffer) {
 // True when any of them got on.
 bool step_jobs(ddff_pass& pass, ddff_header_buffer& buffer) {
   bool stepped = false;
-  for (ddff_job*& job : pass.jobs) {
-    if (!job) continue;
+  for (const uint32_t drive : set_bits(drives_with_jobs(pass))) {
+    ddff_job*& job = pass.jobs[drive];
     if (job->finished()) {
       ddff_end_job(std::exchange(job, nullptr), buffer);
-      ddff_done_count++;
+      ddff_done_drives |= 1u << drive;
     } else if (ddff_job_is_due(*job)) {
       ddff_execute_command(*job, buffer);
     } else {

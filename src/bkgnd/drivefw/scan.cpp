@@ -177,7 +177,7 @@ void write_back_after_pass(ddff_header_buffer& buffer) {
 }
 
 void run_passes(scan_state& scan, ddff_header_buffer& buffer) {
-  while (!(ddff_state & ddff_postponed) && ddff_pending_count >= ddff_done_count) {
+  while (!(ddff_state & ddff_postponed) && ddff_pending_count >= ddff_done_count()) {
     ddff_pass pass = {};
     const uint32_t chosen = ddff_choose_drives(scan, pass, buffer);
     if (chosen == 0) return;

@@ -23,7 +23,7 @@
 
 constinit std::atomic<uint8_t> ddff_state;
 constinit std::atomic<uint32_t> ddff_pending_count;
-constinit std::atomic<uint32_t> ddff_done_count;
+constinit std::atomic<uint32_t> ddff_done_drives;
 
 namespace {
 
@@ -328,6 +328,19 @@ ddff_write_result ddff_status_select_drives(uint32_t actions, ddff_header_buffer
     if (result == ddff_write_result::write_failed) return result;
   }
   return ddff_write_result::done;
+}
+
+void ddff_stamp_ended_flashes() {
+  ddff_header_buffer buffer;
+  if (!buffer) return;
+  const auto stamp = [](ddff_header& header) {
+    if (!(header.state.status & (ddff_completed | ddff_failed))) return false;
+    stamp_date_and_time(header.state);
+    return true;
+  };
+  for (const uint32_t drive : set_bits(ddff_done_drives)) {
+    change_request(drive, ddff_write_mode::write_through, revision_test::skip, buffer, stamp);
+  }
 }
 
 std::optional<ddff_header> ddff_copy_of(uint32_t drive) {

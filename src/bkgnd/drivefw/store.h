@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <bit>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -20,9 +21,12 @@ enum ddff_state_bit : uint8_t {
   ddff_trouble_seen = 0x10,  // an invalid image, a failed flash, or a status that was not stored
 };
 extern std::atomic<uint8_t> ddff_state;
-// Drives with usable requests, and those whose flash has ended. Written by the background task.
-extern std::atomic<uint32_t> ddff_pending_count;
-extern std::atomic<uint32_t> ddff_done_count;
+// Both are written by the background task.
+extern std::atomic<uint32_t> ddff_pending_count;  // drives with usable requests
+extern std::atomic<uint32_t> ddff_done_drives;    // a bit for each whose flash has ended
+inline uint32_t ddff_done_count() {
+  return static_cast<uint32_t>(std::popcount(ddff_done_drives.load()));
+}
 
 // The start of a request, in memory that a drive can transfer into. False when there is none.
 class ddff_header_buffer {
@@ -67,6 +71,10 @@ enum class ddff_write_mode : uint8_t { deferred, write_through };
 ddff_write_result ddff_status_write(uint32_t drive, uint32_t status,
                                     const ddff_failure_record* failure, ddff_write_mode mode,
                                     ddff_header_buffer& buffer);
+
+// The host has just told the time, which the clock may have lacked when the flashes of this life
+// ended: their requests get it as the time of their end.
+void ddff_stamp_ended_flashes();
 
 // What the host may ask for all requests at once, beside a status in the same word.
 enum ddff_action : uint32_t {

@@ -17,6 +17,17 @@ constexpr uint32_t second_of_day(uint32_t hour, uint32_t minute, uint32_t second
   return hour * 3600 + minute * 60 + second;
 }
 
+constexpr uint32_t days_in_month(uint32_t year, uint32_t month) {
+  const bool is_leap = year % 4 == 0 && (year % 100 != 0 || year % 400 == 0);
+  if (month == 2) return is_leap ? 29 : 28;
+  return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;
+}
+
+constexpr bool is_possible(uint32_t year, uint32_t month, uint32_t day) {
+  return year >= 1 && year <= 9999 && month >= 1 && month <= 12 && day >= 1 &&
+         day <= days_in_month(year, month);
+}
+
 void store_clock(uint32_t date, uint32_t seconds) {
   spin_guard guard(fw_clock_lock);
   fw_clock.date = date;
@@ -32,6 +43,10 @@ firmware_clock host_time_read() {
 
 void host_time_set(uint32_t century, uint32_t year, uint32_t month, uint32_t day, uint32_t hour,
                    uint32_t minute, uint32_t second) {
+  if (century > 99 || year > 99 || !is_possible(century * 100 + year, month, day) || hour > 23 ||
+      minute > 59 || second > 59) {
+    return;
+  }
   const uint32_t date = pack_date(century * 100 + year, month, day);
   const uint32_t seconds = second_of_day(hour, minute, second);
   const firmware_clock before = host_time_read();

@@ -16,6 +16,7 @@ extern spin_lock fw_clock_lock;  // guards all of it
 
 firmware_clock host_time_read();
 
+// Ignores a date or a time that can't be.
 void host_time_set(uint32_t century, uint32_t year, uint32_t month, uint32_t day, uint32_t hour,
                    uint32_t minute, uint32_t second);
 // "YYYY-MM-DD HH:MM:SS" into the destination, or into the log when there is none.

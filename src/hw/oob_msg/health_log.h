@@ -16,6 +16,7 @@ enum text_event_code : uint16_t {
   text_event_unit_changed = 133,
   text_event_transformation = 134,
   text_event_cache_configured = 136,
+  text_event_setting_changed = 139,
   text_event_connector_mode = 140,
 };
 constexpr uint8_t text_event_informational = 13;

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "src/base/byte_order.h"
+#include "src/cli/print/field_desc.h"
 
 // The geometry that the BIOS is told.
 struct bios_geometry {
@@ -20,6 +21,9 @@ struct bios_geometry {
   uint8_t reserved_15;
 };
 static_assert(sizeof(bios_geometry) == 16);
+FIELD_TABLE(bios_geometry, FIELD(cylinders), FIELD(heads), FIELD(translation_sig),
+            FIELD(physical_sectors), FIELD(physical_cylinders_shuffled), FIELD(physical_heads),
+            FIELD(sectors));
 
 enum config_flag : uint8_t {
   config_row_too_large = 0x01,  // only reported
@@ -102,3 +106,20 @@ static_assert(offsetof(config_buffer, big_drive_bitmap) == 98);
 static_assert(offsetof(config_buffer, split_unit) == 232);
 static_assert(offsetof(config_buffer, total_structure_length) == 256);
 static_assert(offsetof(config_buffer, drive_bitmap) == 300 && sizeof(config_buffer) == 372);
+FIELD_TABLE(config_buffer, FIELD(cfg_sig), FIELD(compatibility_port_address), FIELD(data_dist_mode),
+            FIELD(sa_ctl), FIELD(drv_cnt_ctlr), FIELD(drv_cnt_unit), FIELD(ft_mode),
+            FIELD(drv_cnt_parity), FIELD(blocks_u64), FIELD(block_size), FIELD(more_unit_flags),
+            FIELD(rapid_parity_init), FIELD(parity_groups), FIELD(dpt), FIELD(old_drive_bitmap),
+            FIELD(strip_size), FIELD(old_spare_bitmap), FIELD(split_up_flags), FIELD(cfg_flags),
+            FIELD(split_cfg_sig), FIELD(operating_system), FIELD(additional_information),
+            FIELD(offset_to_data_u32), FIELD(drv_cnt_bow), FIELD(parity_dist_mode),
+            FIELD(parity_shift_factor), FIELD(bios_flags), FIELD(blocks_u32),
+            FIELD(blocks_per_drive_u32), FIELD(scratch_pad).as_block(), FIELD(big_drive_bitmap),
+            FIELD(big_spare_assignment_map), FIELD(snapshot_source_unit), FIELD(drive_type_mix),
+            FIELD(snapshot_resource_vol_flag), FIELD(snapshot_ris_counter),
+            FIELD(extd_snapshot_source_unit), FIELD(split_unit), FIELD(offset_to_data_u64),
+            FIELD(blocks_per_drive), FIELD(offset_to_eda_map), FIELD(offset_to_esa_map),
+            FIELD(offset_to_epdl_array), FIELD(total_structure_length),
+            FIELD(max_physical_devices_supported), FIELD(max_drives_per_logical_unit),
+            FIELD(fixed_fields_length), FIELD(ris_lu_cache).as_block(), FIELD(drive_bitmap),
+            FIELD(spare_bitmap), FIELD(drive_list));

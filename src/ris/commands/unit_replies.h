@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "src/base/byte_order.h"
+#include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
 
 constexpr uint8_t bios_flag_unusable = 0x01;
@@ -25,6 +26,9 @@ struct id_unit_reply {
   uint8_t inquiry_vpd_page_83_id[16];
 };
 static_assert(offsetof(id_unit_reply, volume_identifier) == 26 && sizeof(id_unit_reply) == 118);
+FIELD_TABLE(id_unit_reply, FIELD(bios_unit), FIELD(bios_flag), FIELD(block_size),
+            FIELD(fault_tolerance_mode), FIELD(volume_identifier), FIELD(volume_label),
+            FIELD(block_count), FIELD(inquiry_vpd_page_83_id).as_block());
 
 constexpr uint8_t expand_has_failed = 0x80;  // added to the reason
 constexpr uint32_t unit_is_offline = 0x1;    // in logical_drive_state_bits
@@ -90,6 +94,14 @@ static_assert(offsetof(unit_status_reply, blocks_left_to_recover) == 988);
 static_assert(offsetof(unit_status_reply, offset_to_failed_map) == 1004);
 static_assert(offsetof(unit_status_reply, raw_state) == 1050);
 static_assert(offsetof(unit_status_reply, failed_map) == 1056 && sizeof(unit_status_reply) == 1240);
+FIELD_TABLE(unit_status_reply, FIELD(unit_status), FIELD(missing_drive_count), FIELD(spare_status),
+            FIELD(media_exchanged), FIELD(cache_failed), FIELD(expand_failure), FIELD(unit_flags),
+            FIELD(blocks_left_to_recover), FIELD(no_access_yet_zones), FIELD(no_write_yet_zones),
+            FIELD(drive_rebuilding), FIELD(unit_encryption_flags), FIELD(redundant_path_flags),
+            FIELD(raw_state), FIELD(logical_drive_state_bits), FIELD(failed_map),
+            FIELD(rebuilding_map), FIELD(substitute_map), FIELD(marked_ok_map),
+            FIELD(served_member), FIELD(remapped_blocks), FIELD(drive_rebuild_percentage),
+            FIELD(single_path_map), FIELD(offline_map));
 
 struct mirror_pairs_reply {
   le16 legacy_partner[256];

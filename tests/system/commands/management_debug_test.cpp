@@ -50,8 +50,8 @@ TEST_F(ManagementDebugTest, ArgumentsFillTheCommandAndItsData) {
 }
 
 TEST_F(ManagementDebugTest, NothingIsSetWhenItsPresentValuesCantBeRead) {
-  EXPECT_THAT(cli("bmic set_ctlr_params"),
-              AllOf(HasSubstr("Command 0x64 FAILED!"), Not(HasSubstr("Command=0x63"))));
+  EXPECT_THAT(cli("bmic set_drive_fw_status pdrive=5"),
+              AllOf(HasSubstr("Command 0x27 FAILED!"), Not(HasSubstr("Command=0x37"))));
 }
 
 TEST_F(ManagementDebugTest, TheHostsCountOfCommandsStaysRight) {

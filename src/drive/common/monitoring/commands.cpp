@@ -147,9 +147,9 @@ constexpr cli_cmd_entry debug_commands[] = {
 handler_result bmic_set_mp_delay(lreq_struct& request) {
   stack_lock_guard lock;
   if (!global_ris) return good(request);
-  le16 minutes;
-  if (!fetch(request, minutes)) return handler_result::done;
-  if (global_ris) global_ris->ctlr.performance_time_delay = minutes;
+  host_monitoring_delay wanted;
+  if (!fetch(request, wanted)) return handler_result::done;
+  if (global_ris) global_ris->ctlr.performance_time_delay = wanted.delay;
   save_ris();
   return good(request);
 }

@@ -97,11 +97,10 @@ void set_control_words(uint32_t drive, const host_control_words& words) {
 
 void describe_error_log(uint32_t drive, host_error_log& log) {
   const drive_params_entry& params = drive_params[drive];
-  log.record_length = sizeof(drive_error_record);
-  log.record_count = sizeof log.records / sizeof(drive_error_record);
-  log.error_param_offset = params.drive_error_log.header.error_param_offset;
-  log.errors_logged = params.drive_error_log.header.errors_logged;
-  std::memcpy(reinterpret_cast<uint8_t*>(&log) + offsetof(host_error_log, records),
-              params.drive_error_log.log, sizeof log.records);
+  log.header = {.record_length = sizeof(drive_error_record),
+                .record_count = std::size(log.records),
+                .error_param_offset = params.drive_error_log.header.error_param_offset,
+                .errors_logged = params.drive_error_log.header.errors_logged};
+  std::ranges::copy(params.drive_error_log.log, log.records);
   log.service_time = params.factory_monitor_data.service_time;
 }
