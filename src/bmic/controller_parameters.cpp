@@ -232,8 +232,11 @@ void set_nvram(const ctlr_params& wanted) {
   std::ranges::copy(wanted.ctrlr_mode, modes.connector_mode);
   connector_mode_apply(modes, mode_change::by_host);
   set_certification(certified_before, wanted.nvram_flags & nvram_flag_hd_cert);
-  for (uint32_t connector = 0; connector < connector_limit; connector++) {
-    phy_set_connector_rate_limit(connector, wanted.connector_max_phy_rate_limit[connector]);
+  {
+    stack_lock_guard lock;
+    for (uint32_t connector = 0; connector < connector_limit; connector++) {
+      phy_set_connector_rate_limit(connector, wanted.connector_max_phy_rate_limit[connector]);
+    }
   }
   set_big_block_bypass_limit(wanted.big_block_bypass_limit);
 }
@@ -286,7 +289,9 @@ handler_result bmic_sense_ctlr_params(lreq_struct& request) {
 handler_result bmic_set_ctlr_params(lreq_struct& request) {
   // What a short list leaves out stays as it is.
   ctlr_params wanted = build_controller_parameter_buffer();
-  if (global_ris) wanted.device_path_selection_method = global_ris->ctlr.dev_path_sel_method;
+  if (stack_lock_guard lock; global_ris) {
+    wanted.device_path_selection_method = global_ris->ctlr.dev_path_sel_method;
+  }
   const auto length =
       static_cast<uint32_t>(std::min<uint64_t>(sizeof wanted, sg_data_length(request)));
   if (!fetch(request, &wanted, length, sense_medium_failed)) return handler_result::done;

@@ -65,14 +65,11 @@ void take_int13_unit(fact_value value) {
 // The drives' carriers name the server that they are in.
 void move_to_server(const char (&serial_number)[16]) {
   local_nvram& image = local_nvram_image;
-  {
-    stack_lock_guard lock;
-    memmove(image.old_host_serial_numbers[1], image.old_host_serial_numbers[0],
-            2 * sizeof image.old_host_serial_numbers[0]);
-    memcpy(image.old_host_serial_numbers[0], image.host_serial_number, sizeof serial_number);
-    memcpy(image.host_serial_number, serial_number, sizeof serial_number);
-    image.hal.nvram_flags &= ~nvram_flag_failsafe;
-  }
+  memmove(image.old_host_serial_numbers[1], image.old_host_serial_numbers[0],
+          2 * sizeof image.old_host_serial_numbers[0]);
+  memcpy(image.old_host_serial_numbers[0], image.host_serial_number, sizeof serial_number);
+  memcpy(image.host_serial_number, serial_number, sizeof serial_number);
+  image.hal.nvram_flags &= ~nvram_flag_failsafe;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     save_yarrow_carrier_tray_data(drive, 0, tray_data_drive_found);
   }
@@ -130,6 +127,7 @@ struct entry_header {
 
 bool wellness_host_facts(std::span<const uint8_t> list) {
   if (memcmp(list.data(), signature, sizeof signature) != 0) return false;
+  stack_lock_guard lock;
   list = list.subspan(sizeof signature);
   bool nothing_else = false;
   while (list.size() >= sizeof(entry_header)) {

@@ -54,6 +54,16 @@ TEST_F(ManagementDebugTest, NothingIsSetWhenItsPresentValuesCantBeRead) {
               AllOf(HasSubstr("Command 0x27 FAILED!"), Not(HasSubstr("Command=0x37"))));
 }
 
+TEST_F(ManagementDebugTest, EveryReplyIsShownFieldByField) {
+  const std::string shown = cli("bmic all");
+  for (const char* part :
+       {"### 'bmic ID_UNIT' ###", "    bios_unit ", "    configured_logical_drive_count ", "D000\n",
+        "    cfg_sig ", "    led_control_field ", "    timer_remaining ", "box:0\n",
+        "    pcie_ssc_requirement ", "### 'bmic GET_RAID_LAYOUT_MAP' ###"}) {
+    EXPECT_THAT(shown, HasSubstr(part));
+  }
+}
+
 TEST_F(ManagementDebugTest, TheHostsCountOfCommandsStaysRight) {
   cli("bmic 0xD0 block=1");
   EXPECT_THAT(cli("show globals"), HasSubstr("  logical_io_count          = 0\n"));
