@@ -12,31 +12,27 @@
 
 namespace {
 
-bool is_alive(const logical_cfg& unit) {
-  return unit.volume_state != volume_UNUSED && unit.volume_state != volume_FAILED;
+// The layout has data on the member's substitute, or is getting it there.
+bool relies_on_substitute(const logical_cfg& layout, uint32_t member) {
+  return layout.volume_state != volume_UNUSED && layout.volume_state != volume_FAILED &&
+         std::ranges::count(layout.members(), member) &&
+         layout.drive_state[ris_drive_for(member)] != drive_failed;
 }
 
-// In every unit of the array that still has data.
-bool state_throughout_array(uint32_t unit, uint32_t drive, drive_state state) {
-  for (uint32_t each = 0; each < unit_count; each++) {
-    const logical_cfg& layout = ris_unit(each);
-    if (unit_array_map[each] != unit_array_map[unit] || !is_alive(layout)) continue;
-    if (layout.drive_state[drive] != state) return false;
+// There is one map of substitutes for all units, whether they share all their drives or only some:
+// a spare that one of them releases is lost to all.
+template <class Test>
+bool all_served_layouts(uint32_t member, Test passes) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    for (const logical_cfg* layout : {&ris_unit(unit), &ris_previous_unit(unit)}) {
+      if (relies_on_substitute(*layout, member) && !passes(*layout)) return false;
+    }
   }
   return true;
 }
 
-// There is one map of substitutes for all units. A RAID 0 unit that fails with a drive must not
-// take the spare away from the mirror that shares the drive.
-bool serves_other_unit(uint32_t unit, uint32_t member, uint32_t substitute) {
-  for (uint32_t each = 0; each < unit_count; each++) {
-    const logical_cfg& layout = ris_unit(each);
-    if (each != unit && is_alive(layout) && std::ranges::count(layout.members(), member) &&
-        layout.drive_state[substitute] != drive_failed) {
-      return true;
-    }
-  }
-  return false;
+bool serves_other_layout(const logical_cfg& layout, uint32_t member) {
+  return !all_served_layouts(member, [&](const logical_cfg& each) { return &each == &layout; });
 }
 
 bool predicts_failure(uint32_t drive) {
@@ -52,14 +48,19 @@ bool lacks_spare(const logical_cfg& layout) {
          });
 }
 
-bool can_do_without(uint32_t unit, const logical_cfg& layout, uint32_t member, bool spare_wanted) {
-  const bool substitute_is_good = state_throughout_array(unit, ris_drive_for(member), drive_good);
-  if (state_throughout_array(unit, member, drive_good)) {
-    if (layout.more_unit_flags & unit_exchanges_spares) return substitute_is_good;
-    return spare_wanted || (substitute_is_good && !predicts_failure(member));
+bool can_do_without(const logical_cfg& layout, uint32_t member, bool spare_wanted) {
+  const auto is_everywhere = [member](uint32_t drive, drive_state state) {
+    return all_served_layouts(
+        member, [=](const logical_cfg& each) { return each.drive_state[drive] == state; });
+  };
+  const uint32_t substitute = ris_drive_for(member);
+  if (is_everywhere(member, drive_good)) {
+    const bool both_are_good = is_everywhere(substitute, drive_good);
+    if (layout.more_unit_flags & unit_exchanges_spares) return both_are_good;
+    return spare_wanted || (both_are_good && !predicts_failure(member));
   }
-  // Neither has the data: the member is rebuilt rather than the spare.
-  return !substitute_is_good && state_throughout_array(unit, member, drive_rebuilding) &&
+  // Neither has any data: the member is rebuilt rather than the spare.
+  return is_everywhere(substitute, drive_rebuilding) && is_everywhere(member, drive_rebuilding) &&
          !predicts_failure(member);
 }
 
@@ -81,7 +82,7 @@ bool rebuild_is_in_vain(const logical_cfg& layout, uint32_t member) {
 
 }  // namespace
 
-void ris_review_substitutes(uint32_t unit, logical_cfg& layout) {
+void ris_review_substitutes(logical_cfg& layout) {
   bool spare_wanted = lacks_spare(layout);
   for (uint32_t position = 0; global_ris && position < layout.physical_drive_count; position++) {
     const uint32_t member = layout.drive_map[position];
@@ -90,9 +91,9 @@ void ris_review_substitutes(uint32_t unit, logical_cfg& layout) {
 
     const bool useless =
         layout.volume_state == volume_FAILED || layout.drive_state[substitute] == drive_failed;
-    if (useless && serves_other_unit(unit, member, substitute)) {
+    if (useless && serves_other_layout(layout, member)) {
       layout.drive_state[substitute] = drive_failed;  // it has none of this unit's data
-    } else if (useless || can_do_without(unit, layout, member, spare_wanted)) {
+    } else if (useless || can_do_without(layout, member, spare_wanted)) {
       release(layout, member);
       spare_wanted = false;
     } else if (rebuild_is_in_vain(layout, member)) {

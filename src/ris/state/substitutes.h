@@ -7,4 +7,4 @@ struct logical_cfg;
 
 // For the evaluation of a unit, under the stack lock: releases the substitutes that the layout can
 // do without, and fails a member that is only rebuilt to fail again. That leaves the lock.
-void ris_review_substitutes(uint32_t unit, logical_cfg& layout);
+void ris_review_substitutes(logical_cfg& layout);

@@ -142,7 +142,7 @@ enum class layout_kind : uint8_t { before_expansion, current };
 // Failing a drive and logging an event leave the stack lock: the image may be gone afterwards.
 void evaluate_layout(uint32_t unit, layout_kind kind) {
   logical_cfg& layout = kind == layout_kind::current ? ris_unit(unit) : ris_previous_unit(unit);
-  ris_review_substitutes(unit, layout);
+  ris_review_substitutes(layout);
   if (!global_ris || layout.volume_state == volume_UNUSED) return;
 
   refresh_member_states(unit, layout);
@@ -158,7 +158,7 @@ void evaluate_layout(uint32_t unit, layout_kind kind) {
   if (!global_ris || layout.volume_state != volume_FAILED) return;
   constexpr uint8_t surface_status_ends_with_unit = 0x80;
   layout.surface.status &= ~surface_status_ends_with_unit;
-  ris_review_substitutes(unit, layout);
+  ris_review_substitutes(layout);
 }
 
 }  // namespace

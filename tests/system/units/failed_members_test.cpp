@@ -125,6 +125,29 @@ TEST_F(DriveFailureTest, AFailedUnitNeitherTakesNorUsesTheSpareOfItsNeighbour) {
   EXPECT_TRUE(holds(0, 2048));
 }
 
+TEST_F(DriveFailureTest, ASpareServesAllUnitsThatShareItsMemberUntilNoneNeedsIt) {
+  const unit_layout mirror = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {3, 4}, .blocks = 2048};
+  create(mirror);
+  create({.level = raid_level::raid5,
+          .members = {0, 1, 2},
+          .spares = {3, 4},
+          .blocks = 4096,
+          .first_block = 2048},
+         1);
+  write(0, 2048);
+  write(0, 4096, 2, 1);
+  for (const unsigned drive : {0, 1}) {
+    server.drive(drive).unplug();
+    sleep_for(1min);
+  }
+  for (const unsigned drive : {0, 1}) server.drive(drive).replace();
+  sleep_for(2min);
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+  EXPECT_TRUE(holds(0, 2048));
+  EXPECT_TRUE(holds(0, 4096, 2, 1));
+}
+
 TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
