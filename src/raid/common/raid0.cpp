@@ -5,7 +5,6 @@
 #include "project_ostrel/locks.h"
 #include "src/base/management_codes.h"
 #include "src/bkgnd/rebuild.h"
-#include "src/drive/common/drive_params.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/row_copy.h"
 #include "src/raid/common/striping.h"
@@ -29,16 +28,10 @@ void raid0_submit(lreq_struct& request, logical_cfg& unit) {
                   .finish = attach_data});
 }
 
-// What a member and its substitute mean for the unit. The only rebuild is a copy between the two.
-uint8_t substituted_member_status(const logical_cfg& unit, uint32_t member) {
-  const uint8_t own = unit.drive_state[member];
-  const uint8_t spare = unit.drive_state[ris_drive_for(member)];
-  if (spare == drive_rebuilding) {
-    const bool can_copy = own == drive_good && drive_params[member].predictive_failure_logged;
-    return can_copy ? volume_NEEDS_PS_REBUILD : volume_FAILED;
-  }
-  if (own != drive_rebuilding) return volume_OK;
-  return spare == drive_good ? volume_NEEDS_PS_REBUILD : volume_FAILED;
+// The only rebuild is a copy between a member and its substitute.
+uint8_t substituted_member_status(uint8_t own, uint8_t spare) {
+  if (own != drive_rebuilding && spare != drive_rebuilding) return volume_OK;
+  return own == drive_good || spare == drive_good ? volume_NEEDS_PS_REBUILD : volume_FAILED;
 }
 
 uint8_t raid0_volume_status(logical_cfg& unit, bool& data_lost, bool apply) {
@@ -47,9 +40,12 @@ uint8_t raid0_volume_status(logical_cfg& unit, bool& data_lost, bool apply) {
   }
   uint8_t state = volume_OK;
   for (const uint16_t member : unit.members()) {
-    if (ris_drive_for(member) != member) {
-      state = raid_more_severe(state, substituted_member_status(unit, member));
-    } else if (apply && unit.drive_state[member] == drive_rebuilding) {
+    const uint8_t own = unit.drive_state[member];
+    const uint8_t spare = unit.drive_state[ris_drive_for(member)];
+    // A failed substitute serves only the units that share the member with this one.
+    if (ris_drive_for(member) != member && spare != drive_failed) {
+      state = raid_more_severe(state, substituted_member_status(own, spare));
+    } else if (apply && own == drive_rebuilding) {
       raid_accept_without_rebuild(unit, member);
       data_lost = true;
     }

@@ -180,6 +180,25 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
   }
 }
 
+TEST_F(DriveFailureTest, AStripeDoesNotMindTheNewSpareOfTheMirrorBesideIt) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
+  controller->cli("set drive_cfg_flags 0x80");
+  create({.members = {0, 1}, .first_block = 1024}, 1);
+  write(0, 1024, 1, 1);
+  predict_failure(0);
+  wait_for_rebuild(3);
+  stop();
+  server.drive(3).replace();
+  start();
+  wait_for_rebuild(3);
+  EXPECT_EQ(unit(1).state(), unit_state::ok) << log_tail();
+  EXPECT_TRUE(holds(0, 1024, 1, 1));
+
+  server.drive(0).replace();
+  sleep_for(15s);
+  EXPECT_TRUE(unit(1).accept_media().good()) << "it needn't wait for the mirror\n" << log_tail();
+}
+
 // Drive 0 of a stripe without redundancy is being copied to drive 3.
 class MovingMemberTest : public DriveFailureTest {
  protected:
@@ -241,6 +260,18 @@ TEST_F(MovingMemberTest, TheSpareEndsUpWithEveryWrite) {
   }
   EXPECT_GT(rounds, 2u) << "the copy met no load";
   ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
+  server.drive(0).unplug();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+}
+
+// The prediction is known again only after the drive has been asked. Until then, the idle spare has
+// the unit evaluated.
+TEST_F(MovingMemberTest, TheCopyGoesOnAfterARestart) {
+  create({.members = {0, 1}, .spares = {3, 4}, .strip = 16, .cached = false});
+  server.drive(3).release();
+  restart();
+  EXPECT_TRUE(load.verify(*controller)) << log_tail();
+  wait_for_rebuild(3);
   server.drive(0).unplug();
   EXPECT_TRUE(load.verify(*controller)) << log_tail();
 }
