@@ -160,6 +160,25 @@ TEST_F(LoadTest, ReplacingTheWrongDriveChangesNothingOnTheOthers) {
   EXPECT_TRUE(holds(0, 1024));
 }
 
+// It was declared good without a rebuild, since its unit had nothing left to build it from.
+TEST_F(LoadTest, TheNewDiskOfAFailedUnitIsNoWrongReplacementAfterACutSave) {
+  create({.level = raid_level::raid1, .members = {2, 3}, .blocks = 1024});
+  create({.members = {0, 1}}, 1);
+  for (const uint8_t number : {0, 1}) write(0, 1024, 1, number);
+  server.drive(3).unplug();
+  server.drive(0).unplug();
+  sleep_for(std::chrono::minutes(1));
+  stop();
+  server.drive(0).replace();
+  sleep_for(std::chrono::seconds(3));
+  load();
+  cut_save_before_it_reaches(0, [&] { controller->start(std::chrono::seconds(3)); });
+  start();
+  EXPECT_TRUE(holds(0, 1024)) << log_tail();
+  EXPECT_TRUE(unit(1).accept_media().good());
+  write(0, 1024, 1, 1);
+}
+
 TEST_F(LoadTest, AReplacementOfTheWrongSizeOrKindIsFailed) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   const uint64_t size = server.drive(1).blocks() * 512;
