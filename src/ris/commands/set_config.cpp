@@ -43,7 +43,7 @@ bool delete_unit(uint32_t unit, uint32_t signature) {
   }
   stack_lock_guard lock;
   for (const uint32_t other : existing_units()) {
-    if (ris_unit(other).volume_state == volume_DEGRADED) request_spare_activation(other);
+    if (ris_unit(other).volume_state != volume_OK) request_spare_activation(other);
   }
   quorm_queue_text_event(text_event_unit_changed, text_event_informational, "U%02u was deleted",
                          unit);

@@ -327,7 +327,9 @@ void settle_state(const unit_update& update) {
   // The direct path opens after the save: it marks all zones as written, and until every member has
   // the image, the load has to see that a new unit has no data.
   evaluate_unit_without_checks(update.unit, host_paths::leave);
-  if (ris_drive_cfg_flags() & drive_cfg_spares_for_predictive_failures) {
+  // A member may have been waiting for the spare that the unit has just got.
+  if (cfg.volume_state != volume_OK ||
+      ris_drive_cfg_flags() & drive_cfg_spares_for_predictive_failures) {
     request_spare_activation(update.unit);
   }
 }

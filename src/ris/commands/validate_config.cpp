@@ -142,12 +142,12 @@ constexpr drive_role spare_role = {
 
 bool check_drive_in_role(validation& request, uint32_t drive, const drive_role& role) {
   const drive_params_entry& entry = drive_params[drive];
-  if (entry.logical_block_size_shift_factor != std::countr_zero(unit_block_size)) {
-    return refused(role.wrong_block_size, drive);
-  }
   if (!entry.drive_present) {
     debug_printf(0, role.absent, drive);
     return request.buffer.cfg_flags & config_accept_absent_drives;
+  }
+  if (entry.logical_block_size_shift_factor != std::countr_zero(unit_block_size)) {
+    return refused(role.wrong_block_size, drive);
   }
   if (drive_is_on_hba_connector(drive)) return refused(role.wrong_connector, drive);
   request.*role.smallest = std::min(request.*role.smallest, entry.blocks);

@@ -148,6 +148,28 @@ TEST_F(DriveFailureTest, ASpareServesAllUnitsThatShareItsMemberUntilNoneNeedsIt)
   EXPECT_TRUE(holds(0, 4096, 2, 1));
 }
 
+TEST_F(DriveFailureTest, ADegradedUnitUsesASpareAsSoonAsItGetsOne) {
+  unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  for (const bool restarts : {false, true}) {
+    SCOPED_TRACE(restarts);
+    mirror.spares.clear();
+    create(mirror);
+    write(0, 1024);
+    server.drive(1).unplug();
+    wait_for(unit_state::degraded);
+    if (restarts) restart();
+    mirror.spares = {3};
+    std::vector<uint8_t> configuration = configuration_buffer(mirror);
+    configuration[57] |= 0x04;  // absent drives are accepted
+    ASSERT_TRUE(unit().configure(configuration).good()) << log_tail();
+    wait_for_rebuild(3);
+    EXPECT_TRUE(xor_is_zero({0, 3}, 0, 1024));
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(1).plug();
+    sleep_for(15s);
+  }
+}
+
 TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
