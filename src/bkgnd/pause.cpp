@@ -10,6 +10,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -95,8 +96,11 @@ void bkgnd_resume_after_config() {
 }
 
 void bkgnd_set_host_pause(bool on) {
-  stack_lock_guard lock;
-  write_interlocked(background_pause_requested_by_host, uint8_t{on});
+  {
+    stack_lock_guard lock;
+    write_interlocked(background_pause_requested_by_host, uint8_t{on});
+  }
+  if (!on) wake_parse_task();  // spares may be waiting to be put in
 }
 
 bool bkgnd_rests_for_host() {

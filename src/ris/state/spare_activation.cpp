@@ -165,6 +165,8 @@ void run_spare_activation() {
   if (IoPathVars.spare_activation_state != spare_activation_ready) return;
   stack_lock_guard lock;
   if (IoPathVars.spare_activation_state != spare_activation_ready) return;
+  // The host may have disabled the adapters since: the save would wait for them for ever.
+  if (background_pause_requested_by_host) return;
   IoPathVars.spare_activation_state = spare_activation_idle;
 
   bool handled = false;

@@ -24,7 +24,8 @@ enum spare_activation : uint8_t {
 
 // For one unit or any_unit. Never blocks.
 void request_spare_activation(uint32_t unit);
-// The PARSE task's step, while the state is spare_activation_ready.
+// The PARSE task's step, while the state is spare_activation_ready. The host's pause of the
+// background holds it up, too.
 void run_spare_activation();
 
 // The spare becomes the member, and the member a spare. Outside the PARSE task it is left to that.

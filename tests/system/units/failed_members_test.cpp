@@ -170,6 +170,28 @@ TEST_F(DriveFailureTest, ADegradedUnitUsesASpareAsSoonAsItGetsOne) {
   }
 }
 
+TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
+  write(0, 1024);
+  server.drive(1).delay(10ms);
+  server.drive(0).unplug();
+  EXPECT_TRUE(controller->stop());
+  start();
+  wait_for_rebuild(3);
+
+  server.drive(1).delay(0s);
+  server.drive(0).replace();
+  wait_for_rebuild(0);
+  server.drive(1).delay(10ms);
+  server.drive(0).unplug();
+  constexpr uint8_t flush_cache = 0xC2, sleep_action = 2;
+  ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep_action, 0, 0}).good());
+  sleep_for(1min);
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  wait_for_rebuild(3);
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
+}
+
 TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
