@@ -7,6 +7,7 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/base/crc32.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -55,6 +56,7 @@ bool geometry_is_usable(const logical_cfg& unit) {
   if (unit.fault_tolerance_mode == raid_n_way_mirror) needed = unit.raid1 * data_drives;
   if (unit.fault_tolerance_mode == raid_5) needed = data_drives + 1;
   if (!data_drives || !needed || unit.physical_drive_count > MAX_BMIC_DRIVES) return false;
+  if (!unit.blocks_on_volume || !unit.blocks_per_drive) return false;
   const bool has_engine = unit.fault_tolerance_mode == raid_0 || needed != data_drives;
   if (!has_engine) return unit.blocks_per_row && needed <= unit.physical_drive_count;
   // Anything else would put blocks on the wrong drive, or beyond the unit's area.
@@ -86,21 +88,28 @@ ris_copy_result check_units(const ris_array& array, uint32_t drive) {
   for (uint32_t unit = 0; unit < ris_unit_slots; unit++) {
     const ris_logical& entry = array.logical[unit];
     if (entry.cfg.volume_state == volume_UNUSED) continue;
-    if (unit >= max_configured_units || entry.logical_old_cfg_index > no_old_cfg) {
-      return ris_copy_invalid;
-    }
+    if (unit >= max_configured_units) return ris_copy_invalid;
     count++;
     if (const ris_copy_result result = check_layout(entry.cfg, drive)) return result;
   }
   return count == array.logical_drive_count ? ris_copy_valid : ris_copy_invalid;
 }
 
+std::span<const uint8_t> expansion_queue(const ris_array& array) {
+  return std::span(array.expand_unit_queue)
+      .first(std::min<size_t>(array.expand_unit_count, ris_unit_slots));
+}
+
 ris_copy_result check_expansion_queue(const ris_array& array, uint32_t drive) {
   if (array.expand_unit_count > ris_unit_slots) return ris_copy_invalid;
-  for (const uint8_t unit : std::span(array.expand_unit_queue, array.expand_unit_count)) {
-    if (unit >= ris_unit_slots) return ris_copy_invalid;
+  uint64_t slots = 0;
+  for (const uint8_t unit : expansion_queue(array)) {
+    if (unit >= ris_unit_slots || array.logical[unit].cfg.volume_state == volume_UNUSED) {
+      return ris_copy_invalid;
+    }
     const uint32_t slot = array.logical[unit].logical_old_cfg_index;
-    if (slot >= ris_unit_slots) return ris_copy_invalid;
+    if (slot >= ris_unit_slots || has_bit(slots, slot)) return ris_copy_invalid;
+    slots |= uint64_t{1} << slot;
     if (const ris_copy_result result = check_layout(array.logical_old_cfg[slot], drive)) {
       return result;
     }
@@ -127,8 +136,16 @@ void clear_beyond_valid_length(ris_metadata& copy) {
   ris_clear_unused_units(copy);
 }
 
+void mend_drive_states(logical_cfg& unit) {
+  for (auto& state : unit.drive_state) {
+    if (state > drive_wrong_replacement) state = drive_failed;
+  }
+}
+
 // Numbers that are not worth a configuration.
-void mend_indexes(ris_metadata& copy) {
+void mend_numbers(ris_metadata& copy) {
+  for (ris_logical& entry : copy.array.logical) mend_drive_states(entry.cfg);
+  for (logical_cfg& old : copy.array.logical_old_cfg) mend_drive_states(old);
   for (uint16_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     auto& substitute = copy.disk.global_spare_map[drive];
     if (substitute >= MAX_BMIC_DRIVES) substitute = drive;
@@ -152,9 +169,9 @@ void migrate(ris_metadata& copy) {
 }
 
 bool old_cfg_is_in_use(const ris_array& array, uint32_t slot) {
-  return array.expand_unit_count && std::ranges::any_of(array.logical, [slot](const auto& entry) {
-           return entry.cfg.volume_state != volume_UNUSED && entry.logical_old_cfg_index == slot;
-         });
+  return std::ranges::any_of(array.logical, [slot](const auto& entry) {
+    return entry.cfg.volume_state != volume_UNUSED && entry.logical_old_cfg_index == slot;
+  });
 }
 
 void describe_copy(uint32_t drive, drive_ris_data& record, ris_copy_result result) {
@@ -203,7 +220,7 @@ ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive) {
   clear_beyond_valid_length(copy);
   if (const ris_copy_result result = check_units(copy.array, drive)) return result;
   if (const ris_copy_result result = check_expansion_queue(copy.array, drive)) return result;
-  mend_indexes(copy);
+  mend_numbers(copy);
   migrate(copy);
   return ris_copy_valid;
 }
@@ -213,7 +230,12 @@ void ris_clear_unused_units(ris_metadata& copy) {
   const uint32_t first_unused = std::min<uint32_t>(array.last_unit_in_use + 1, ris_unit_slots);
   for (ris_logical& entry : std::span(array.logical).subspan(first_unused)) {
     entry.cfg.volume_state = volume_UNUSED;
-    entry.logical_old_cfg_index = no_old_cfg;
+  }
+  // A unit that isn't queued has no layout before.
+  for (uint32_t unit = 0; unit < ris_logical_entries; unit++) {
+    if (!std::ranges::count(expansion_queue(array), unit)) {
+      array.logical[unit].logical_old_cfg_index = no_old_cfg;
+    }
   }
   for (uint32_t slot = 0; slot < ris_unit_slots; slot++) {
     if (!old_cfg_is_in_use(array, slot)) array.logical_old_cfg[slot].volume_state = volume_UNUSED;

@@ -180,7 +180,7 @@ void reconsider_failed_unit(config_load& load, uint32_t unit) {
 void fix_up_units() {
   if (!board_can_have_two_paths()) global_ris->ctlr.dev_path_sel_method = 0;
   for (const uint32_t unit : existing_units()) {
-    derive_unit_fields(ris_unit(unit));
+    for (logical_cfg* cfg : {&ris_unit(unit), &ris_previous_unit(unit)}) derive_unit_fields(*cfg);
     ris_unit(unit).unit_flags &= ~unit_media_exchanged;
     if (!board_can_have_two_paths()) {
       ris_unit(unit).redundant_path_flags = ris_previous_unit(unit).redundant_path_flags = 0;

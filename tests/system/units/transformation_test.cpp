@@ -83,6 +83,8 @@ using WithoutCacheMemoryTest = WithQueuedUnit<UnitTest>;
 TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFails) {
   RandomLoad load({.blocks = blocks});
   queue({raid5_of_3, raid5_of_4}, [&] { ASSERT_TRUE(load.fill(*controller)); });
+  // Older firmware leaves out the counts of parity groups.
+  patch(raid5_of_4.members, [](StoredCopy& copy) { copy.set(old_layouts_at + 1584, 3, 0); });
   start();
   std::vector<uint8_t> expected(118);
   expected[0] = 0x10;

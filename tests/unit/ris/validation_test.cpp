@@ -41,6 +41,13 @@ class ValidationTest : public MachineTest {
 logical_cfg& parity(ris_metadata& copy) { return copy.array.logical[0].cfg; }
 logical_cfg& mirror(ris_metadata& copy) { return copy.array.logical[2].cfg; }
 
+// For a transformation from the layout that it has.
+void queue(ris_metadata& copy, uint8_t unit) {
+  copy.array.logical_old_cfg[unit] = parity(copy);
+  copy.array.logical[unit].logical_old_cfg_index = unit;
+  copy.array.expand_unit_queue[copy.array.expand_unit_count++] = unit;
+}
+
 #define CHANGE(statements) #statements, [](ris_metadata & c) { statements; }
 
 TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
@@ -58,10 +65,12 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(c.array.last_unit_in_use = 1), ris_copy_invalid},
       {CHANGE(c.array.last_unit_in_use = 20; c.array.logical[20].cfg = mirror(c)),
        ris_copy_invalid},
-      {CHANGE(c.array.logical[0].logical_old_cfg_index = 65), ris_copy_invalid},
       {CHANGE(c.array.expand_unit_count = 65), ris_copy_invalid},
       {CHANGE(c.array.expand_unit_count = 1), ris_copy_invalid},  // without an old layout
       {CHANGE(c.array.expand_unit_count = 1; c.array.expand_unit_queue[0] = 64), ris_copy_invalid},
+      {CHANGE(queue(c, 1)), ris_copy_invalid},  // there is no such unit
+      {CHANGE(queue(c, 0); queue(c, 0)), ris_copy_invalid},
+      {CHANGE(queue(c, 0)), ris_copy_valid},
 
       {CHANGE(c.header.header.version = 8; c.header.header.valid_length = 269344),
        ris_copy_unsupported},
@@ -75,6 +84,7 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(parity(c).blocks_per_row = 0), ris_copy_unsupported},
       {CHANGE(parity(c).blocks_per_row *= 2), ris_copy_unsupported},
       {CHANGE(parity(c).blocks_on_volume *= 2), ris_copy_unsupported},
+      {CHANGE(parity(c).blocks_on_volume = 0), ris_copy_unsupported},
       {CHANGE(mirror(c).primary_drive_count = 2), ris_copy_unsupported},
       {CHANGE(mirror(c).drive_map[1] = 32), ris_copy_unsupported},
       {CHANGE(map_add(mirror(c).spare_assignment_map, 32)), ris_copy_unsupported},
@@ -87,17 +97,21 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
   }
 }
 
-TEST_F(ValidationTest, MendsIndexesAndIgnoresWhatLiesBeyondTheChecksum) {
+TEST_F(ValidationTest, MendsNumbersAndIgnoresWhatLiesBeyondTheChecksum) {
   TestImage image;
   const ris_copy_result result = validate(image, [](ris_metadata& copy) {
     copy.disk.global_spare_map[1] = 9000;
     copy.events.write_index = 60000;
+    copy.array.logical[0].logical_old_cfg_index = 3;  // it isn't queued
+    parity(copy).drive_state[1] = 200;
     // The first save to a blank drive, cut behind the last unit: zeros read as a unit in state OK.
     std::memset(static_cast<void*>(&copy.array.logical[3]), 0, 20 * sizeof(ris_logical));
   });
   ASSERT_EQ(result, ris_copy_valid);
   EXPECT_EQ(image->disk.global_spare_map[1], 1);
   EXPECT_EQ(image->events.write_index, 0);
+  EXPECT_EQ(image->array.logical[0].logical_old_cfg_index, no_old_cfg);
+  EXPECT_EQ(image->array.logical[0].cfg.drive_state[1], drive_failed);
   EXPECT_EQ(image->array.logical[3].cfg.volume_state, volume_UNUSED);
 }
 
