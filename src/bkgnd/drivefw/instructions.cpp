@@ -171,6 +171,7 @@ void start_instruction(ddff_job& job, ddff_header_buffer& buffer) {
 void start_next_instruction(ddff_job& job, ddff_header_buffer& buffer) {
   job.current++;
   job.attempts = 0;
+  job.pauses_before_reissue = false;
   if (!job.finished()) start_instruction(job, buffer);
 }
 
@@ -224,7 +225,7 @@ bool ddff_job_is_due(const ddff_job& job) {
          static_cast<int32_t>(OS_time_get() - job.due_time) >= 0;
 }
 
-void ddff_execute_command(ddff_job& job, ddff_header_buffer& buffer) {
+void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffer& buffer) {
   debug_printf(0, "ddff_execute_command D%03u\n", job.drive);
   const ddff_instruction& instruction = current_instruction(job);
   if (job.list_only) {
@@ -238,7 +239,9 @@ void ddff_execute_command(ddff_job& job, ddff_header_buffer& buffer) {
   if (instruction.type == ddff_controller_instruction || request.driver_status == 0) {
     return start_next_instruction(job, buffer);
   }
-  if (job.attempts < instruction.attempts) return pause_or_reissue(job);
+  if (retries == ddff_retries::as_listed && job.attempts < instruction.attempts) {
+    return pause_or_reissue(job);
+  }
   if (outcome_is_expected(instruction, request)) return start_next_instruction(job, buffer);
   handle_failed_command(job, buffer);
 }

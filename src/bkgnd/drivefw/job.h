@@ -58,7 +58,8 @@ ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_bu
 // It waits neither for a command nor for a time.
 bool ddff_job_is_due(const ddff_job& job);
 // Judges the current instruction and starts what comes next.
-void ddff_execute_command(ddff_job& job, ddff_header_buffer& buffer);
+enum class ddff_retries : uint8_t { as_listed, none };
+void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffer& buffer);
 // Records the outcome of a finished job, and frees it.
 void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer);
 

@@ -16,6 +16,9 @@ namespace {
 
 constexpr uint32_t no_unit = unit_count;
 constexpr uint32_t most_idle_rounds = 100;
+// A flash is not broken off for others, but a command that keeps failing must not hold them up for
+// as long as its list says.
+constexpr uint32_t longest_delay_by_retries = 120 * ticks_per_second;
 
 bool memory_shortage_reported;  // only the background task uses it
 
@@ -113,7 +116,7 @@ bool ddff_select_and_start_drive(ddff_pass& pass, ddff_header_buffer& buffer) {
 }
 
 // True when any of them got on.
-bool step_jobs(ddff_pass& pass, ddff_header_buffer& buffer) {
+bool step_jobs(ddff_pass& pass, ddff_retries retries, ddff_header_buffer& buffer) {
   bool stepped = false;
   for (const uint32_t drive : set_bits(drives_with_jobs(pass))) {
     ddff_job*& job = pass.jobs[drive];
@@ -121,7 +124,7 @@ bool step_jobs(ddff_pass& pass, ddff_header_buffer& buffer) {
       ddff_end_job(std::exchange(job, nullptr), buffer);
       ddff_done_drives |= 1u << drive;
     } else if (ddff_job_is_due(*job)) {
-      ddff_execute_command(*job, buffer);
+      ddff_execute_command(*job, retries, buffer);
     } else {
       continue;
     }
@@ -134,8 +137,14 @@ bool step_jobs(ddff_pass& pass, ddff_header_buffer& buffer) {
 
 void ddff_flash_pass(ddff_pass& pass, ddff_header_buffer& buffer) {
   uint32_t idle_rounds = 0;
+  uint32_t nobody_waited = OS_time_get();
   while (true) {
-    if (ddff_must_make_way()) ddff_state |= ddff_postponed;
+    if (ddff_must_make_way()) {
+      ddff_state |= ddff_postponed;
+    } else {
+      nobody_waited = OS_time_get();
+    }
+    const bool is_in_the_way = OS_time_get() - nobody_waited > longest_delay_by_retries;
     const bool may_start = pass.waiting && !(ddff_state & ddff_postponed);
     if (!may_start && !drives_with_jobs(pass)) break;
 
@@ -145,7 +154,8 @@ void ddff_flash_pass(ddff_pass& pass, ddff_header_buffer& buffer) {
           0, "Aborting flashing drives (could not find suitable drive, memory, and/or data)\n");
       ddff_state |= ddff_postponed;
     }
-    if (!step_jobs(pass, buffer)) sleep_ticks(1);
+    const auto retries = is_in_the_way ? ddff_retries::none : ddff_retries::as_listed;
+    if (!step_jobs(pass, retries, buffer)) sleep_ticks(1);
   }
   for (ddff_model& model : pass.models) model.unload();
 }

@@ -579,6 +579,19 @@ TEST_F(DriveFirmwareTest, CommandsAreRepeatedAsOftenAsTheListSays) {
   EXPECT_EQ(downloads(1), 260u);
 }
 
+TEST_F(DriveFirmwareTest, ACommandThatKeepsFailingHoldsTheHostUpForSomeMinutesOnly) {
+  plant(3, request({.list = {instruction({.attempts = 0xFFFF, .pause = 10'000}), instruction()}}));
+  server.drive(3).add_rule({.opcodes = {download_microcode}, .times = always});
+  start_without_waiting();
+  ASSERT_TRUE(controller->wait_for_log("Doing command 0 of 1"));
+  const nanoseconds begin = now();
+  create({.members = {0}});
+  EXPECT_LT(now() - begin, 3min);
+  EXPECT_GT(downloads(3), 2u) << "a flash is not broken off at once";
+  await_end_of_flash();
+  EXPECT_EQ(status_of(3), failed);
+}
+
 TEST_F(DriveFirmwareTest, ADownloadThatTimesOutIsFollowedByAReset) {
   plant(0, request({.list = {instruction(), instruction({.cdb = bytes(6), .length = 0})}}));
   start_until_download_is_held(0);
