@@ -208,10 +208,16 @@ bool enable_with_all_memory(cache_config config) {
                          "Cache configuration: Write=%u MiB, Read=%u MiB", config.write_memory,
                          config.read_memory);
   if (!configure_cache(config.read_memory, config.write_memory, config.disabled_units)) {
-    return give_up("Cache won't initialize\n");
+    return false;
   }
   store_cache_config(config);
   return true;
+}
+
+void set_flags(uint8_t flags, uint32_t more_flags) {
+  settings().cache_cfg_flags = flags;
+  settings().more_cache_cfg_flags = more_flags;
+  ris_update_honor_fua();
 }
 
 bool apply_cache_config(const cache_config& config) {
@@ -230,13 +236,17 @@ bool apply_cache_config(const cache_config& config) {
   if (!cease_cache_activity(true)) return give_up("Unable to flush dirty data\n");
 
   check_power_up_flush_complete();
-  settings().cache_cfg_flags = config.cache_cfg_flags;
-  settings().more_cache_cfg_flags = config.more_cache_cfg_flags;
-  ris_update_honor_fua();
+  const uint8_t flags_before = settings().cache_cfg_flags;
+  const uint32_t more_flags_before = settings().more_cache_cfg_flags;
+  set_flags(config.cache_cfg_flags, config.more_cache_cfg_flags);
   if (settings().total_memory == 0) settings().total_memory = static_cast<uint16_t>(cache_size);
-  if (!config.disable_flag) return enable_with_all_memory(config);
-  disable_at_user_request();
-  return true;
+  if (config.disable_flag) {
+    disable_at_user_request();
+    return true;
+  }
+  if (enable_with_all_memory(config)) return true;
+  set_flags(flags_before, more_flags_before);
+  return give_up("Cache won't initialize\n");
 }
 
 }  // namespace

@@ -102,12 +102,29 @@ TEST_F(CacheSettingsTest, ARefusedSettingLeavesTheCacheWorking) {
         {39, 255}},
        40,
        "Cache won't initialize"},
+      {{{9, 32},
+        {15, 2},
+        {20, 64},
+        {24, 32},
+        {28, 1},
+        {32, 255},
+        {33, 255},
+        {34, 255},
+        {35, 255},
+        {36, 255},
+        {37, 255},
+        {38, 255},
+        {39, 255}},
+       40,
+       "Cache won't initialize"},
   };
   uint64_t block = 0;
   for (const auto& [fields, size, complaint] : cases) {
     EXPECT_TRUE(refused(set_cache(fields, size))) << complaint;
     EXPECT_THAT(controller->new_log(), HasSubstr(complaint));
     EXPECT_EQ(state(), enabled);
+    EXPECT_EQ(sense(15, 1), bytes(1)) << "its flags stay";
+    EXPECT_EQ(sense(28, 4), bytes(4)) << "its flags stay";
     lead_stream_up_to(block += 512);
     EXPECT_FALSE(hits(block, 64));
     EXPECT_TRUE(hits(block, 64)) << complaint;
