@@ -69,23 +69,9 @@ class read_buffer {
   uint8_t* data_ = nullptr;
 };
 
-// The log must not show the drive carriers' authenticity values.
-void blank_carrier_values(const nvram_device_descriptor& device, uint32_t offset, uint8_t* data,
-                          uint32_t length) {
-  const nvram_device_descriptor* bootstrap = as_bootstrap(device);
-  uint32_t size;
-  const int32_t entry = bootstrap ? bootstrap_find_entry(bootstrap_carrier_table, &size) : -1;
-  if (entry < 0) return;
-  const uint32_t first = entry + bootstrap_header_size;
-  for (uint32_t i = 0; i < length; i++) {
-    const uint32_t position = (offset + i) % bootstrap->addressable_size;
-    if (position >= first && position < entry + size) data[i] = 0;
-  }
-}
-
 void dump_read(const nvram_device_descriptor& device, uint32_t offset, uint8_t* data,
                uint32_t length) {
-  blank_carrier_values(device, offset, data, length);
+  if (as_bootstrap(device)) bootstrap_blank_carrier_values(offset, data, length);
   cli_hex_dump(data, length, dump_offset);
 }
 

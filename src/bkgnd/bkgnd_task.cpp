@@ -18,6 +18,7 @@
 #include "src/cli/command_line.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/oob_msg/kivo_channel.h"
@@ -50,9 +51,11 @@ void rest(bool did_work) {
 // Served whether or not the background is paused.
 void serve_requests() {
   event_notifiers_complete_pending();
-  // Commands may wait for the PARSE task, which may have left already.
-  if (!read_interlocked(threads_stop_requested)) cli_poll();
-  diags_run_queue();
+  if (!rescan_under_way) {
+    // Commands may wait for the PARSE task, which may have left already.
+    if (!read_interlocked(threads_stop_requested)) cli_poll();
+    diags_run_queue();
+  }
   event_notifiers_end_waits();
 }
 

@@ -32,6 +32,9 @@ void cli_register_commands(const cli_cmd_entry (&rows)[count]) {
   }
 }
 
+// For commands that this system has nothing to do for.
+inline void stub_return_zero(uint32_t, char**) {}
+
 // Runs the command of the group that the words name, or lists what there is.
 void cli_group_dispatch(const char* group, uint32_t argc, char** argv);
 // Runs a command of the group without arguments, if there is one.

@@ -9,6 +9,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/queue_display.h"
+#include "src/cli/statistics_line.h"
 #include "src/core/scatter_gather.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"

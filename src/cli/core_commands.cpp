@@ -17,14 +17,6 @@
 
 namespace {
 
-// A mistyped address must not take the stack down: only its own pools and records are shown.
-bool readable(uint64_t address, uint64_t length) {
-  const auto record = reinterpret_cast<uintptr_t>(&IoPathVars);
-  const bool in_record = address >= record && address - record <= sizeof IoPathVars &&
-                         length <= sizeof IoPathVars - (address - record);
-  return in_record || mem_is_stack_memory(reinterpret_cast<const void*>(address), length);
-}
-
 const uint8_t* bytes_at(uint64_t address) { return reinterpret_cast<const uint8_t*>(address); }
 
 // Longer than any list of the stack: a list that never comes back to its first element ends here.
@@ -36,10 +28,10 @@ void dump_list(uint64_t first, uint64_t pointer_offset, uint32_t length, uint64_
   uint64_t element = first;
   for (uint32_t count = 2; !cli_abort_output; ++count) {
     uint64_t next = 0;
-    if (readable(element + pointer_offset, sizeof next))
+    if (cli_can_show(element + pointer_offset, sizeof next))
       memcpy(&next, bytes_at(element + pointer_offset), sizeof next);
     if (next == 0 || next == first || next % 4 != 0 || count > list_walk_limit ||
-        !readable(next, length)) {
+        !cli_can_show(next, length)) {
       debug_printf(0, "   END OF LIST (maybe)\n");
       return;
     }
@@ -83,6 +75,13 @@ void search(const uint8_t* memory, uint32_t length, std::string_view word) {
 }
 
 }  // namespace
+
+bool cli_can_show(uint64_t address, uint64_t length) {
+  const auto record = reinterpret_cast<uintptr_t>(&IoPathVars);
+  const bool in_record = address >= record && address - record <= sizeof IoPathVars &&
+                         length <= sizeof IoPathVars - (address - record);
+  return in_record || mem_is_stack_memory(reinterpret_cast<const void*>(address), length);
+}
 
 void cli_calc(uint32_t argc, char** argv) {
   if (argc != 3) {
@@ -148,7 +147,7 @@ void cli_show_ciss_cfg_space(uint32_t, char**) {
 void cli_mem_dump(uint32_t argc, char** argv) {
   const uint64_t address = argc < 3 ? 0 : cli_parse_number(argv[1]);
   const uint64_t length = argc < 3 ? 0 : cli_parse_number(argv[2]);
-  if (argc < 3 || length > UINT32_MAX || !readable(address, length)) {
+  if (argc < 3 || length > UINT32_MAX || !cli_can_show(address, length)) {
     debug_printf(0,
                  "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an "
                  "entire linked list)\n",
@@ -172,7 +171,7 @@ void cli_host_mem_dump(uint32_t argc, char** argv) {
   uint64_t address = cli_parse_number(argv[1]);
   if (words) address &= ~uint64_t{3};
   const auto length = static_cast<uint32_t>(cli_parse_number(argv[2]));
-  if (!readable(address, length)) return usage();
+  if (!cli_can_show(address, length)) return usage();
 
   if (argc == 4) return search(bytes_at(address), length, word);
   cli_hex_dump(bytes_at(address), length, dump_offset | (words ? dump_units_of_4 : 0));

@@ -174,16 +174,22 @@ char lower_case(char character) {
 
 uint64_t cli_parse_number(const char* text) { return parse_number(text); }
 
-std::optional<uint64_t> cli_try_parse_number(const char* text) {
-  if (const uint64_t number = parse_number(text)) return number;
-  string_view digits = text;
+// A word that is no number has been parsed as 0.
+static std::optional<uint64_t> number_unless_zero_is_wrong(uint64_t number, string_view digits) {
+  if (number) return number;
   if (digits.starts_with("0x")) digits.remove_prefix(2);
   if (digits.ends_with('h')) digits.remove_suffix(1);
   if (digits.empty() || digits.find_first_not_of('0') != digits.npos) return {};
   return 0;
 }
 
-uint64_t cli_parse_hex(const char* text) { return parse_hex(text); }
+std::optional<uint64_t> cli_try_parse_number(const char* text) {
+  return number_unless_zero_is_wrong(parse_number(text), text);
+}
+
+std::optional<uint64_t> cli_try_parse_hex(const char* text) {
+  return number_unless_zero_is_wrong(parse_hex(text), text);
+}
 
 int32_t cli_parse_param(const char* text, cli_param* result) {
   if (text == nullptr || result == nullptr) return -1;

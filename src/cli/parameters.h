@@ -13,7 +13,8 @@ struct lreq_struct;  // src/resource/lreq.h
 uint64_t cli_parse_number(const char* text);
 // For commands that destroy something: what is no number must not count as 0.
 std::optional<uint64_t> cli_try_parse_number(const char* text);
-uint64_t cli_parse_hex(const char* text);
+// The same for a number that is always hexadecimal.
+std::optional<uint64_t> cli_try_parse_hex(const char* text);
 
 // The number behind a prefix such as "drive=", in the last argument that has it.
 std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix);

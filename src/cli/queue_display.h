@@ -7,3 +7,7 @@
 extern uint32_t queue_watch_interval;
 // Reports the requests that have waited longer than the interval. Called under the stack lock.
 void queue_watch(uint32_t now);
+
+// The oldest request of each queue, or with `all` every one.
+void show_queues(bool all);
+void cli_show_queues(uint32_t argc, char** argv);

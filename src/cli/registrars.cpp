@@ -2,6 +2,8 @@
 #include "src/bkgnd/surface/commands.h"
 #include "src/cache/cli_cache.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/diagnostics/post_message_test.h"
+#include "src/cli/logs/log_commands.h"
 #include "src/cli/set_commands.h"
 #include "src/cli/show_commands.h"
 #include "src/cli/test_commands.h"
@@ -14,6 +16,8 @@ void cli_register_all() {
   cli_show_register();
   cli_hal_register();
   cli_test_register();
+  cli_log_register();
+  cli_postmsg_register();
   cache_cli_init();
   request_core_cli_register();
   surface_cli_register();

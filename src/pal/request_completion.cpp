@@ -6,7 +6,7 @@
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bmic/fault_injection.h"
 #include "src/bmic/performance_statistics.h"
-#include "src/cli/request_log.h"
+#include "src/cli/logs/request_log.h"
 #include "src/core/bypass/bypass.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"

@@ -2,10 +2,10 @@
 #include "src/base/block.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
+#include "src/cli/logs/request_log.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
-#include "src/cli/request_log.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 

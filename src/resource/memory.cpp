@@ -5,7 +5,7 @@
 #include "src/base/block.h"
 #include "src/bkgnd/work_list.h"
 #include "src/cli/command_groups.h"
-#include "src/cli/malloc_log.h"
+#include "src/cli/logs/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/resource/lreq.h"
@@ -44,10 +44,8 @@ void* lpram_wait(uint64_t size) {
   return block;
 }
 
-uint64_t allocated_size(uint32_t pool, const void* block) {
-  if (pool == SHRAM) return SHRAM_Block_Size(block);
-  return static_cast<const uint64_t*>(block)[-1];  // the host keeps it there
-}
+// The host keeps it there.
+uint64_t lpram_size_of(const void* block) { return static_cast<const uint64_t*>(block)[-1]; }
 
 }  // namespace
 
@@ -97,7 +95,7 @@ void* __mem_alloc(uint32_t pool, bool wait, uint64_t size) {
       log_pass_fail(1, "Invalid memory pool (%d) from 0x%X\n", pool, 0);
       lock_up(LOCKUP_MEM_BAD_ADDR);
   }
-  if (block) malloc_log_allocation(pool, size, block);
+  if (block && pool == LPRAM) malloc_log_allocation(LPRAM, lpram_size_of(block), block);
   return block;
 }
 
@@ -105,8 +103,8 @@ void __mem_free(uint32_t pool, void* block) {
   if (pool == 0 || pool == XRRAM) {
     lock_up(LOCKUP_MEM_BAD_ADDR);
   }
-  if (malloc_log_flags) malloc_log_record(false, pool, allocated_size(pool, block), block);
   if (pool == SHRAM) return SHRAM_Free(block);
+  malloc_log_release(LPRAM, lpram_size_of(block), block);
 
   uint32_t result;
   {

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "src/cli/logs/malloc_log.h"
 #include "src/resource/block_heap.h"
 #include "src/resource/memory.h"
 #include "src/tasks/runtime/lockup.h"
@@ -27,6 +28,7 @@ uint32_t with_header(uint64_t size) {
 void* hand_out(heap_block* block) {
   const auto header = reinterpret_cast<block_header*>(block->start);
   header->block = block;
+  malloc_log_allocation(SHRAM, block->size, header + 1);
   return header + 1;
 }
 
@@ -52,10 +54,10 @@ void* SHRAM_Alloc_No_Wait(uint64_t size) {
   return block ? hand_out(block) : nullptr;
 }
 
-void SHRAM_Free(void* address) { heap.give_back((static_cast<block_header*>(address) - 1)->block); }
-
-uint32_t SHRAM_Block_Size(const void* address) {
-  return (static_cast<const block_header*>(address) - 1)->block->size;
+void SHRAM_Free(void* address) {
+  heap_block* const block = (static_cast<block_header*>(address) - 1)->block;
+  malloc_log_release(SHRAM, block->size, address);
+  heap.give_back(block);
 }
 
 uint32_t SHRAM_Avail() { return static_cast<uint32_t>(heap.free_room().total); }

@@ -11,7 +11,5 @@ void* SHRAM_Alloc(uint64_t size);
 // Null when no block fits.
 void* SHRAM_Alloc_No_Wait(uint64_t size);
 void SHRAM_Free(void* address);
-// The bytes that an allocated block takes from the heap.
-uint32_t SHRAM_Block_Size(const void* address);
 // Free bytes.
 uint32_t SHRAM_Avail();

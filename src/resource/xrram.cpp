@@ -4,7 +4,7 @@
 
 #include "src/base/block.h"
 #include "src/cli/command_line.h"
-#include "src/cli/malloc_log.h"
+#include "src/cli/logs/malloc_log.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"

@@ -82,8 +82,8 @@ struct io_path_vars {
   event_group grio_c0v0_events;
   uint8_t misc_cfg_flags;
   uint8_t artificial_failure_mode;
-  uint8_t lrequest_log_enabled;
-  uint8_t dma_log_enabled;
+  interlocked<uint8_t> lrequest_log_enabled;
+  interlocked<uint8_t> dma_log_enabled;
   uint8_t dispatch_ready_logical_needed;
   interlocked<uint8_t> expand_running;
   interlocked<uint8_t> spare_activation_state;

@@ -94,6 +94,18 @@ int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id) {
   return status;
 }
 
+void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t length) {
+  uint32_t size;
+  const int32_t entry = bootstrap_find_entry(bootstrap_carrier_table, &size);
+  if (entry < 0) return;
+  const uint32_t first = entry + bootstrap_header_size;
+  const uint32_t device_size = board_nvram_device(nvram_bootstrap)->addressable_size;
+  for (uint32_t i = 0; i < length; i++) {
+    const uint32_t position = (offset + i) % device_size;
+    if (position >= first && position < entry + size) data[i] = 0;
+  }
+}
+
 uint8_t bootstrap_get_misc_ctrl() {
   uint8_t entry[misc_ctrl_size];
   uint32_t position;

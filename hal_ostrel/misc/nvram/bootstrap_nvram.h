@@ -34,6 +34,10 @@ int32_t bootstrap_find_entry(uint8_t id, uint32_t* size);
 int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id);
 int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id);
 
+// For a copy of the NVRAM from `offset` on: the log must not show the drive carriers' authenticity
+// values.
+void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t length);
+
 // Both give the misc_ctrl byte, 0 on failure.
 uint8_t bootstrap_get_misc_ctrl();
 uint8_t bootstrap_set_platform_image(bool on);

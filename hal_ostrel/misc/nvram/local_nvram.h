@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/io_logging.h"
+#include "src/cli/logs/io_logging.h"
 
 enum local_nvram_flag : uint8_t {
   nvram_flag_failsafe = 0x01,

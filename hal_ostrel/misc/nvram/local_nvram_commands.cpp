@@ -227,7 +227,7 @@ void boot_vol_set_id(uint32_t argc, char** argv, const char* which, uint8_t* ide
     stack_lock_guard lock;
     for (uint32_t i = 0; i < identifier_size; i++) {
       const char pair[] = {argv[0][2 * i], argv[0][2 * i + 1], 0};
-      identifier[i] = static_cast<uint8_t>(cli_parse_hex(pair));
+      identifier[i] = static_cast<uint8_t>(cli_try_parse_hex(pair).value_or(0));
     }
     save_local_nvram(image);
   }

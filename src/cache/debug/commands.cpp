@@ -19,7 +19,6 @@ bool cache_watch_locks_up;
 namespace {
 
 void cli_cache_check(uint32_t, char**) { cache_integrity_check(true); }
-void stub_return_zero(uint32_t, char**) {}
 
 std::optional<int32_t> parse_disable_code(const char* text) {
   const bool negative = text[0] == '-';

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+void cli_postmsg_register();
+
 // Before the reply to a management command is sent. Does nothing while no test is active.
 void cli_postmsg_test_check(uint8_t command, void* reply);
 // The same for SENSE_SURFACE, after each unit's fields are filled.

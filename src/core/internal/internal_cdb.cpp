@@ -328,7 +328,9 @@ bool cdb_builder::fill_fields() {
       break;
     case SCSI_REPORT_ZONES:
       cdb_[1] = options_;
+      put64(2, command_.lba);
       put32(10, length_);
+      cdb_[14] = command_.subpage_code;  // which zones
       break;
     case SCSI_SRV_ACTION_IN:
       fill_service_action_in();

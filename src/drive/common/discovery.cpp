@@ -332,7 +332,10 @@ bool discover_devices() {
   return true;
 }
 
+interlocked<uint8_t> rescan_under_way;
+
 bool rescan_devices() {
+  rescan_under_way = 1;
   // The host's pause may be over: waking from sleep ends it, but not the hold on events.
   bkgnd_pause_for_config();
   const bypass_pause no_new_commands;
@@ -341,6 +344,7 @@ bool rescan_devices() {
   if (found) mp_read_raid_drive_logs();
   resume_event_task();
   bkgnd_resume_after_config();
+  rescan_under_way = 0;
   return found;
 }
 

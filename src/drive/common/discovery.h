@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 // Makes the empty device table, long before the sweep.
 void device_table_init();
 
@@ -24,6 +26,9 @@ bool discover_devices();
 // The same while the other tasks run; the drives get their counters back. It ends a hold of
 // hot-plug events.
 bool rescan_devices();
+// From the moment a rescan asks others to rest until it has ended: the tables are half built, and
+// no debug command or diagnostic test may begin.
+extern interlocked<uint8_t> rescan_under_way;
 void disable_all_devices();
 
 // Starts the cache and the drives' error logs, once, unless all connectors are in HBA mode.

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "src/cli/malloc_log.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/boxes.h"
@@ -122,7 +121,6 @@ void drive_allocate_max_rates(uint32_t drive, uint32_t phys) {
     log_error("%s: could not allocate max_link_rate_ptr\n", "drive_allocate_max_rates");
     return;
   }
-  malloc_log_allocation(SHRAM, size, limits);
   memset(limits, 0, size);
   if (entry.max_link_rate_ptr) {  // the device has more phys than it said before
     memcpy(limits, entry.max_link_rate_ptr, entry.max_link_rate_bytes);

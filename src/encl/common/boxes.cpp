@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
@@ -171,7 +170,6 @@ void alloc_bay_hotplug_count(SAS_ENCLOSURE_DATA& box, uint32_t bay_count) {
               __LINE__);
     return;
   }
-  malloc_log_allocation(SHRAM, size, counters);
   box.bay_hotplug_cnt = static_cast<uint16_t*>(memset(counters, 0, size));
 }
 

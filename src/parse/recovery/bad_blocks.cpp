@@ -282,14 +282,17 @@ bool is_block_in_write_sequence(uint32_t drive, uint64_t block, const preq_struc
 
 void cli_test_mark_ure(uint32_t argc, char** argv) {
   if (cli_refused_in_forced_context()) return;
-  if (argc < 2) {
+  const std::optional<uint64_t> number =
+      argc < 2 ? std::optional<uint64_t>() : cli_try_parse_number(argv[0]);
+  const std::optional<uint64_t> block =
+      number ? cli_try_parse_hex(argv[1]) : std::optional<uint64_t>();
+  if (!block) {
     debug_printf(0, "Missing parameter\n");
     debug_printf(0, "syntax - test mark_ure (drive) (block)\n");
     return;
   }
-  const auto drive =
-      static_cast<uint32_t>(std::min<uint64_t>(cli_parse_number(argv[0]), UINT32_MAX));
-  if (mark_from_command_line(drive, cli_parse_hex(argv[1]))) {
+  const auto drive = static_cast<uint32_t>(std::min<uint64_t>(*number, UINT32_MAX));
+  if (mark_from_command_line(drive, *block)) {
     debug_printf(0, "mark_ure succeed to drive D%03u \n", drive);
   } else {
     debug_printf(0, "failed to mark URE to D%03u\n", drive);

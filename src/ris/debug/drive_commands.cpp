@@ -16,13 +16,14 @@
 
 namespace {
 
-// A number too large for a drive stays too large.
+// What names no drive stays too large for one.
 uint32_t parse_drive(const char* text) {
-  return static_cast<uint32_t>(std::min<uint64_t>(cli_parse_number(text), UINT32_MAX));
+  return static_cast<uint32_t>(
+      std::min<uint64_t>(cli_try_parse_number(text).value_or(UINT32_MAX), UINT32_MAX));
 }
 
-bool may_run(uint32_t argc, const char* usage) {
-  if (argc > 0) return !cli_refused_in_forced_context();
+bool may_run(uint32_t argc, char** argv, const char* usage) {
+  if (argc > 0 && cli_try_parse_number(argv[0])) return !cli_refused_in_forced_context();
   debug_printf(0, "   Usage:  %s\n", usage);
   return false;
 }
@@ -40,17 +41,18 @@ void cli_set_verbose_failure(uint32_t argc, char** argv) {
 }
 
 void cli_test_fail_drive(uint32_t argc, char** argv) {
-  if (!may_run(argc, "test fail_drive <drive number> <reason code>")) return;
-  const uint64_t reason = argc > 1 ? cli_parse_number(argv[1]) : uint64_t{failure_debug_command};
-  fail_device(parse_drive(argv[0]), nullptr, static_cast<uint8_t>(reason));
+  if (!may_run(argc, argv, "test fail_drive <drive number> <reason code>")) return;
+  const std::optional<uint64_t> reason =
+      argc > 1 ? cli_try_parse_number(argv[1]) : uint64_t{failure_debug_command};
+  if (reason) fail_device(parse_drive(argv[0]), nullptr, static_cast<uint8_t>(*reason));
 }
 
 void cli_test_unfail_drive(uint32_t argc, char** argv) {
-  if (may_run(argc, "test unfail_drive <drive number>")) unfail_device(parse_drive(argv[0]));
+  if (may_run(argc, argv, "test unfail_drive <drive number>")) unfail_device(parse_drive(argv[0]));
 }
 
 void cli_test_force_rebuild(uint32_t argc, char** argv) {
-  if (!may_run(argc, "test force_rebuild <drive number>")) return;
+  if (!may_run(argc, argv, "test force_rebuild <drive number>")) return;
   const uint32_t drive = parse_drive(argv[0]);
   if (!global_ris || drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) return;
   if (!force_rebuild_of_drive(drive)) {

@@ -1,6 +1,9 @@
+#include <optional>
+
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -11,8 +14,6 @@
 #include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/runtime/lockup.h"
-#include "src/tasks/runtime/task_table.h"
 
 namespace {
 
@@ -67,14 +68,14 @@ void change(const setting& which, uint32_t argc, char** argv) {
     debug_printf(0, "   %s\n", which.usage);
     return;
   }
+  const std::optional<uint64_t> value = cli_try_parse_number(argv[0]);
+  if (!value || cli_refused_in_forced_context()) return;
   stack_lock_guard lock;
   if (!global_ris) return;
-  const uint32_t stored =
-      which.store(global_ris->ctlr, static_cast<uint32_t>(cli_parse_number(argv[0])));
+  const uint32_t stored = which.store(global_ris->ctlr, static_cast<uint32_t>(*value));
   ris_update_honor_fua();
   save_ris();
-  // In the heartbeat, or after a lock-up, nothing may wait for a drive.
-  if (task_may_wait_for_drives() && !lockup_code) which.apply();
+  which.apply();
   debug_printf(0, which.report, stored);
 }
 
@@ -85,18 +86,19 @@ void cli_set_bios_flags(uint32_t argc, char** argv) {
     debug_printf(0, "   %s\n", bios_flags_usage);
     return;
   }
+  const std::optional<uint64_t> number = cli_try_parse_number(argv[0]);
+  const std::optional<uint64_t> flags = cli_try_parse_number(argv[1]);
+  if (!number || !flags || cli_refused_in_forced_context()) return;
   stack_lock_guard lock;
   if (!global_ris) return;
-  const uint64_t number = cli_parse_number(argv[0]);
-  const auto flags = static_cast<uint8_t>(cli_parse_number(argv[1]));
-  const auto unit = static_cast<uint32_t>(number);
-  if (number >= unit_count || ris_unit(unit).volume_state == volume_UNUSED) {
+  const auto unit = static_cast<uint32_t>(*number);
+  if (*number >= unit_count || ris_unit(unit).volume_state == volume_UNUSED) {
     log_error("  Invalid volume number, %u\n", unit);
     return;
   }
-  ris_unit(unit).bios_disable = flags;
+  ris_unit(unit).bios_disable = static_cast<uint8_t>(*flags);
   save_ris();
-  debug_printf(0, "  Volume %u bios_flags = 0x%X\n", unit, flags);
+  debug_printf(0, "  Volume %u bios_flags = 0x%X\n", unit, ris_unit(unit).bios_disable);
 }
 
 template <const setting& which>

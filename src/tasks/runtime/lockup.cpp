@@ -62,13 +62,16 @@ bool seize_stack_lock() {
   return outside;
 }
 
-void show_everything() {
+// So the logs keep what led to the lock-up. Returns whether there was one to stop.
+bool stop_request_logs() {
+  const uint8_t logical = IoPathVars.lrequest_log_enabled.exchange(0);
+  const uint8_t physical = IoPathVars.prequest_log_enabled.exchange(0);
+  return logical || physical;
+}
+
+void show_everything(bool logs_stopped) {
   debug_printf(0, "\n\nImplementing SW RAID logic for DROP_DEAD call...\n");
-  if (IoPathVars.lrequest_log_enabled || IoPathVars.prequest_log_enabled) {
-    IoPathVars.lrequest_log_enabled = 0;
-    IoPathVars.prequest_log_enabled = 0;
-    debug_printf(0, "Request logging automatically stopped\n");
-  }
+  if (logs_stopped) debug_printf(0, "Request logging automatically stopped\n");
   constexpr const char* displays[] = {"version",   "globals",     "queues",   "devices",
                                       "dev_paths", "bkgnd",       "mem_info", "lreq_pool",
                                       "preq_pool", "stripe_locks"};
@@ -90,13 +93,14 @@ void resume_after_dump(bool was_outside);
 
 void report(uint32_t code, uint32_t detail) {
   const bool was_outside = seize_stack_lock();
+  const bool logs_stopped = stop_request_logs();
   lockup_time = OS_timestamp();
   debug_printf(0, "LOCKUP: code=0x%X, detail=0x%08X, address=0x%08X, ie=%u\n", code, detail, 0,
                was_outside);
   debug_printf(0, "  task=%u\n", current_task());
   lockup_print_code(code);
   if (code == LOCKUP_DROP_DEAD) {
-    show_everything();
+    show_everything(logs_stopped);
     return resume_after_dump(was_outside);
   }
   if (lockup_code != 0) {

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"
@@ -156,7 +155,6 @@ void drive_check_ata_security_all() {
     debug_printf(0, "Not able to allocate memory for checking drive state changes\n");
     return;
   }
-  malloc_log_allocation(SHRAM, size, buffer.data());
   stack_lock_guard lock;
   const auto& page = page_in<ata_information_page>(buffer);
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {

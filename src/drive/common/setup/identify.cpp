@@ -5,7 +5,6 @@
 #include <string_view>
 
 #include "project_ostrel/locks.h"
-#include "src/cli/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/queues/queue_depth.h"
@@ -146,7 +145,6 @@ void fill_sep_additional_inq_data(uint32_t device, const inquiry_data& inquiry) 
               "fill_sep_additional_inq_data", device);
     return;
   }
-  malloc_log_allocation(SHRAM, length, copy);
   drive_params[device].addnl_inq_ptr = static_cast<uint8_t*>(memcpy(copy, inquiry.further, length));
   drive_params[device].addnl_inq_len = static_cast<uint8_t>(length);
 }

@@ -24,6 +24,7 @@ enum io_logging_flag : uint32_t {
   io_log_malloc_pres = 0x20000,
   io_log_malloc_show = 0x40000,
   io_log_stop = 0x80000,
+  io_log_deallocate = 0x100000,  // has no name on the debug line
   io_log_unfreed_memory = 0x200000,
   io_log_shram_only = 0x400000,
   io_log_lpram_only = 0x800000,

@@ -1,0 +1,16 @@
+// The command group "log", and what begins and ends the logs for others.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;
+
+void cli_log_register();
+
+// Starts the logs that the local NVRAM asks for.
+void start_boot_logging();
+
+// For FIRMWARE_DEBUG: the host changes the settings, and reads them with the state. False when too
+// few bytes came, or the copy failed.
+[[nodiscard]] bool cli_log_host_set(lreq_struct& request);
+[[nodiscard]] bool cli_log_host_get(lreq_struct& request);

@@ -1,0 +1,15 @@
+// The periodic line about the host's commands, for long test runs.
+#pragma once
+
+#include <cstdint>
+
+// No command sets these: a debugger does.
+struct bump_settings {
+  uint32_t interval;  // seconds; 0: no line
+  uint32_t* counter;  // printed, and raised with each line; may be null
+  char name[16];
+};
+extern bump_settings cli_bump;
+
+// Prints the line when it is due.
+void cli_bump_stats();

@@ -1,0 +1,109 @@
+// Displays of the whole state, and debug commands that hold the stack up or pretend something.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/random_load.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+constexpr uint64_t unit_blocks = 8192;
+
+class DebugStateTest : public ConfigTest {
+ protected:
+  DebugStateTest() : ConfigTest(server_with_disks(3, unit_blocks)) {}
+  std::string cli(const std::string& line) { return controller->cli(line, 5min); }
+};
+
+TEST_F(DebugStateTest, AllDisplaysRunToTheirEndInEveryState) {
+  const auto whole =
+      AllOf(HasSubstr("### 'show version' ###"), HasSubstr("### 'show queues' ###"),
+            HasSubstr("### 'show xrram_pool' ###"), HasSubstr("### 'show all' done ###"));
+  start();
+  EXPECT_THAT(cli("show all"), AllOf(whole, HasSubstr("RIS is not present")));
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
+  write(0, 8);
+  cli("log lreq 10");
+  EXPECT_THAT(cli("show all"), AllOf(whole, HasSubstr("Request logging automatically stopped")));
+  EXPECT_THAT(cli("!show all"), whole);
+  EXPECT_THAT(cli("show most -globals -queues"),
+              AllOf(HasSubstr("'show most' done"), Not(HasSubstr("'show globals'")),
+                    Not(HasSubstr("'show queues'"))));
+  cli("log deallocate");
+  expect_lockup();
+  cli("test lockup");
+  EXPECT_THAT(cli("show all"), whole);
+}
+
+TEST_F(DebugStateTest, AHangOfTheWholeStackCostsNoDriveAndNoBlock) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  RandomLoad load({.blocks = unit_blocks, .longest = 16});
+  ASSERT_TRUE(load.fill(*controller));
+  ASSERT_TRUE(load.run(*controller, 50));
+  EXPECT_THAT(
+      cli("test hang length=30"),
+      AllOf(HasSubstr("Heartbeat stopped; Waiting 30s; Lockup:none"), HasSubstr("Resumed")));
+  ASSERT_TRUE(load.run(*controller, 50));
+  EXPECT_TRUE(load.verify(*controller));
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(DebugStateTest, ATestOfAPowerOnMessageForgesItsReplyUntilItIsCleared) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const auto status = [&] { return ask(BMIC_SENSE_UNIT_STATUS, 1240)[0]; };
+  EXPECT_THAT(cli("postmsg test 0x1729"), HasSubstr("require error type value"));
+  EXPECT_EQ(status(), 0);
+  cli("postmsg test 0x1738");
+  EXPECT_EQ(server.local_nvram().read_back(1439, 5), bytes({0, 0x38, 0x17, 0, 0}));
+  EXPECT_EQ(status(), 0x0B);
+  restart();
+  EXPECT_EQ(status(), 0x0B);
+  cli("postmsg clear_test");
+  EXPECT_EQ(server.local_nvram().read_back(1439, 5), bytes(5));
+  EXPECT_EQ(status(), 0);
+}
+
+TEST_F(DebugStateTest, ATypingErrorChangesNothing) {
+  start();
+  create({.level = raid_level::raid0, .members = {0}});
+  cli("set drive_cfg_flags 1");
+  for (const char* line :
+       {"test fail_drive d2", "test unfail_drive x", "test force_rebuild d0", "test mark_ure d0 8",
+        "test mark_ure 0 xyz", "test alloc lpram 0", "!set drive_cfg_flags 0",
+        "test report_zones 9", "test start_rpi u0", "set rebuild_priority high"}) {
+    const std::string text = cli(line);
+    EXPECT_EQ(unit().state(), unit_state::ok) << line << ": " << text;
+  }
+  EXPECT_THAT(cli("show cfg_flags"), HasSubstr("drive_cfg_flags=0x01"));
+  EXPECT_TRUE(unit().write(0, pattern(0, 16)).good());
+}
+
+// The command comes while the device table is half built.
+TEST_F(DebugStateTest, ACommandThatComesDuringARescanRunsAfterIt) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  write(0, 1024);
+  ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
+  server.drive(2).unplug();
+  server.drive(2).plug();
+  sleep_for(5s);
+  server.drive(0).delay(500ms);
+  const pending_reply released = controller->begin(release_hot_plug_events());
+  sleep_for(100ms);
+  cli("test force_rebuild 1");
+  EXPECT_TRUE(controller->await(released).good());
+  server.drive(0).delay(0s);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+  EXPECT_EQ(unit().status().failed, 0u);
+}
+
+}  // namespace
