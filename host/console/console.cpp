@@ -85,6 +85,8 @@ constexpr command_entry commands[] = {
     {"cli", "TEXT", "a line for the debug command line", cli_command},
     {"cmd", "LUN CDB [in N] [out HEX... | @FILE] [nowait]",
      "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", cmd_command},
+    {"mailbox", "LUN CDB [in N] [out HEX... | @FILE]",
+     "the same from the server's management processor; takes up to 25 seconds", mailbox_command},
     {"eeprom", "A4 | AC OFFSET COUNT", "raw bytes", eeprom_command},
     {"sleep", "SECONDS", "on the controller's clock", sleep_command},
     {"quit", "", "the clean stop, like the end of the input", quit_command},

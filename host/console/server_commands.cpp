@@ -72,6 +72,39 @@ void turn_knob(disk& disk, const std::string& knob) {
   disk.plug();
 }
 
+struct typed_command {
+  host::command command;
+  size_t in = 0;
+  bool waits = true;
+};
+
+typed_command read_command(words& line) {
+  typed_command typed = {.command = {.lun = read_lun(line), .cdb = line.take_hex()}};
+  if (typed.command.cdb.empty() || typed.command.cdb.size() > 16) {
+    throw failure{"a CDB has 1 to 16 bytes"};
+  }
+  while (!line.empty()) {
+    if (line.take("in")) {
+      typed.in = line.next_number(largest_buffer);
+      typed.command.data = buffer(typed.in);
+    } else if (line.take("out")) {
+      typed.command.data = buffer(read_outgoing_data(line));
+    } else if (line.take("nowait")) {
+      typed.waits = false;
+    } else {
+      throw failure{"unknown word: " + line.next()};
+    }
+  }
+  return typed;
+}
+
+void print_answer(const typed_command& typed, const reply& answer) {
+  print_reply("", answer);
+  const bool filled = answer.good() || answer.command_status == command_underrun;
+  if (typed.in == 0 || !filled) return;
+  print_bytes(typed.command.data->bytes(typed.in - std::min<size_t>(typed.in, answer.residual)));
+}
+
 }  // namespace
 
 void print_bytes(const std::vector<uint8_t>& bytes, size_t first) {
@@ -106,32 +139,25 @@ void power_command(session& session, words& line) {
 }
 
 void cmd_command(session& session, words& line) {
-  command command = {.lun = read_lun(line), .cdb = line.take_hex()};
-  if (command.cdb.empty() || command.cdb.size() > 16) throw failure{"a CDB has 1 to 16 bytes"};
-  size_t in = 0;
-  bool wait = true;
-  while (!line.empty()) {
-    if (line.take("in")) {
-      in = line.next_number(largest_buffer);
-      command.data = buffer(in);
-    } else if (line.take("out")) {
-      command.data = buffer(read_outgoing_data(line));
-    } else if (line.take("nowait")) {
-      wait = false;
-    } else {
-      throw failure{"unknown word: " + line.next()};
-    }
-  }
-
-  if (!wait) {
-    return session.controller().submit(command,
+  const typed_command typed = read_command(line);
+  if (!typed.waits) {
+    return session.controller().submit(typed.command,
                                        [](const reply& answer) { print_reply("later: ", answer); });
   }
-  const reply answer = session.controller().run(command);
-  print_reply("", answer);
-  const bool filled = answer.good() || answer.command_status == command_underrun;
-  if (in > 0 && filled)
-    print_bytes(command.data->bytes(in - std::min<size_t>(in, answer.residual)));
+  print_answer(typed, session.controller().run(typed.command));
+}
+
+void mailbox_command(session& session, words& line) {
+  const typed_command typed = read_command(line);
+  if (!typed.waits) throw wrong_usage{};
+  session.controller();  // a failure while it is off
+  management_processor& processor = *session.server().processor();
+  if (typed.command.data && typed.command.data->size() > processor.data_room()) {
+    throw failure{"the mailbox has room for " + std::to_string(processor.data_room()) + " bytes"};
+  }
+  const std::optional<reply> answer = processor.run(typed.command);
+  if (!answer) throw failure{"the controller doesn't answer"};
+  print_answer(typed, *answer);
 }
 
 void cli_command(session& session, words& line) {

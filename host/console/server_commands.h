@@ -10,6 +10,7 @@ void stop_command(session& session, words& line);
 void quit_command(session& session, words& line);
 void power_command(session& session, words& line);
 void cmd_command(session& session, words& line);
+void mailbox_command(session& session, words& line);
 void cli_command(session& session, words& line);
 void log_command(session& session, words& line);
 void events_command(session& session, words& line);

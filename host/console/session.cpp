@@ -46,6 +46,7 @@ server_options server_with(const session_options& options, unsigned disks) {
     result.ahci = {{.board_id = board_8_6_split_a, .ports = 8},
                    {.board_id = board_8_6_split_b, .ports = 6, .implemented = 0x3F}};
   }
+  result.management_processor = true;
   result.disks.assign(disks, {.size = options.disk_mib * MiB});
   return result;
 }

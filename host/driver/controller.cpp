@@ -189,6 +189,7 @@ bool Controller::call(const std::function<void(const ts_interface&)>& code) {
 
 bool Controller::start(nanoseconds limit) {
   state_ = state::started;
+  if (server_.processor()) server_.processor()->lay_out();
   // On a thread of its own: a stack that locks up in there never returns.
   starting_ = true;
   server_.kernel().spawn("start", [this] {

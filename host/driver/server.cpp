@@ -63,6 +63,7 @@ Server::Server(const server_options& options)
                        host::bootstrap_nvram(standard_bootstrap_entries(
                            options.logic_device == logic_device_kind::qvd4_fet)),
                        file_in(options.directory, "eeprom-ac")) {
+  if (options.management_processor) processor_.emplace(processor_memory_, processor_memory_size);
   logic_device_.bus(1).attach(0xA4, local_nvram_);
   logic_device_.bus(1).attach(0xAC, bootstrap_nvram_);
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,7 @@
 #include "host/hardware/disk.h"
 #include "host/hardware/eeprom.h"
 #include "host/hardware/logic_device.h"
+#include "host/hardware/management_processor.h"
 #include "host/hardware/optical_drive.h"
 #include "host/kernel/machine.h"
 #include "project_ostrel/interface.h"
@@ -30,6 +32,7 @@ struct server_options {
   std::vector<ahci_options> ahci = {{.board_id = board_amd}};
   std::vector<disk_options> disks;  // behind the first ports, one each
   bool optical_drive = false;       // behind the next port
+  bool management_processor = false;
 };
 
 class Server {
@@ -58,6 +61,8 @@ class Server {
   // The ports of all controllers in a row. Drive n begins in bay n.
   ahci_port& bay(unsigned number) { return *bays_.at(number); }
   optical_drive& optical() { return *optical_drive_; }
+  // None unless the options ask for it.
+  std::optional<management_processor>& processor() { return processor_; }
   std::vector<std::unique_ptr<ahci_controller>>& ahci() { return ahci_; }
 
  private:
@@ -72,6 +77,7 @@ class Server {
   void* shared_memory_;
   void* read_cache_;
   void* processor_memory_;
+  std::optional<management_processor> processor_;
   logic_device logic_device_;
   eeprom local_nvram_;
   eeprom bootstrap_nvram_;

@@ -73,7 +73,7 @@ bool run_background() {
   bkgnd_run_work();
   if (drive_temperatures_polled) {
     drive_temperatures_polled = 0;
-    bkgnd_sampling_control = 0;
+    kivo_channel.bkgnd_sampling_control = 0;
   }
   if (!global_ris || IoPathVars.abnormal_volume_state) return false;
   return bkgnd_schedule_step(now, demand.force_monitor, demand.idle_ticks);

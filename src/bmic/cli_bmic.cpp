@@ -24,6 +24,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring/host_records.h"
+#include "src/hw/oob_msg/kivo_status.h"
 #include "src/parse/dispatch.h"
 #include "src/parse/management_commands.h"
 #include "src/resource/lreq.h"
@@ -81,12 +82,12 @@ constexpr command_data known_data[] = {
     with_record<cache_config_header>(BMIC_SET_CACHE),
     with_record<sense_cache_reply>(BMIC_SENSE_CACHE),
     with_record<flush_parameters>(BMIC_FLUSH_CACHE),
-    with_block(BMIC_KIVO_INIT, 0x77F0000),
+    with_display(BMIC_KIVO_INIT, kivo_status_buffer_show, 0x77F0000),
     with_display(BMIC_SYSTEM_COMPONENT_INFORMATION, component_info_show, 0xFFFF0000),
     with_display(BMIC_SENSE_FEATURES, show_sense_feature_buffer, 0xFFFFFFFF),
     with_display(BMIC_SENSE_BUS_PARAMS, sense_bus_parameters_show),
     with_record<subsystem_reply>(BMIC_SENSE_SUBSYS),
-    {.code = BMIC_PMS_READ, .block = 0xC00, .show = pms_record_show_entry},
+    with_display(BMIC_PMS_READ, pms_record_show_entry, 0xC00),
 };
 
 const command_data& data_of(uint8_t code) {

@@ -8,6 +8,7 @@
 #include "src/cli/globals.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/scsi_targets/controller/logical_luns.h"
 #include "src/scsi_targets/controller/physical_luns.h"
 #include "src/tasks/io_path.h"
@@ -49,6 +50,8 @@ constexpr cli_cmd_entry set_commands[] = {
     {"set", nullptr, "rll_dbg", cli_set_rll_dbg, "show the report logical lun debug verbosity"},
     {"set", nullptr, "gas_gauge_timer", cli_set_gas_gauge_timer,
      "Usage: set gas_gauge_timer <# minutes>"},
+    {"set", nullptr, "kivo", cli_set_kivo,
+     "Set Kivo settings (add enable or disable to use default settings to disable)"},
     {"set", nullptr, "platform_id", cli_set_platform_id, "Change Platform ID"},
 };
 

@@ -15,6 +15,7 @@
 #include "src/cli/print/text_ring.h"
 #include "src/cli/queue_display.h"
 #include "src/cli/state_displays.h"
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -50,6 +51,7 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "mem_info", cli_show_mem_info, "Show memory info"},
     {"show", nullptr, "pms", pms_show,
      "Show pms - (same as bmic pms_read except it works when interrupts are disabled)"},
+    {"show", nullptr, "kivo", kivo_channel_show, "Show kivo"},
     {"show", nullptr, "lreq_pool", cli_show_lreq_pool, "Show logical request pool"},
     {"show", nullptr, "preq_pool", cli_show_preq_pool, "Show physical request pool"},
     {"show", nullptr, "xrram_pool", cli_show_xrram_pool, "Show xrram pool"},

@@ -44,7 +44,7 @@ uint32_t copy_sg_data_cpu(lreq_struct& request, uint8_t* buffer, uint32_t length
                           uint32_t options) {
   const ciss_cmd* command = request.host_object.transport.data;
   if (!command) return dma_fatal_error;
-  if (command == kivo_cmd_parent) {
+  if (came_through_mailbox(command)) {
     for_each_piece(request, offset, length, [&](uint64_t address, uint32_t piece, uint32_t done) {
       copy_bytes(OS_phys_to_virt(address), buffer + done, piece, options);
     });

@@ -21,6 +21,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring/commands.h"
 #include "src/event/event_notifier.h"
+#include "src/hw/oob_msg/kivo_status.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/layout_map.h"
 #include "src/resource/lreq.h"
@@ -60,6 +61,7 @@ constexpr handled_command handlers[] = {
     {BMIC_SET_CACHE, bmic_set_cache},
     {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},
+    {BMIC_KIVO_INIT, bmic_kivo_init},
     {BMIC_PMS_START, bmic_pms_start},
     {BMIC_PMS_READ, bmic_pms_read},
     {BMIC_PMS_STOP, bmic_pms_stop},

@@ -93,4 +93,9 @@ status
 END
 run 1 'error: a disk has 64 MiB at least' '--size 32' </dev/null
 
+# The server's management processor sees the same unit.
+run 0 '0020: 32 2E 30 32' SCRIPT <<'END'
+mailbox ctlr 12 00 00 00 24 00 in 36
+END
+
 exit $failed

@@ -35,8 +35,6 @@
 
 namespace {
 
-constexpr uint8_t text_event_failure = 11;
-
 void set_running_locked(bool running) {
   IoPathVars.expand_running = running;
   global_ris->array.expand_running = running;
@@ -230,7 +228,7 @@ void stop_running_locked(uint32_t unit, expand_end_reason reason) {
     quorm_queue_text_event(text_event_transformation, text_event_informational, "%s ended on U%02u",
                            "Transformation", unit);
   } else {
-    quorm_queue_text_event(text_event_transformation, text_event_failure,
+    quorm_queue_text_event(text_event_transformation, text_event_critical,
                            "%s failed on U%02u, reason=%u", "Transformation", unit,
                            uint32_t{reason});
   }

@@ -26,7 +26,8 @@ uint32_t temperature_period(uint32_t drive) {
   constexpr uint32_t head_start = 5 * ticks_per_second;
   const uint32_t wanted =
       pal_device(drive).External ? sample_external_drives : sample_internal_drives;
-  const bool sampled = kivo_command_fetch_interval != 0 && bkgnd_sampling_control & wanted;
+  const bool sampled =
+      kivo_channel.kivo_command_fetch_interval != 0 && kivo_channel.bkgnd_sampling_control & wanted;
   return sampled ? bkgnd_drive_poll_interval() - head_start : usual_poll_interval;
 }
 

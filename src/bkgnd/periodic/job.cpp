@@ -71,7 +71,7 @@ void save_stale_configuration() {
 }  // namespace
 
 uint32_t bkgnd_drive_poll_interval() {
-  return std::max(kivo_command_fetch_interval, usual_poll_interval);
+  return std::max<uint32_t>(kivo_channel.kivo_command_fetch_interval, usual_poll_interval);
 }
 uint32_t bkgnd_wce_poll_interval() { return 11 * usual_poll_interval; }
 uint32_t bkgnd_sep_poll_interval() { return usual_poll_interval; }

@@ -22,7 +22,7 @@ bool must_bypass(const lreq_struct& request) {
   if (request.line_count > max_request_lines) return true;
   // Transfers reach the data through the host's mapping of the command.
   const bool mapped = request.request_type & req_host_addresses &&
-                      request.host_object.transport.data != kivo_cmd_parent;
+                      !came_through_mailbox(request.host_object.transport.data);
   if (!mapped || request.transfer.sg_count > max_transfer_elements) return true;
   return request.request_type & req_cache_retry &&
          OS_timestamp() - request.first_retry_time >= longest_parking;

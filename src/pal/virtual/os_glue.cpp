@@ -5,6 +5,7 @@
 #include "hal_ostrel/hw/shared_info.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -74,6 +75,7 @@ uint32_t PAL_OS_CreateDpc(dpc_object** dpc, dpc_routine routine, uintptr_t conte
 
 void* PAL_OS_MapRequestAddress(const preq_struct& request) {
   const CommandList_struct* const command = host_command_of(request);
+  if (is_mailbox_command(command)) return kivo_command_data();
   return command ? OS_map_command_buffer(command->tag, command_data_buffer, 0) : nullptr;
 }
 

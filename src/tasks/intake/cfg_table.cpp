@@ -59,5 +59,5 @@ void ciss_setup_cfg_table() {
   IoPathVars.ua_support = table.driver_support & host_handles_unit_attention;
   performant_mode = (table.active_transport & active_performant) != 0;
   follow_direct_path(table.host_request & host_direct_path);
-  if (kivo_cmd_parent) kivo_polling_setting(table.kivo_polling & 0xFFFF);
+  kivo_polling_setting(table.kivo_polling & 0xFFFF);
 }

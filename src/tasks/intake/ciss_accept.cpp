@@ -153,7 +153,7 @@ bool must_report_attention(const lreq_struct& request) {
 // A diagnostic option: such reads are good without being done.
 bool completes_unseen(const ciss_cmd& command) {
   return IoPathVars.diags_options & diags_complete_reads &&
-         command.command_list->cdb[0] == SCSI_READ_10 && &command != kivo_cmd_parent;
+         command.command_list->cdb[0] == SCSI_READ_10 && !came_through_mailbox(&command);
 }
 
 // False: the command is refused or answered.

@@ -51,10 +51,8 @@ void print_bad_request(const CommandList_struct& list) {
 
 uint32_t ciss_complete_request(host_transport_data& transport) {
   ciss_cmd& command = *transport.data;
-  if (&command == kivo_cmd_parent) {
-    // Reads and writes of units end here, past the callback of the channel's commands.
-    host_object object = host_object_of(command);
-    kivo_return_ownership(object);
+  if (came_through_mailbox(&command)) {
+    kivo_return_ownership();
     return 0;
   }
   if (command.bad_request) BadReq(command);

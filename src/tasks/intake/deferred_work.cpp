@@ -12,7 +12,7 @@
 #include "src/resource/lreq.h"
 #include "src/tasks/completion/host_io_count.h"
 #include "src/tasks/completion/logical_completion.h"
-#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
@@ -67,25 +67,9 @@ void dispatch_debug_request() {
   dispatch_logical_request(*request);
 }
 
-void dispatch_kivo_command() {
-  if (!read_interlocked(periodic_sampling_command_ready_for_parse)) return;
-  // Before anything that may wait, and do deferred work meanwhile.
-  write_interlocked(periodic_sampling_command_ready_for_parse, uint8_t{0});
-  ciss_cmd& command = *kivo_cmd_parent;
-  if (lreq_struct* request = ciss_accept_command(command)) {
-    request->host_object.io_not_counted = 1;
-    request->private_ = nullptr;
-    request->callback = kivo_command_complete;
-    dispatch_logical_request(*request);
-    return;
-  }
-  host_object object = host_object_of(command);
-  kivo_return_ownership(object);
-}
-
 bool has_deferred_work() {
   return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
-         cache_has_queued_requests() || read_interlocked(periodic_sampling_command_ready_for_parse);
+         cache_has_queued_requests() || kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
 void note_end_of_work() {
@@ -172,10 +156,10 @@ void process_deferred_work() {
 }
 
 void process_deferred_work_between_commands() {
-  process_deferred_work();
   if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
+  process_deferred_work();
   dispatch_debug_request();
-  dispatch_kivo_command();
+  take_mailbox_command();
   note_end_of_work();
 }
 

@@ -4,9 +4,11 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/management_codes.h"
 #include "src/base/scsi_codes.h"
 #include "src/bmic/performance_statistics.h"
+#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/command_handler.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
@@ -169,6 +171,15 @@ void throttle() {
 }
 
 }  // namespace
+
+void take_mailbox_command() {
+  if (!kivo_channel.periodic_sampling_command_ready_for_parse) return;
+  if (read_interlocked(threads_stop_requested)) return;  // the drives are gone
+  const bool sound = kivo_take_command();
+  lreq_struct* request = sound ? IoPathVars.transport.accept(kivo_command) : nullptr;
+  // Either way it counts as outstanding until it is complete, like a host's command.
+  request ? submit(*request) : complete_unaccepted(kivo_command);
+}
 
 void parse_host_commands() {
   while (true) {

@@ -194,4 +194,20 @@ TEST_F(EventTextTest, KeptEventsWithAnyContentAreTold) {
   EXPECT_THAT(controller->cli("show events"), HasSubstr("C-S-D=0x"));
 }
 
+TEST_F(EventTextTest, InjectedEventsOfEveryKindHaveTexts) {
+  create({.members = {0, 1}});
+  while (next(live).event_class) {
+  }
+  controller->cli("set diags_options 0x10000");
+  sleep_for(20min);
+  std::vector<std::string> texts;
+  for (event_record event = next(live); event.event_class; event = next(live)) {
+    EXPECT_STRNE(event.text, "") << event.event_class << '/' << event.subclass << '/'
+                                 << event.detail;
+    texts.push_back(event.text);
+  }
+  EXPECT_GT(texts.size(), 35u);
+  EXPECT_THAT(texts, testing::Contains(StartsWith("Rebuild URE, LDrv=")));
+}
+
 }  // namespace

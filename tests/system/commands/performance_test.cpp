@@ -91,11 +91,16 @@ TEST_F(PerformanceTest, AnIdleControllerIsNotBusy) {
   EXPECT_GT(word(found, drive_at + 4) + word(found, drive_at + 52 + 4), 0u);
 }
 
-// Several hosts read while another takes the statistics away, again and again.
+// Several hosts read, and the management processor, too. Another host takes the statistics away,
+// again and again.
 class WallClockPerformanceTest : public PerformanceTest {
  protected:
-  WallClockPerformanceTest()
-      : PerformanceTest(server_with_disks(2, 16384, {}, server_on_wall_clock())) {}
+  WallClockPerformanceTest() : PerformanceTest(busy_server()) {}
+  static server_options busy_server() {
+    server_options options = server_with_disks(2, 16384, {}, server_on_wall_clock());
+    options.management_processor = true;
+    return options;
+  }
 };
 
 TEST_F(WallClockPerformanceTest, NoReadIsLostOrCountedTwice) {
@@ -121,6 +126,15 @@ TEST_F(WallClockPerformanceTest, NoReadIsLostOrCountedTwice) {
       running--;
     });
   }
+  const command poll_all_the_time = {.cdb = {0x26, 0, 0, 0, 0, 1, BMIC_KIVO_INIT, 0, 0}};
+  EXPECT_TRUE(controller->run(poll_all_the_time).good());
+  server.kernel().spawn("management processor", [&] {
+    while (running) {
+      const std::optional<reply> answer =
+          server.processor()->run(unit().read_command(0, buffer(4096)));
+      EXPECT_TRUE(answer && answer->good());
+    }
+  });
   while (running) take_statistics();
   server.kernel().join_spawned();
   take_statistics();

@@ -3,7 +3,6 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
-#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/io_path.h"
 #include "tests/unit/parse/host_path_fixture.h"

@@ -1,5 +1,4 @@
 // Reads and writes of units, up to the point where the unit's RAID level takes over.
-#include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/image/save.h"
@@ -150,23 +149,6 @@ TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
   dispatch_logical_request(*IoPathVars.retry_q.pop_front());
   EXPECT_EQ(of_unit, 1u);
   finish();
-}
-
-TEST_F(UnitIoTest, TheManagementProcessorsCommandsDontGoToTheHost) {
-  const bytes of_unit = {0x26, unit_number, 0, 0, 0, 0, 0x20, 0, 1};
-  const bytes of_nothing = {0x26, 70, 0, 0, 0, 0, 0x11};
-  for (const bytes& cdb : {of_unit, of_nothing}) {
-    ciss_cmd command = {.command_list = make(cdb, 512).list};
-    kivo_cmd_parent = &command;
-    periodic_sampling_command_ready_for_parse = 1;
-    request_deferred_work();
-    process_deferred_work_between_commands();
-    EXPECT_EQ(at_drives != nullptr, cdb == of_unit);
-    if (at_drives) finish();
-    EXPECT_FALSE(IoPathVars.dispatch_ready_logical_needed);
-  }
-  kivo_cmd_parent = nullptr;
-  EXPECT_TRUE(completed.empty());
 }
 
 TEST_F(UnitIoTest, TheFirstWriteIsNoted) {
