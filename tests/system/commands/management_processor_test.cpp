@@ -8,11 +8,13 @@ using namespace host;
 using namespace std::chrono_literals;
 using testing::Each;
 using testing::HasSubstr;
+using testing::IsSupersetOf;
 using testing::Not;
 
 namespace {
 
 constexpr size_t most_status = 10912;
+constexpr size_t health_log_at = 32;  // behind the header and four empty sections
 
 server_options with_management_processor(server_options options = server_with_disks(5)) {
   options.management_processor = true;
@@ -30,6 +32,7 @@ class ManagementProcessorTest : public ConfigTest {
     EXPECT_TRUE(controller->run({.cdb = cdb, .data = data}).good());
     return data.bytes(length);
   }
+  bytes health_log() { return status({0x26, 0, 2, 0x40, 0, 0, BMIC_KIVO_INIT, 0x2A, 0xA0}); }
 
   std::optional<reply> send_by_mailbox(const command& command) {
     return processor().run(command, 25s);
@@ -48,6 +51,47 @@ TEST_F(ManagementProcessorTest, IsToldOfTheControllerAndItsUnits) {
         static_cast<uint8_t>(12 + 40 * units), 0, 0, 0, units, 0, 40, 0, next, 0, 0, 0};
     EXPECT_EQ(part_of(found, 20, 12), header);
     for (uint8_t i = 0; i < units; i++) EXPECT_EQ(found[32 + 40 * i], start + i);
+  }
+}
+
+TEST_F(ManagementProcessorTest, GetsAHealthLogThatDescribesItself) {
+  EXPECT_EQ(part_of(health_log(), health_log_at, 12),
+            (bytes{0x88, 3, 0, 0, 1, 0x30, 0x80, 3, 0x11, 0, 0, 0}));
+  EXPECT_EQ(part_of(health_log(), health_log_at, 8), (bytes{0x20, 1, 0, 0, 1, 9, 0x18, 1}));
+
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  // Records have their type at 24 and their payload at 68; a schema item has neither.
+  std::vector<unsigned> types;
+  std::string events;
+  for (int i = 0; i < 60; i++) {
+    const bytes found = health_log();
+    const size_t end = health_log_at + number_in(found, health_log_at, 4);
+    for (size_t at = health_log_at + 4; at < end; at += 4 + number_in(found, at + 2, 2)) {
+      ASSERT_EQ(found[at], 1) << at;
+      if (number_in(found, at + 4, 4) != 0x12) continue;
+      types.push_back(found[at + 24] + (found[at + 1] == 9 ? 100 : 0));
+      if (types.back() >= 11 && types.back() <= 13) {
+        events.append(found.begin() + at + 71,
+                      found.begin() + at + 68 + number_in(found, at + 16, 4));
+      }
+    }
+  }
+  EXPECT_THAT(types, IsSupersetOf({1u, 2u, 3u, 5u, 6u, 6u, 6u, 6u, 19u, 101u, 102u, 103u}));
+  const size_t made = events.find("U00 created"), removed = events.find("Hot-plug drive removed");
+  EXPECT_LT(made, removed);
+  EXPECT_NE(removed, std::string::npos) << events;
+
+  // Nothing beyond the host's buffer is touched, however short it is.
+  const buffer data(512);
+  for (uint32_t length = 1; length <= 400; length++) {
+    std::fill_n(data.data(), data.size(), 0xEE);
+    const command asked = {.cdb = {0x26, 0, 2, 0x7F, 0, 0, BMIC_KIVO_INIT, 0, 0},
+                           .data = data,
+                           .elements = {{{data.bus_address(), length, 0}}}};
+    ASSERT_TRUE(controller->run(asked).good()) << length;
+    ASSERT_THAT(part_of(data.bytes(512), length, 512 - length), Each(0xEE)) << length;
   }
 }
 
