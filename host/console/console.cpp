@@ -15,12 +15,14 @@ namespace console {
 namespace {
 
 constexpr const char* usage =
-    "usage: ./run [--dir DIR] [--disks N] [--size MIB] [--clock wall|simulated] [--seed N] "
-    "[SCRIPT]";
+    "usage: ./run [--dir DIR] [--disks N] [--size MIB] [--backplane carriers|tarvo|none] "
+    "[--clock wall|simulated] [--seed N] [SCRIPT]";
 constexpr const char* options_help = R"(
   --dir DIR    where the disks, the settings and the log are kept: ./server
   --disks N    how many disks the server has, up to 14: those that DIR has, at first 4
   --size MIB   of each new disk: 4096
+  --backplane  what the disks sit in: carriers with LEDs, the same with one microcontroller for
+               all (tarvo), or none
   --clock      wall: as you live; simulated: time jumps when the server would only wait
   --seed N     of the simulated clock's choices
   SCRIPT       a file of commands; it ends with status 1 at the first that fails
@@ -42,7 +44,8 @@ constexpr command_entry commands[] = {
     {"help", "[COMMAND]", "this list, or all about one command", help_command},
     {"status", "", "the units and the disks", status_command,
      "SYNCED tells whether a unit's parity, or its equal copies, have been made yet: that begins\n"
-     "after its first write. CACHE tells whether the controller's cache serves the unit."},
+     "after its first write. CACHE tells whether the controller's cache serves the unit.\n"
+     "LEDS are those lit at the disk's bay."},
     {"create", "UNIT raid0 | raid1 | raid5 DISKS [strip BLOCKS] [size MIB] [spare DISKS] [nocache]",
      "makes a unit; DISKS like 0,1,2 or 0-3; strip 128 and the largest size by default",
      create_command,
@@ -148,6 +151,13 @@ struct options {
   bool wants_help = false;
 };
 
+host::backplane_kind backplane_named(const std::string& name) {
+  if (name == "carriers") return host::backplane_kind::carriers;
+  if (name == "tarvo") return host::backplane_kind::tarvo;
+  if (name == "none") return host::backplane_kind::none;
+  throw failure{"--backplane carriers, tarvo or none"};
+}
+
 options read_options(int argc, char** argv) {
   constexpr uint64_t most_disks = 14;
   constexpr uint64_t largest_disk_mib = 16 << 20;
@@ -170,6 +180,8 @@ options read_options(int argc, char** argv) {
       if (options.session.disk_mib < smallest_disk_mib) {
         throw failure{"a disk has " + std::to_string(smallest_disk_mib) + " MiB at least"};
       }
+    } else if (word == "--backplane") {
+      options.session.backplanes = backplane_named(value());
     } else if (word == "--clock") {
       const std::string clock = value();
       if (clock != "wall" && clock != "simulated") throw failure{"--clock wall or simulated"};

@@ -48,6 +48,7 @@ server_options server_with(const session_options& options, unsigned disks) {
   }
   result.management_processor = true;
   result.disks.assign(disks, {.size = options.disk_mib * MiB});
+  if (options.backplanes != backplane_kind::none) result.backplanes.assign(4, options.backplanes);
   return result;
 }
 

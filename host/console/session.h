@@ -14,6 +14,7 @@ struct session_options {
   std::string directory = "./server";
   std::optional<unsigned> disks = {};  // none: those that the directory has, else 4
   uint64_t disk_mib = 4096;
+  host::backplane_kind backplanes = host::backplane_kind::carriers;  // on every connector
   host::clock_kind clock = host::clock_kind::wall;
   uint64_t seed = 1;
 };

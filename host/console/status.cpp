@@ -115,6 +115,25 @@ std::string roles_of(const std::vector<known_unit>& units, unsigned disk) {
   return roles.empty() ? "unused" : roles;
 }
 
+std::string bay_of(const std::optional<backplane::place>& place) {
+  return place ? std::to_string(place->number) : "-";
+}
+
+std::string lit_leds(const std::optional<backplane::place>& place) {
+  struct led_name {
+    bay_led led;
+    const char* name;
+  };
+  constexpr led_name names[] = {
+      {led_online, "online"},         {led_rebuilding, "rebuilding"},
+      {led_fault, "fault"},           {led_predicted_failure, "will fail"},
+      {led_do_not_remove, "keep in"}, {led_locate, "locate"}};
+  std::string lit;
+  for (const auto& [led, name] : names)
+    if (place && place->leds & led) lit += (lit.empty() ? "" : ", ") + std::string(name);
+  return lit.empty() ? "-" : lit;
+}
+
 }  // namespace
 
 std::optional<unsigned> rebuilt_percent(const unit_layout& layout, const unit_status& status) {
@@ -144,11 +163,13 @@ void status_command(session& session, words& line) {
   const std::vector<known_unit> units = all_units(controller);
   print(unit_table(units));
   std::printf("\n");
-  std::vector<table_row> disks = {{"DISK", "MODEL", "SIZE", "USE"}};
+  std::vector<table_row> disks = {{"DISK", "BAY", "MODEL", "SIZE", "LEDS", "USE"}};
   for (unsigned disk = 0; disk < session.disk_count(); disk++) {
     const known_disk known = identify_disk(controller, disk);
-    disks.push_back({std::to_string(disk), known.present ? known.model : "(missing)",
-                     known.present ? size_text(known.bytes) : "-", roles_of(units, disk)});
+    const auto place = session.server().place_of(disk);
+    disks.push_back({std::to_string(disk), bay_of(place), known.present ? known.model : "(missing)",
+                     known.present ? size_text(known.bytes) : "-", lit_leds(place),
+                     roles_of(units, disk)});
   }
   print(disks);
 }

@@ -22,15 +22,19 @@ std::filesystem::path file_in(const std::string& directory, const std::string& n
   return std::filesystem::path(directory) / name;
 }
 
-// Four connectors for the 14 phys that a board can have, each with its own I2C path.
+constexpr unsigned phys_of_a_board = 14;
+constexpr unsigned phys_of_a_connector = 4;  // the last one has what remains
+constexpr unsigned bus_of_first_connector = 5;
+
+// Each connector has its own I2C path.
 void describe_connectors(host_port_map& map) {
   constexpr uint8_t sata = 0x20;
-  constexpr uint8_t last_phy = 13;
+  constexpr uint8_t last_phy = phys_of_a_board - 1;
   map.signature = port_map_signature;
   map.version = 1;
   map.record_count = 4;
   for (uint8_t i = 0; i < map.record_count; i++) {
-    const uint8_t first = 4 * i;
+    const uint8_t first = phys_of_a_connector * i;
     host_port_map_record record = {port_map_record_start,
                                    sata,
                                    uint8_t(2 + i),
@@ -66,6 +70,7 @@ Server::Server(const server_options& options)
   if (options.management_processor) processor_.emplace(processor_memory_, processor_memory_size);
   logic_device_.bus(1).attach(0xA4, local_nvram_);
   logic_device_.bus(1).attach(0xAC, bootstrap_nvram_);
+  add_missing_entries(bootstrap_nvram_, standard_bootstrap_entries());
 
   host_adapter_table& table = adapter_table_;
   table.adapter_count = 1;
@@ -99,6 +104,7 @@ Server::Server(const server_options& options)
     ahci_.push_back(std::make_unique<ahci_controller>(chosen));
   }
   add_drives(options);
+  add_backplanes(options);
   machine_.on_power_cut = [this] { power_cycle(); };
 
   host_shared_info_block& info = shared_info();
@@ -132,6 +138,50 @@ void Server::add_drives(const server_options& options) {
   if (options.optical_drive)
     optical_drive_ = std::make_unique<optical_drive>(bay(static_cast<unsigned>(disks_.size())));
   for (const auto& controller : ahci_) controller->reset();
+}
+
+void Server::add_backplanes(const server_options& options) {
+  if (options.backplanes.empty()) return;
+  for (unsigned i = 0; i < disks_.size(); i++) {
+    carriers_.push_back(std::make_unique<drive_carrier>(
+        file_in(options.directory, "carrier-" + std::to_string(i))));
+    disks_[i]->on_replace = [&carrier = *carriers_.back()] { carrier.renew(); };
+  }
+
+  std::vector<ahci_port*> by_phy;
+  for (const auto& controller : ahci_)
+    for (unsigned i = 0; i < controller->options().ports; i++)
+      by_phy.push_back(controller->options().has_port(i) ? &controller->port(i) : nullptr);
+  by_phy.resize(phys_of_a_board);
+
+  for (unsigned i = 0; i < options.backplanes.size(); i++) {
+    backplanes_.emplace_back();
+    if (options.backplanes[i] == backplane_kind::none) continue;
+    const unsigned first = phys_of_a_connector * i;
+    const std::span ports =
+        std::span(by_phy).subspan(first, std::min(phys_of_a_connector, phys_of_a_board - first));
+    std::vector<drive_carrier*> at_home;
+    for (const ahci_port* port : ports) {
+      const auto disk = std::ranges::find(bays_, port) - bays_.begin();
+      at_home.push_back(disk < std::ssize(carriers_) ? carriers_[disk].get() : nullptr);
+    }
+    backplanes_.back() = std::make_unique<backplane>(
+        options.backplanes[i], logic_device_.bus(bus_of_first_connector + i), ports, first + 1,
+        at_home, [this](const sata_drive* drive) { return carrier_of(drive); });
+  }
+}
+
+drive_carrier* Server::carrier_of(const sata_drive* drive) const {
+  for (size_t i = 0; i < carriers_.size(); i++)
+    if (disks_[i].get() == drive) return carriers_[i].get();
+  return nullptr;
+}
+
+std::optional<backplane::place> Server::place_of(unsigned disk) const {
+  for (const auto& backplane : backplanes_)
+    if (const auto place = backplane ? backplane->find(*disks_.at(disk)) : std::nullopt)
+      return place;
+  return {};
 }
 
 void Server::power_cycle() {

@@ -11,6 +11,7 @@
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/shared_info.h"
 #include "host/hardware/ahci_controller.h"
+#include "host/hardware/backplane.h"
 #include "host/hardware/disk.h"
 #include "host/hardware/eeprom.h"
 #include "host/hardware/logic_device.h"
@@ -33,6 +34,7 @@ struct server_options {
   std::vector<disk_options> disks;  // behind the first ports, one each
   bool optical_drive = false;       // behind the next port
   bool management_processor = false;
+  std::vector<backplane_kind> backplanes;  // on the first connectors, four bays each
 };
 
 class Server {
@@ -63,11 +65,18 @@ class Server {
   optical_drive& optical() { return *optical_drive_; }
   // None unless the options ask for it.
   std::optional<management_processor>& processor() { return processor_; }
+  backplane& backplane_at(unsigned connector) { return *backplanes_.at(connector); }
+  // What disk n sits in, on a server with backplanes.
+  drive_carrier& carrier(unsigned disk) { return *carriers_.at(disk); }
+  // The bay of disk n, if a backplane has it.
+  std::optional<backplane::place> place_of(unsigned disk) const;
   std::vector<std::unique_ptr<ahci_controller>>& ahci() { return ahci_; }
 
  private:
   void* add_segment(memory_segment_type type, uint32_t size);
   void add_drives(const server_options& options);
+  void add_backplanes(const server_options& options);
+  drive_carrier* carrier_of(const sata_drive* drive) const;
   void power_cycle();
 
   const std::filesystem::path log_file_;
@@ -85,6 +94,8 @@ class Server {
   std::vector<ahci_port*> bays_;
   std::vector<std::unique_ptr<disk>> disks_;
   std::unique_ptr<optical_drive> optical_drive_;
+  std::vector<std::unique_ptr<drive_carrier>> carriers_;  // of the disks
+  std::vector<std::unique_ptr<backplane>> backplanes_;
 };
 
 // The server's own description, as its firmware leaves it: structures of type 0 and 1.

@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "host/hardware/eeprom.h"
+
 namespace host {
 
 struct bootstrap_entry {
@@ -12,11 +14,14 @@ struct bootstrap_entry {
   std::vector<uint8_t> data;  // without the 3-byte header; filled up to a multiple of 4 with it
 };
 
-// The entries that the stack expects: misc control, power management and request queue mode.
+// The entries that the stack expects: misc control, the carriers' authentication, power management
+// and request queue mode.
 // `fet_switch` tells how a QVD4 switches its buses.
 std::vector<bootstrap_entry> standard_bootstrap_entries(bool fet_switch = false);
 
 // The EEPROM's contents with a table of these entries.
 std::vector<uint8_t> bootstrap_nvram(std::span<const bootstrap_entry> entries);
+// For an EEPROM whose file is older than some of them.
+void add_missing_entries(eeprom& memory, std::span<const bootstrap_entry> entries);
 
 }  // namespace host

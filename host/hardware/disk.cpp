@@ -124,6 +124,7 @@ void disk::replace(const disk_options& options) {
     begin(options);
     save_label();
   }
+  if (on_replace) on_replace();
   plug(2s);
 }
 

@@ -1,6 +1,7 @@
 // A SATA disk.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -76,6 +77,8 @@ class disk final : public sata_drive {
   // Somebody takes the disk away and puts in a new one, which takes two seconds.
   void replace();
   void replace(const disk_options& options);
+  // Called when the old disk is out and the new one not yet in.
+  std::function<void()> on_replace;
 
   // With the rest of the physical blocks that they lie in.
   void make_unreadable(block first, uint64_t count = 1);

@@ -267,10 +267,13 @@ void logic_device::end_block_transfer(uint8_t event) {
 void logic_device::select_bus(uint32_t code) {
   select_ = code;
   const bool qvd5 = kind_ == logic_device_kind::qvd5;
-  if (code == (qvd5 ? 0x80 : 8))
+  if (code == (qvd5 ? 0x80 : 8)) {
     release_sda(sda_cure::hard_reset);
-  else if (qvd5 ? code == 0x40 : kind_ == logic_device_kind::qvd4_fet ? code == 1 : code > 8)
+  } else if (qvd5 ? code == 0x40 : kind_ == logic_device_kind::qvd4_fet ? code == 1 : code > 8) {
     release_sda(sda_cure::bus_reset);
+    // The line also resets the microcontrollers there.
+    for (unsigned number = 5; number <= 8; number++) bus(number).power_cycle();
+  }
 }
 
 void logic_device::release_sda(sda_cure done) {

@@ -1,6 +1,8 @@
 // The "hal i2c" debug commands, and through them the I2C layer of a running controller.
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "host/hardware/bootstrap_nvram.h"
 #include "tests/system/fixtures/controller_fixture.h"
 
@@ -28,14 +30,14 @@ TEST_F(HalI2cTest, ADeadBusIsAnErrorUntilItRevives) {
   cli("hal i2c read 7 0 16");
   EXPECT_TRUE(controller->wait_for_log("   Error! (0x0)\n", std::chrono::minutes(5)));
   server.logic().heal();
-  EXPECT_THAT(cli("hal i2c read 7 6 4"), AllOf(HasSubstr("Re-enabling i2c_working feature\n"),
-                                               HasSubstr(" 0x0000:03 00 00 00")));
+  EXPECT_THAT(cli("hal i2c read 7 6 4"), HasSubstr(" 0x0000:03 00 00 00"));
+  EXPECT_THAT(controller->log(), HasSubstr("Re-enabling i2c_working feature\n"));
 }
 
 TEST_F(HalI2cTest, TheBootstrapNvramIsProtected) {
   std::vector<host::bootstrap_entry> entries = host::standard_bootstrap_entries();
   constexpr uint8_t carrier_values = 10;
-  entries.push_back({carrier_values, bytes(33, 0x5C)});
+  std::ranges::find(entries, carrier_values, &host::bootstrap_entry::id)->data = bytes(33, 0x5C);
   server.bootstrap_nvram().overwrite(0, host::bootstrap_nvram(entries));
   const bytes before = server.bootstrap_nvram().read_back(0, 8192);
   start();
