@@ -12,7 +12,6 @@
 #include "src/cache/config_changes.h"
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/encl/common/enclosures.h"
 #include "src/resource/shram.h"
 
@@ -43,8 +42,7 @@ void restart_hardware() {
   } else {
     debug_printf(0, "PASSED: I2C Initialization\n\n");
   }
-  encl_init();
-  drive_led_request_update(every_drive);
+  encl_init_needed = 1;  // that takes seconds, and host commands wait for this task
   XOR_Init(1);
   start_cache_module();
 }

@@ -72,6 +72,8 @@ class read_buffer {
 void dump_read(const nvram_device_descriptor& device, uint32_t offset, uint8_t* data,
                uint32_t length) {
   if (as_bootstrap(device)) bootstrap_blank_carrier_values(offset, data, length);
+  for (uint32_t i = 0; i < length; i++)
+    if (i2c_is_carrier_secret(device.address, offset + i)) data[i] = 0;
   cli_hex_dump(data, length, dump_offset);
 }
 

@@ -35,6 +35,12 @@ constexpr uint8_t i2c_boot_eeprom = 0xAC;   // on the local bus
 constexpr uint8_t i2c_first_mux = 0xE0;
 constexpr uint8_t i2c_last_mux = 0xEF;
 
+// Where drive carriers keep their key, their challenge and their response. No log may show them.
+constexpr bool i2c_is_carrier_secret(uint8_t address, uint32_t offset) {
+  constexpr uint32_t key = 4, first = 16, end = 48;
+  return address >= 0xD0 && address <= 0xDF && (offset == key || (offset >= first && offset < end));
+}
+
 struct i2c_device_entry {
   uint32_t dev_kind = 0;  // i2c_device_kind
   uint8_t address = 0;

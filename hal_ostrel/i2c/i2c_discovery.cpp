@@ -167,6 +167,8 @@ void hal_i2c_probe_print(i2c_device_entry& entry) {
   if (read != length)
     debug_printf(0, "bad rtn length! addr=%02x ret=%d req=%d\n", entry.address, read, length);
 
+  for (uint32_t i = 0; i < length; i++)
+    if (i2c_is_carrier_secret(entry.address, kind.offset + i)) data[i] = 0;
   char detail[detail_room] = "N/A";
   if (kind.describe) kind.describe(data, detail);
   memcpy(entry.detail, detail, sizeof entry.detail);

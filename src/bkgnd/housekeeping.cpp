@@ -23,6 +23,8 @@
 #include "src/drive/common/write_cache.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/common/enclosures.h"
+#include "src/encl/common/failure_notes.h"
+#include "src/encl/i2c_backplane/transfers.h"
 #include "src/event/event_log.h"
 #include "src/event/event_text.h"
 #include "src/pal/device_table.h"
@@ -203,12 +205,9 @@ void end_blinking() {
 
 void time_blinking() {
   if (!blink_request.duration) return;
-  {
-    stack_lock_guard lock;
-    blink_request.elapsed = OS_time_get() - blink_start_time;
-    if (blink_request.elapsed >= blink_request.duration) end_blinking();
-  }
-  if (!seek_test_active) drive_led_request_update(every_drive);
+  stack_lock_guard lock;
+  blink_request.elapsed = OS_time_get() - blink_start_time;
+  if (blink_request.elapsed >= blink_request.duration) end_blinking();
 }
 
 void find_boxes_after_rescan() {
@@ -247,6 +246,8 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   save_configuration();
   watch_self_tests();
   time_blinking();
+  encl_pass_on_notes();
+  retry_backplanes_when_due();
   if (corrupt_background_media) inject_background_media_corruption();
   find_boxes_after_rescan();
   check_redundant_cabling();

@@ -1,6 +1,7 @@
 // The arguments of debug commands: numbers, and assignments to the fields of a record.
 #pragma once
 
+#include <array>
 #include <optional>
 #include <span>
 
@@ -15,6 +16,17 @@ uint64_t cli_parse_number(const char* text);
 std::optional<uint64_t> cli_try_parse_number(const char* text);
 // The same for a number that is always hexadecimal.
 std::optional<uint64_t> cli_try_parse_hex(const char* text);
+// So many of them at once; none when one is no number or needs more than 32 bits.
+template <size_t count>
+std::optional<std::array<uint32_t, count>> cli_try_parse_numbers(char** words) {
+  std::array<uint32_t, count> numbers;
+  for (size_t i = 0; i < count; i++) {
+    const std::optional<uint64_t> number = cli_try_parse_number(words[i]);
+    if (!number || *number > UINT32_MAX) return {};
+    numbers[i] = static_cast<uint32_t>(*number);
+  }
+  return numbers;
+}
 
 // The number behind a prefix such as "drive=", in the last argument that has it.
 std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix);

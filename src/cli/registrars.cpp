@@ -8,6 +8,7 @@
 #include "src/cli/show_commands.h"
 #include "src/cli/test_commands.h"
 #include "src/core/debug/request_commands.h"
+#include "src/encl/i2c_backplane/backplanes.h"
 #include "src/pal/device_table.h"
 
 // Listings show the newest command first, so the order here is the reverse of theirs.
@@ -15,6 +16,8 @@ void cli_register_all() {
   cli_set_register();
   cli_show_register();
   cli_hal_register();
+  yc_cli_register();
+  tarvo_cli_register();
   cli_test_register();
   cli_log_register();
   cli_postmsg_register();

@@ -16,6 +16,7 @@
 #include "src/cli/queue_display.h"
 #include "src/cli/state_displays.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/encl/i2c_backplane/backplanes.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -70,6 +71,7 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "report_logical_luns", cli_show_report_logical_luns,
      "Show the results of report logical luns"},
     {"show", nullptr, "rlot", cli_show_rlot, "Show rlot"},
+    {"show", nullptr, "bp_data", cli_show_bp_data, "Show I2C backplane data"},
     {"show", nullptr, "most", cli_show_most, "Show most of the show commands"},
     {"show", nullptr, "all", cli_show_all, "Show all of the show commands"},
     {"lreq", nullptr, "show_log", cli_show_lreq, "Show logical request log"},

@@ -52,6 +52,8 @@ void clear_presence(drive_params_entry& entry) {
   entry.predictive_failure_logged = 0;
   entry.predictive_failure_detected = 0;
   entry.predictive_failure_save_tray_data = 0;
+  entry.tray_data_due = 0;
+  entry.sep_failover_due = 0;
   entry.temp_status = 0;
   entry.previously_overheated = 0;
 

@@ -93,6 +93,13 @@ enum peripheral_type : uint8_t {
   peripheral_not_connected = 0x20,
 };
 
+// What the maker's enclosure processors can do, in their INQUIRY data.
+enum sep_feature : uint8_t {
+  sep_has_io_modules = 0x01,
+  sep_has_carriers = 0x04,  // drive carriers with a microcontroller
+  sep_has_tarvo = 0x20,     // a microcontroller for the whole backplane
+};
+
 // The first 60 bytes of a device's INQUIRY data, as received.
 struct [[gnu::packed]] drive_inquiry {
   uint8_t peripheral;
@@ -108,6 +115,8 @@ struct [[gnu::packed]] drive_inquiry {
   uint8_t spi_data;
   uint8_t reserved;
   uint16_t version_desc_1;  // big-endian
+
+  uint8_t sep_features() const { return vendor_specific[18]; }
 };
 static_assert(sizeof(drive_inquiry) == 60);
 FIELD_TABLE(drive_inquiry, FIELD(peripheral), FIELD(rmb), FIELD(versions), FIELD(misc),
@@ -264,6 +273,9 @@ struct drive_params_entry {
   uint8_t yc_fw_version;
   uint8_t yc_bootloader_fw_version;
   uint8_t yc_type;
+  uint8_t tray_data_due;  // notes for the background task (src/encl/common/failure_notes.h)
+  uint8_t tray_data_reason;
+  uint8_t sep_failover_due;
   uint16_t lun_cnt;
   uint8_t ext_inq_support_flags;
   uint8_t ssd_gas_gauge_flags;  // gas_gauge_flag

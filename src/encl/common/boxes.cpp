@@ -248,6 +248,18 @@ bool encl_is_sideband_box(uint32_t box) {
   return protocol == box_SGPIO || protocol == box_I2C || protocol == box_I2C_TARVO;
 }
 
+uint32_t encl_sep_offering(uint32_t index, sep_feature feature) {
+  stack_lock_guard lock;
+  if (index >= box_count) return device_not_found;
+  const SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
+  const bool managed = box.present && box.is_krv_branded &&
+                       box.active_io_module < io_modules_per_box &&
+                       box.active_sep_index < device_not_found;
+  return managed && drive_params[box.active_sep_index].inquiry.sep_features() & feature
+             ? box.active_sep_index
+             : device_not_found;
+}
+
 uint32_t get_backplane_presence_map() {
   if (!hw_board.internal_connector_count || !hw_board.get_int_backplane_map) return 0;
   return hw_board.get_int_backplane_map() & ((1u << box_count) - 1);

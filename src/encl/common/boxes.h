@@ -165,6 +165,9 @@ uint32_t encl_get_io_module_of_expander(uint32_t box, uint32_t expander);
 
 // Its bays belong to the controller's phys, whatever drive sits in them. Takes any `box_index`.
 bool encl_is_sideband_box(uint32_t box);
+// The active enclosure processor of one of the maker's own boxes, if it has this feature;
+// device_not_found otherwise. Takes any `box_index`.
+uint32_t encl_sep_offering(uint32_t box, sep_feature feature);
 // Bit n: box n has an I2C backplane connected.
 uint32_t get_backplane_presence_map();
 

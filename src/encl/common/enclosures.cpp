@@ -47,8 +47,9 @@ const uint8_t* status_element(uint32_t drive) {
 void look_at_carrier(uint32_t drive) {
   constexpr uint8_t status_code = 0x0F;
   if (const uint8_t* const element = status_element(drive)) {
-    update_yarrow_carrier_authentication_based_on_ses_status(drive, *element & status_code);
-  } else {
+    update_yarrow_carrier_authentication_based_on_ses_status(drive, *element & status_code,
+                                                             carrier_report::log);
+  } else if (!drive_is_direct_attached(drive)) {
     drive_params[drive].authentic_kr_yarrow_carrier = carrier_untested;
   }
   if (!drive_carrier_is_suspect(drive))

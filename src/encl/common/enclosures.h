@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 struct PAL_DEVICE_INFO;  // src/pal/device_table.h
 
@@ -15,6 +16,9 @@ void encl_check_redundant_cabling();
 // Logs every problem that it finds.
 bool encl_validate_sas_cabling();
 bool encl_is_exp_x8_wide_port(const PAL_DEVICE_INFO& expander);
+
+// A bit for each bay with a drive, from the first bay on.
+void get_enclosure_drive_present_map(uint32_t box, std::span<uint8_t> map);
 
 enum class expander_backplane : uint8_t { in_server, on_expander_card };
 void encl_read_expander_bp_nvram(uint32_t box, uint32_t sep, expander_backplane kind);

@@ -127,6 +127,7 @@ void count_in_bay(uint32_t drive) {
                            ? entry.phys_bay_in_box
                            : entry.ses_array_elem_index_1based;
   if (entry.box_index >= box_count) {
+    if (is_on_own_phy(drive)) return;  // there is no backplane
     log_alert("invalid box index (%u) for D%03u added to bay %u\n", entry.box_index, drive, bay);
     return;
   }
@@ -138,9 +139,7 @@ void count_in_bay(uint32_t drive) {
 void take_in_disk(uint32_t drive) {
   drive_params_entry& entry = drive_params[drive];
   if (drive_carrier_is_suspect(drive)) {
-    _log_event(event_carrier_not_authentic,
-               {drive, entry.authentic_kr_yarrow_carrier, ris_drive_is_configured(drive),
-                ris_drive_is_spare(drive, any_unit), drive_location(drive)});
+    log_suspect_carrier(drive);
   } else {
     save_yarrow_carrier_tray_data(drive, 0, tray_data_drive_found);
   }
@@ -272,6 +271,20 @@ void encl_device_removed(uint32_t device, uint32_t path) {
   }
   drive_led_request_update(device);
   free_sub_component_info(device);
+}
+
+void encl_report_missing_phy_link(uint32_t index, uint32_t drive, uint32_t bay) {
+  stack_lock_guard lock;
+  SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
+  debug_printf(0, "Found missing PHY link for D%03u at [%02u]%.8s:%02u:%02u\n", drive, index,
+               box.connector_name, box.box_on_port, bay);
+  drive_params[drive].drive_installed = 1;
+  if (!drive_params[drive].init_failure_reason)
+    fail_device(drive, nullptr, failure_missing_phy_link);
+  drive_led_request_update(drive);
+  constexpr uint8_t only_module_1 = 2;
+  if (box.protocol == box_SES && box.io_module_present_map == only_module_1)
+    box.flags |= box_missing_phy_link;
 }
 
 void encl_fill_event_box_bay(PALMGR_EVT& event) {

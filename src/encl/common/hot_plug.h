@@ -28,3 +28,6 @@ extern uint32_t last_expander_arrival_time;  // in ticks
 void encl_bring_up_drive(uint32_t drive, drive_setup_buffer buffer);
 // Takes a drive back into its units, to be rebuilt, or fails it when it is no fit replacement.
 void encl_reintegrate_drive(uint32_t drive);
+
+// A drive sits in the bay, but its link is silent.
+void encl_report_missing_phy_link(uint32_t box, uint32_t drive, uint32_t bay);

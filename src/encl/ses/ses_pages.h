@@ -40,6 +40,14 @@ enum ses_element_type : uint8_t {
   ses_array_device = 0x17,
   ses_sas_expander = 0x19
 };
+// The low four bits of a status element.
+enum ses_element_status : uint8_t {
+  ses_status_ok = 1,
+  ses_status_critical = 2,
+  ses_status_non_critical = 3,
+  ses_status_not_installed = 5,
+};
+const char* ses_element_status_name(uint8_t status);
 enum ses_page_code : uint8_t { ses_configuration_page = 0x01, ses_status_page = 0x02 };
 
 // These three return the status of the command.

@@ -18,9 +18,8 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/self_test.h"
 #include "src/encl/common/boxes.h"
-#include "src/encl/common/hot_plug.h"
+#include "src/encl/common/failure_notes.h"
 #include "src/encl/i2c_backplane/backplanes.h"
-#include "src/encl/ses/ses_boxes.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
 #include "src/resource/shram.h"
@@ -113,7 +112,7 @@ void forget_enclosure_processor(uint32_t device, uint8_t reason) {
   const uint32_t box = drive_params[device].box_index;
   if (box < box_count) {
     if (sas_enclosure[box].protocol == box_SES && reason != failure_removed) {
-      ses_handle_sep_enclosure_hotplug(device, hotplug_failure);
+      encl_note_failed_sep(device);
     }
     return;
   }
@@ -280,8 +279,11 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
   if (IoPathVars.diags_options & diags_never_fail_drives) return;
 
   report_failure(drive, request, reason);
-  if (drive_params[drive].drive_present)
-    save_yarrow_carrier_tray_data(drive, reason, tray_data_drive_failed);
+  if (reason == failure_removed) {
+    encl_drop_notes(drive);
+  } else if (drive_params[drive].drive_present) {
+    encl_note_for_carrier(drive, reason, tray_data_drive_failed);
+  }
   forget_non_disk_device(drive, reason);
 
   rebuild_forget_drive_locked(drive);
@@ -319,7 +321,7 @@ void predictive_fail_device(uint32_t drive) {
   save_ris();
   drive_led_request_update(every_drive);
   if (std::exchange(params.predictive_failure_save_tray_data, 0)) {
-    save_yarrow_carrier_tray_data(drive, failure_none, tray_data_failure_predicted);
+    encl_note_for_carrier(drive, failure_none, tray_data_failure_predicted);
   }
 }
 

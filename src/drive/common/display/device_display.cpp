@@ -103,12 +103,12 @@ void show_owner(uint32_t device) {
 }
 
 void show_sep_features(uint32_t device) {
-  static constexpr bit_name features[] = {
-      {",MIO_SUPPORT", 0x01}, {",YC_SUPPORT", 0x04}, {",TARVO_SUPPORT", 0x20}};
-  constexpr uint32_t features_at = 18;  // in `vendor_specific`
+  static constexpr bit_name features[] = {{",MIO_SUPPORT", sep_has_io_modules},
+                                          {",YC_SUPPORT", sep_has_carriers},
+                                          {",TARVO_SUPPORT", sep_has_tarvo}};
   const drive_params_entry& entry = drive_params[device];
   for (const bit_name& feature : features) {
-    if (entry.krv_vendor_id && entry.inquiry.vendor_specific[features_at] & feature.value) {
+    if (entry.krv_vendor_id && entry.inquiry.sep_features() & feature.value) {
       debug_printf(0, "%s", feature.name);
     }
   }
