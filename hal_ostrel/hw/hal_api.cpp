@@ -86,3 +86,11 @@ int32_t hal_gpio_write(uint32_t pin, uint32_t value) {
   debug_printf(0, "Unexpected battery enable!\n");
   return -1;
 }
+
+int32_t hal_gpio_read(uint32_t pin) {
+  constexpr uint32_t battery_enabled = 10, battery_interrupt = 11, backplane_type = 12;
+  if (pin == battery_interrupt) return 0;
+  if (pin == backplane_type) return hal_adapter.kind == hal_device_none;
+  if (pin != battery_enabled) debug_printf(0, "Unknown GPIO request %d\n", pin);
+  return -1;
+}

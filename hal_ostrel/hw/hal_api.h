@@ -41,3 +41,6 @@ void hal_mem_free(uint32_t kind, void* block);
 
 // 0, or -1 for a pin that this system doesn't have.
 int32_t hal_gpio_write(uint32_t pin, uint32_t value);
+// The level, or -1 for a pin that can't be read.
+int32_t hal_gpio_read(uint32_t pin);
+constexpr uint32_t gpio_managed_cable_interrupt = 18;

@@ -21,12 +21,6 @@ namespace {
 
 uint32_t number(const char* text) { return static_cast<uint32_t>(cli_parse_number(text)); }
 
-enum gpio_handle : uint32_t {
-  gpio_battery_enabled = 10,
-  gpio_battery_interrupt = 11,
-  gpio_backplane_type = 12,
-};
-
 void cli_hal_gpio_show_handles(uint32_t, char**) {
   constexpr struct {
     uint32_t handle;
@@ -50,14 +44,12 @@ void cli_hal_gpio_read(uint32_t argc, char** argv) {
     debug_printf(0, "   Usage:  hal gpio read <handle#>\n");
     return;
   }
-  const uint32_t handle = number(argv[0]);
-  if (handle == gpio_battery_interrupt || handle == gpio_backplane_type) {
-    const bool high = handle == gpio_backplane_type && hal_adapter.kind == hal_device_none;
-    debug_printf(0, "   GPIO read: %c\n", high ? '1' : '0');
-    return;
+  const int32_t level = hal_gpio_read(number(argv[0]));
+  if (level < 0) {
+    debug_printf(0, "   GPIO read error\n");
+  } else {
+    debug_printf(0, "   GPIO read: %c\n", level ? '1' : '0');
   }
-  if (handle != gpio_battery_enabled) debug_printf(0, "Unknown GPIO request %d\n", handle);
-  debug_printf(0, "   GPIO read error\n");
 }
 
 void cli_hal_gpio_write(uint32_t argc, char** argv) {

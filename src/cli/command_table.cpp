@@ -8,8 +8,7 @@
 #include "src/cli/core_commands.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-
-void cli_not_built(uint32_t argc, char** argv);  // pending.cpp
+#include "src/encl/common/managed_cables.h"
 
 namespace {
 
@@ -68,7 +67,7 @@ constexpr command_row cli_command_table[] = {
     {"cache", GROUP("cache"), 0},
     {"pbsi", GROUP("pbsi"), 0},
     {"mctp", GROUP("mctp"), unlisted},
-    {"mancab", cli_not_built, whole_line},
+    {"mancab", cli_mancab, whole_line},
     {"postmsg", GROUP("postmsg"), 0},
 };
 static_assert(std::size(cli_command_table) == 40);

@@ -35,6 +35,8 @@ constexpr event_code event_io_module_removed = {1, 6, 2};
 constexpr event_code event_redundant_path_removed = {1, 7, 0};
 
 // The controller's status.
+constexpr event_code event_of_cable(uint16_t detail) { return {2, 0, detail}; }  // data1: connector
+constexpr event_code event_cable_failed = event_of_cable(1);
 constexpr event_code event_cache_disabled = {2, 4, 0};  // disable code, status
 constexpr event_code event_cache_enabled = {2, 4, 1};   // data2: status
 
@@ -47,6 +49,7 @@ constexpr event_code event_phy_errors = {2, 6, 13};  // device, path, an expande
 constexpr event_code event_of_root(uint16_t subclass, uint16_t detail) {
   return {15, subclass, detail};
 }
+constexpr event_code event_unsupported_cabling = {2, 7, 0};  // box, port characters, what is wrong
 constexpr event_code event_connector_modes_conflict = {2, 12, 0};  // two connectors
 constexpr event_code event_connector_mode_changed = {2, 12, 1};
 
