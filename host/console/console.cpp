@@ -86,7 +86,7 @@ constexpr command_entry commands[] = {
     {"start", "", "starts the controller; returns when it is ready for commands", start_command},
     {"log", "", "the controller's log text since the last `log`", log_command},
     {"cli", "TEXT", "a line for the debug command line", cli_command},
-    {"cmd", "LUN CDB [in N] [out HEX... | @FILE] [nowait]",
+    {"cmd", "LUN CDB [in N] [out HEX... | @FILE] [message] [nowait]",
      "a host command; LUN: ctlr, unit N, drive N or 16 hex digits", cmd_command},
     {"mailbox", "LUN CDB [in N] [out HEX... | @FILE]",
      "the same from the server's management processor; takes up to 25 seconds", mailbox_command},

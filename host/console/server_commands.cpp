@@ -89,6 +89,8 @@ typed_command read_command(words& line) {
       typed.command.data = buffer(typed.in);
     } else if (line.take("out")) {
       typed.command.data = buffer(read_outgoing_data(line));
+    } else if (line.take("message")) {
+      typed.command.type = 1;
     } else if (line.take("nowait")) {
       typed.waits = false;
     } else {

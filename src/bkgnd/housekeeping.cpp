@@ -9,7 +9,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/scheduler.h"
-#include "src/bmic/fault_injection.h"
+#include "src/bmic/media_faults.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"

@@ -9,10 +9,13 @@
 #include "src/bmic/box_information.h"
 #include "src/bmic/component_information.h"
 #include "src/bmic/controller_parameters.h"
+#include "src/bmic/device_rescan.h"
+#include "src/bmic/fault_injection.h"
 #include "src/bmic/feature_pages.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
+#include "src/bmic/media_faults.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/bmic/subsystem_information.h"
 #include "src/cache/host_requests.h"
@@ -88,6 +91,9 @@ constexpr command_data known_data[] = {
     with_display(BMIC_SENSE_BUS_PARAMS, sense_bus_parameters_show),
     with_record<subsystem_reply>(BMIC_SENSE_SUBSYS),
     with_display(BMIC_PMS_READ, pms_record_show_entry, 0xC00),
+    with_record<bad_sector_parameters>(BMIC_MARK_BAD_SECTOR),
+    with_record<fault_injection_parameters>(BMIC_INJECT_FAULTS),
+    with_record<device_management_parameters>(BMIC_PERFORM_DEVICE_MANAGEMENT),
 };
 
 const command_data& data_of(uint8_t code) {
@@ -251,7 +257,7 @@ bool make_scsi_request(lreq_struct& request, uint8_t opcode, const arguments& gi
 CommandList_struct debug_list;
 ciss_cmd debug_command;
 
-void attach(lreq_struct& request, void* buffer) {
+void attach(lreq_struct& request, void* buffer, uint32_t length = buffer_size) {
   debug_list = {};
   debug_command = {.command_list = &debug_list, .host_address = &debug_list};
   request.host_object.type = transport_ciss;
@@ -264,7 +270,7 @@ void attach(lreq_struct& request, void* buffer) {
   request.block_count = 0;
   request.transfer.sg = request.transfer.simple_array;
   request.transfer.sg_count = 1;
-  request.transfer.simple_array[0] = {reinterpret_cast<uint64_t>(buffer), buffer_size, 0};
+  request.transfer.simple_array[0] = {reinterpret_cast<uint64_t>(buffer), length, 0};
 }
 
 // The tests that the request has queued run in this task, too.
@@ -296,11 +302,8 @@ void bmic_dump_data_buffer(const lreq_struct& request, const void* buffer, bool 
   cli_hex_dump(buffer, length, dump_offset);
 }
 
-// Runs the request in the PARSE task. False when it failed.
-bool run(lreq_struct& request) {
-  if (reads_or_writes(request.command) && request.block_count > buffer_size / block_size) {
-    request.block_count = buffer_size / block_size;
-  }
+// In the PARSE task.
+void carry_out(lreq_struct& request) {
   request.wake_id = static_cast<uint16_t>(current_task());
   if (queue_debug_request(request)) {
     run_diagnostics(request);
@@ -312,6 +315,14 @@ bool run(lreq_struct& request) {
   } else {
     request.status = SMGR_ERR_AUTO;
   }
+}
+
+// False when it failed.
+bool run(lreq_struct& request) {
+  if (reads_or_writes(request.command) && request.block_count > buffer_size / block_size) {
+    request.block_count = buffer_size / block_size;
+  }
+  carry_out(request);
   debug_printf(0, "   Command=0x%02X opcode=0x%02X U%02u block=0x%llX count=0x%X status=0x%02X\n",
                request.command, request.CmdCdb[0], request.unit, request.block, request.block_count,
                request.status);

@@ -11,7 +11,7 @@ enum ctlr_feature : uint32_t {
 
 extern uint32_t ctlr_feature_flags;
 
-// Options that feature commands set; 0 until then.
+// No command of this controller sets them.
 struct controller_options {
   uint8_t set_ready_led;  // on SAS drives
   uint8_t ready_led_inverted;

@@ -1,6 +1,7 @@
 #include "src/bmic/diagnostic_options.h"
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/base/byte_order.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
@@ -14,4 +15,16 @@ void set_diags_options(uint32_t options) {
   if (options & diags_override_queue_depth) flags |= more_nvram_flag_override_qdepth;
   local_nvram_image.hal.more_nvram_flags = flags;
   save_local_nvram(local_nvram_image);
+}
+
+handler_result bmic_set_diags_options(lreq_struct& request) {
+  le32 options;
+  if (!fetch(request, options, sense_medium_failed)) return handler_result::done;
+  set_diags_options(options);
+  return good(request);
+}
+
+handler_result bmic_sense_diags_options(lreq_struct& request) {
+  const le32 options(IoPathVars.diags_options);
+  return reply(request, options);
 }

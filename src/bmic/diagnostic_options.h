@@ -3,4 +3,9 @@
 
 #include <cstdint>
 
+#include "src/parse/command_handler.h"
+
 void set_diags_options(uint32_t options);
+
+handler_result bmic_set_diags_options(lreq_struct& request);
+handler_result bmic_sense_diags_options(lreq_struct& request);

@@ -24,6 +24,7 @@ constexpr uint16_t event_not_kept = 0x8000;
 // The notifier itself.
 constexpr event_code event_notifier_disabled = {0, 0, 1};
 constexpr event_code event_wait_timed_out = {0, 0, 2};
+constexpr event_code event_controller_reset = {0, 0, 3};
 
 // Hot plug; data1 is the device.
 constexpr event_code event_drive_removed = {1, 0, 0};

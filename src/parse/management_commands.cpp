@@ -7,12 +7,17 @@
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/component_information.h"
 #include "src/bmic/controller_parameters.h"
+#include "src/bmic/controller_reset.h"
+#include "src/bmic/device_rescan.h"
+#include "src/bmic/diagnostic_options.h"
 #include "src/bmic/drive_firmware.h"
 #include "src/bmic/expansion_ability.h"
+#include "src/bmic/fault_injection.h"
 #include "src/bmic/feature_pages.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
+#include "src/bmic/media_faults.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/bmic/subsystem_information.h"
 #include "src/bmic/wellness.h"
@@ -31,6 +36,7 @@
 #include "src/scsi_targets/controller/pass_through.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
+#include "src/task_management/message_request.h"
 #include "src/task_management/task_management.h"
 
 namespace {
@@ -100,6 +106,13 @@ constexpr handled_command handlers[] = {
     {BMIC_SPLIT_RESYNC, bmic_split_resync},
     {BMIC_ACCEPT_MEDIA, bmic_accept_media},
     {BMIC_FAIL_DRIVE, bmic_fail_drive},
+    {BMIC_INJECT_FAULTS, bmic_inject_faults},
+    {BMIC_MARK_BAD_SECTOR, bmic_mark_bad_sector},
+    {BMIC_SET_DIAGS_OPTIONS, bmic_set_diags_options},
+    {BMIC_SENSE_DIAGS_OPTIONS, bmic_sense_diags_options},
+    {BMIC_MESSAGE_REQ, bmic_message_req},
+    {BMIC_PERFORM_DEVICE_MANAGEMENT, bmic_perform_device_management},
+    {BMIC_RESET_CONTROLLER, bmic_reset_controller},
     {BMIC_NO_OP, scsi_no_op},
     {BMIC_FLASH_VPP_ENABLE, scsi_no_op},
     {BMIC_INIT_PERF_MODE, scsi_no_op},

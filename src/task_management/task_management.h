@@ -29,6 +29,8 @@ enum class tmf_result : uint8_t {
   already_running = 4,
 };
 
+const char* tmf_result_name(tmf_result result);
+
 handler_result bmic_reset_device(lreq_struct& request);
 
 // `path` may be the_active_path. Both sleep.

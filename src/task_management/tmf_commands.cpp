@@ -15,11 +15,8 @@ namespace {
 constexpr uint32_t all_drives = MAX_BMIC_DRIVES;
 
 void reset_and_report(uint32_t drive) {
-  constexpr const char* results[] = {"sent", "sent but logical was not stored", "failed",
-                                     "invalid input so not sent",
-                                     "already being reset so not sent"};
   const tmf_result result = host_device_reset(nullptr, drive, the_active_path);
-  debug_printf(0, "Reset status=%s for D%03u\n", results[static_cast<uint32_t>(result)], drive);
+  debug_printf(0, "Reset status=%s for D%03u\n", tmf_result_name(result), drive);
 }
 
 void reset_now(uint32_t chosen) {

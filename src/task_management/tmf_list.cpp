@@ -34,6 +34,12 @@ const char* tmf_type_name(const void* type, uint32_t size, uint32_t = 0) {
 
 }  // namespace
 
+const char* tmf_result_name(tmf_result result) {
+  constexpr const char* names[] = {"sent", "sent but logical was not stored", "failed",
+                                   "invalid input so not sent", "already being reset so not sent"};
+  return names[static_cast<uint32_t>(result)];
+}
+
 struct tmf_entry {
   tmf_entry* next;
   lreq_struct* lreq;        // or null
@@ -99,7 +105,6 @@ bool print_failure(const tmf_entry& entry, uint32_t code) {
 }
 
 void tmf_report_final_status(const tmf_entry& entry, uint32_t code) {
-  constexpr uint16_t message_request_failed = 0x1801;
   const bool failed = print_failure(entry, code);
   if (!entry.lreq) return;
   host_object& host = entry.lreq->host_object;

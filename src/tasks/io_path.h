@@ -54,12 +54,12 @@ struct io_path_vars {
   uint8_t connectors_all_raid;
   uint8_t ua_support;
   uint32_t PendingUA_Actions;
-  uint32_t error_types;
+  interlocked<uint32_t> error_types;  // faults that are injected: src/bmic/fault_injection.h
   uint32_t more_cfg_flags;
   uint32_t logical_list_index;  // free logical requests; lreq_free_count() has them all
   event_group parse_events;
   event_group dqsort_events;
-  uint32_t validate_command_list;
+  interlocked<uint32_t> validate_command_list;
   uint32_t cmds;  // host commands accepted and not yet completed
   host_transport_row transport;
   uint32_t accumulated_cmds;      // a moving average of cmds, times 1024
@@ -94,8 +94,8 @@ struct io_path_vars {
   intrusive_queue<ciss_cmd, &ciss_cmd::next> cmd_request_q;
   intrusive_queue<lreq_struct, &lreq_struct::next_retry> retry_q;  // guarded by the stack lock
   intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> queued_for_dispatch;  // the same
-  spin_lock cmd_list_spin_lock;  // guards the free ciss_cmd records and both queues of them
-  uint32_t diags_options;        // diags_option bits
+  spin_lock cmd_list_spin_lock;         // guards the free ciss_cmd records and both queues of them
+  interlocked<uint32_t> diags_options;  // diags_option bits
   uint32_t last_host_read_completion_time;
   uint32_t first_write_occurred;
   uint32_t active_write_thru_cache_vol;
@@ -105,8 +105,8 @@ struct io_path_vars {
   uint32_t complete_task_triggered;  // CMPLT event 4 is set and not yet consumed
   intrusive_queue<preq_struct, &preq_struct::next_complete> phys_completeq;
   void* deferred_free_lpram;  // blocks that CMPLT frees
-  uint32_t max_elevator_trend_count;
-  uint8_t disable_elevator;
+  interlocked<uint32_t> max_elevator_trend_count;
+  interlocked<uint8_t> disable_elevator;
   uint8_t sas_io_is_halted;
   uint64_t lba_dbg_target_lba;
   uint32_t lba_dbg_range;

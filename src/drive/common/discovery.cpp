@@ -95,14 +95,17 @@ bool has_memory_for_discovery() {
   return XRRAM_Largest_Free() >= most_bytes_at_once / block_size;
 }
 
+enum class hotplug_hold_end : uint8_t { stays, ends };
+
 // The other tasks that work on drives by their indexes come to rest first, since an index may soon
-// stand for another drive. From here on the events of devices wait instead of being dropped.
-bool try_to_take_drives_over() {
+// stand for another drive. From here on the events of devices wait. When a hold of them ends, none
+// is dropped any more.
+bool try_to_take_drives_over(hotplug_hold_end hold) {
   stack_lock_guard lock;
   if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
   if (!has_memory_for_discovery()) return false;
   pause_event_task();
-  disable_hotplug_events = 0;
+  if (hold == hotplug_hold_end::ends) disable_hotplug_events = 0;
   set_discovery_in_progress(true);
   return true;
 }
@@ -339,13 +342,36 @@ bool rescan_devices() {
   // The host's pause may be over: waking from sleep ends it, but not the hold on events.
   bkgnd_pause_for_config();
   const bypass_pause no_new_commands;
-  wait_serving_deferred_work(try_to_take_drives_over);
+  wait_serving_deferred_work([] { return try_to_take_drives_over(hotplug_hold_end::ends); });
   const bool found = discover_devices();
   if (found) mp_read_raid_drive_logs();
   resume_event_task();
   bkgnd_resume_after_config();
   rescan_under_way = 0;
   return found;
+}
+
+void set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device) {
+  rescan_under_way = 1;
+  bkgnd_pause_for_config();
+  {
+    const bypass_pause no_new_commands;
+    wait_serving_deferred_work([] { return try_to_take_drives_over(hotplug_hold_end::stays); });
+    await_drive_commands();
+    bay_records bays;
+    {
+      stack_lock_guard lock;
+      bays = remember_configured_bays_locked();
+    }
+    set_up(device);
+    fail_drives_not_found_again(bays);
+    set_discovery_in_progress(false);
+    for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
+    drive_set_write_cache_all();
+    resume_event_task();
+  }
+  bkgnd_resume_after_config();
+  rescan_under_way = 0;
 }
 
 void disable_all_devices() {

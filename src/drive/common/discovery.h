@@ -26,6 +26,10 @@ bool discover_devices();
 // The same while the other tasks run; the drives get their counters back. It ends a hold of
 // hot-plug events.
 bool rescan_devices();
+// Has `set_up(device)` work on drives that are in use, undisturbed as in a rescan. Members that are
+// the same usable disks afterwards go on in their units; any other is failed. Hot-plug events that
+// are held back stay so.
+void set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device);
 // From the moment a rescan asks others to rest until it has ended: the tables are half built, and
 // no debug command or diagnostic test may begin.
 extern interlocked<uint8_t> rescan_under_way;

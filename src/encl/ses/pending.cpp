@@ -14,6 +14,7 @@ void encl_ses_refresh_box_of_sep(uint32_t) {}
 void encl_ses_remove_sep(uint32_t, uint32_t) {}
 void set_new_active_iomodule(uint32_t, uint32_t) {}
 void encl_compute_box_drive_range(uint32_t) {}
+void encl_update_drive_bay_info(uint32_t) {}
 void encl_drive_slot_hotplug(uint32_t, hotplug_action) {}
 void encl_ses_slot_hotplug(hotplug_action, uint32_t) {}
 void encl_ses_set_drive_slot_leds(uint32_t) {}

@@ -12,6 +12,8 @@ void encl_ses_remove_sep(uint32_t box, uint32_t sep);
 // Hands the box over to its other module.
 void set_new_active_iomodule(uint32_t box, uint32_t module);
 void encl_compute_box_drive_range(uint32_t box);
+// Finds out which drive is in which bay of the box.
+void encl_update_drive_bay_info(uint32_t box);
 
 // A drive behind an expander came or went.
 void encl_drive_slot_hotplug(uint32_t drive, hotplug_action action);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <span>
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "project_ostrel/locks.h"
@@ -22,7 +23,8 @@ namespace {
 
 using command_queue = decltype(IoPathVars.cmd_request_q);
 
-// Both guarded by cmd_list_spin_lock.
+// Guarded by cmd_list_spin_lock. A free record has no command list.
+ciss_cmd* ciss_cmd_records;
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
 
@@ -123,6 +125,7 @@ uint32_t ciss_transport_init() {
   void* block = __mem_alloc(LPRAM, true, ciss_cmd_count * sizeof(ciss_cmd) + 31);
   if (!block) return 1;
   auto* records = reinterpret_cast<ciss_cmd*>((reinterpret_cast<uintptr_t>(block) + 31) & ~31ull);
+  ciss_cmd_records = records;
   OS_spin_lock_init(&IoPathVars.cmd_list_spin_lock);
   for (uint32_t i = 0; i < ciss_cmd_count; i++) {
     records[i] = {};
@@ -174,6 +177,16 @@ void submit_second_try(CommandList_struct& command) {
   queue_for_parse(command, IoPathVars.second_tries);
 }
 
+bool ciss_search_commands(bool (*test)(const CommandList_struct& list, const void* context),
+                          const void* context) {
+  if (!ciss_cmd_records) return false;
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  return std::ranges::any_of(std::span(ciss_cmd_records, ciss_cmd_count),
+                             [=](const ciss_cmd& command) {
+                               return command.command_list && test(*command.command_list, context);
+                             });
+}
+
 host_object host_object_of(ciss_cmd& command) {
   host_object object = {};
   object.type = transport_ciss;
@@ -198,6 +211,7 @@ void ciss_complete_command(ciss_cmd& command) {
   const uint64_t tag = list.tag;
   {
     spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    command.command_list = nullptr;
     ciss_cmd_free_stack[ciss_cmd_free_count++] = &command;
   }
   // Another command may have the record by now.

@@ -14,6 +14,19 @@ lreq_struct* ciss_accept_command(ciss_cmd& command);
 // Refuses the command as invalid: tells the host where it went wrong, and the log.
 void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const char* text);
 
+// Whether the stack has a host command, not answered yet, for which `test(list)` is true. The test
+// runs under a spin lock.
+bool ciss_search_commands(bool (*test)(const CommandList_struct& list, const void* context),
+                          const void* context);
+template <class Test>
+bool ciss_holds_command(const Test& test) {
+  return ciss_search_commands(
+      [](const CommandList_struct& list, const void* context) {
+        return (*static_cast<const Test*>(context))(list);
+      },
+      &test);
+}
+
 // For commands without a logical request.
 host_object host_object_of(ciss_cmd& command);
 

@@ -59,8 +59,10 @@ enum command_status : uint16_t {
   command_protocol_error = 5,
   command_hardware_error = 6,
   command_aborted = 8,
+  command_abort_failed = 9,
   command_no_record = 10,  // the stack had no record left for it, or an unrequested reset ended it
   command_timed_out = 11,
+  command_unabortable = 12,
   command_tmf_failed = 13,
 };
 

@@ -89,7 +89,7 @@ TEST_F(HostCommandTest, RefusesWhatItCannotDo) {
       with_sense("an opcode that nobody knows", {.cdb = {0xEE}}, sense(5, 0x20)),
       with_sense("a read of the controller", {.cdb = read_10}, sense(5, 0x20)),
       with_sense("a drive by its address", {.lun = {0, 0, 1, 0}, .cdb = {0x12}}, sense(5, 0x20)),
-      with_sense("a message", {.cdb = {3}, .type = 1}, sense(5, 0x20)),
+      invalid("a message of no kind", {.cdb = {9}, .type = 1}, 0x1801, 9),
       with_sense("a management command in a long CDB", {.cdb = {0xC0, 0x11}}, sense(5, 0x20)),
       with_sense("a management command to a unit",
                  {.lun = unit_lun(0), .cdb = {0x26, 0, 0, 0, 0, 0, 0x11}}, sense(5, 0x20)),
@@ -179,8 +179,16 @@ command any_command(std::mt19937& random, uint8_t code) {
   if (random() % 16 == 0) {
     for (uint8_t& byte : result.lun) byte = uint8_t(random());
   }
-  if (const size_t size = sizes[random() % std::size(sizes)]) result.data = buffer(size);
+  if (const size_t size = sizes[random() % std::size(sizes)]) result.data = buffer(bytes(size));
   return result;
+}
+
+// A reset ends this life, and random options and faults make all other commands fail on purpose.
+bool ends_the_test(const command& sent) {
+  const bool long_management = sent.cdb[0] == 0xC0 || sent.cdb[0] == 0xC1;
+  const uint8_t code = sent.cdb[long_management ? 1 : 6];
+  return code == BMIC_RESET_CONTROLLER || code == BMIC_SET_DIAGS_OPTIONS ||
+         code == BMIC_INJECT_FAULTS;
 }
 
 // Every code, from four threads at once.
@@ -190,6 +198,7 @@ void storm(Server& server, Controller& controller, uint32_t seed) {
       std::mt19937 random(seed * 4 + thread);
       for (uint32_t code = thread; code < 256 + thread; code++) {
         const command sent = any_command(random, uint8_t(code));
+        if (ends_the_test(sent)) continue;
         const host::reply answer = controller.run(sent);
         if (must_fail(sent)) {
           EXPECT_TRUE(answer.error_written) << testing::PrintToString(sent.cdb);
