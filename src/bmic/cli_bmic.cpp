@@ -7,6 +7,7 @@
 #include "src/base/byte_order.h"
 #include "src/bkgnd/surface/records.h"
 #include "src/bmic/box_information.h"
+#include "src/bmic/clear_config.h"
 #include "src/bmic/component_information.h"
 #include "src/bmic/controller_parameters.h"
 #include "src/bmic/device_rescan.h"
@@ -93,6 +94,7 @@ constexpr command_data known_data[] = {
     with_display(BMIC_PMS_READ, pms_record_show_entry, 0xC00),
     with_record<bad_sector_parameters>(BMIC_MARK_BAD_SECTOR),
     with_record<fault_injection_parameters>(BMIC_INJECT_FAULTS),
+    with_record<clear_parameters>(BMIC_CLEAR_CONFIG),
     with_record<device_management_parameters>(BMIC_PERFORM_DEVICE_MANAGEMENT),
 };
 
@@ -450,4 +452,15 @@ void cli_bmic(uint32_t argc, char** argv) {
   } else {
     run_command(word, static_cast<uint8_t>(code), {argc - 2, argv + 2});
   }
+}
+
+bool cli_bmic_run(management_code code, const void* parameters, uint32_t length) {
+  lreq_struct& request = *lreq_alloc();
+  attach(request, const_cast<void*>(parameters), length);
+  decode_management_cdb(request, cli_bmic_build_cdb(code));
+  request.request_type = req_task_waits;
+  carry_out(request);
+  const bool good = !request.failed();
+  lreq_free(&request);
+  return good;
 }

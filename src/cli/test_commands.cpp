@@ -2,6 +2,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild_throttle.h"
+#include "src/bmic/clear_config.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
@@ -75,6 +76,7 @@ void cli_test_r1_ab(uint32_t argc, char** argv) {
 
 constexpr cli_cmd_entry test_commands[] = {
     {"test", nullptr, "lockup", cli_test_lockup, "Test lockup"},
+    {"test", nullptr, "clear_config", cli_test_clear_config, "Clear the configuration"},
     {"test", nullptr, "leak_memory", cli_test_leak_memory,
      "Allocate as much memory as possible from a pool then free it"},
     {"test", nullptr, "mark_ure", cli_test_mark_ure, "Generate ure"},

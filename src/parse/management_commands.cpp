@@ -4,6 +4,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface/commands.h"
 #include "src/bmic/box_information.h"
+#include "src/bmic/clear_config.h"
 #include "src/bmic/cli_pass_thru.h"
 #include "src/bmic/component_information.h"
 #include "src/bmic/controller_parameters.h"
@@ -18,6 +19,7 @@
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
 #include "src/bmic/media_faults.h"
+#include "src/bmic/nvram_commands.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/bmic/subsystem_information.h"
 #include "src/bmic/wellness.h"
@@ -106,6 +108,11 @@ constexpr handled_command handlers[] = {
     {BMIC_SPLIT_RESYNC, bmic_split_resync},
     {BMIC_ACCEPT_MEDIA, bmic_accept_media},
     {BMIC_FAIL_DRIVE, bmic_fail_drive},
+    {BMIC_SENSE_LOCAL_NVRAM, bmic_sense_nvram},
+    {BMIC_SENSE_FACTORY_NVRAM, bmic_sense_nvram},
+    {BMIC_SENSE_CACHE_NVRAM, bmic_sense_nvram},
+    {BMIC_SET_FACTORY_NVRAM, bmic_set_factory_nvram},
+    {BMIC_CLEAR_CONFIG, bmic_clear_config},
     {BMIC_INJECT_FAULTS, bmic_inject_faults},
     {BMIC_MARK_BAD_SECTOR, bmic_mark_bad_sector},
     {BMIC_SET_DIAGS_OPTIONS, bmic_set_diags_options},

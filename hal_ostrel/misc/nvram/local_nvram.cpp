@@ -306,7 +306,7 @@ uint32_t save_local_nvram(local_nvram& image) {
   return written;
 }
 
-void local_nvram_factory_defaults(bool keep_identity) {
+bool local_nvram_factory_defaults(bool keep_identity) {
   stack_lock_guard lock;
   local_nvram& image = local_nvram_image;
   static local_nvram old;  // too large for a kernel stack; guarded by the stack lock
@@ -329,7 +329,7 @@ void local_nvram_factory_defaults(bool keep_identity) {
   }
   image.surface_scan_period_seconds = longest_scan_hour;
   image.max_drive_queue_depth = unlimited_queue_depth;
-  save_local_nvram(image);
+  return save_local_nvram(image) != 0;
 }
 
 uint32_t I2C_Init() {

@@ -199,7 +199,7 @@ uint32_t load_nvram(uint32_t handle, void* buffer);
 // Bytes written; 4096 when the device already holds the image, 0, with an error line, when the
 // image isn't stored. The two copies are written one after the other, so a power cut spares one.
 uint32_t save_local_nvram(local_nvram& image);
-void local_nvram_factory_defaults(bool keep_identity);
+bool local_nvram_factory_defaults(bool keep_identity);
 
 // Start-up: first sees that both NVRAMs answer and clears old flags (always 0), later takes the
 // image into use.

@@ -319,24 +319,29 @@ bool drive_has_tessaro_metadata(uint32_t drive, lreq_struct& logical, void* buff
   return true;
 }
 
-void ris_erase_drive_metadata(uint32_t drive) {
-  if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) return;
+bool ris_erase_drive_metadata(uint32_t drive) {
+  if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) return false;
   constexpr uint32_t length = 64 * 1024;
   lreq_struct& logical = *lreq_alloc();
   void* zeros = SHRAM_Alloc(length);
   std::memset(zeros, 0, length);
+  bool erased = true;
   for (const uint32_t sector : ris_copy_sectors) {
     stack_lock_guard lock;
-    if (!area_is_known(drive)) break;
+    if (!area_is_known(drive)) {
+      erased = false;
+      break;
+    }
     internal_command_desc command = describe(direction::write, drive, sector, zeros, length,
                                              *lreq_take_embedded_preq(logical), logical);
-    transfer_once(command);
+    if (command_failed(transfer_once(command))) erased = false;
   }
   // Else the configuration could come back after a power cut.
-  if (drive_cache_is_on(drive)) drive_synchronize_cache(drive);
+  if (drive_cache_is_on(drive) && command_failed(drive_synchronize_cache(drive))) erased = false;
   drive_params[drive].disk_has_RIS_present = 0;
   SHRAM_Free(zeros);
   lreq_free(&logical);
+  return erased;
 }
 
 void ris_clear_unconfigured_drives(uint32_t drives) {

@@ -47,7 +47,7 @@ bool ris_starts_blank(const void* buffer);
 // False, too, when it can't be read.
 bool ris_area_is_blank(uint32_t drive, lreq_struct& logical, uint32_t sector);
 
-// Wipes the copies of the image off the drive. Blocks.
-void ris_erase_drive_metadata(uint32_t drive);
+// Wipes the copies of the image off the drive. Blocks. False: they may still be there.
+bool ris_erase_drive_metadata(uint32_t drive);
 // The same for each drive of the bit map that no unit uses.
 void ris_clear_unconfigured_drives(uint32_t drives);

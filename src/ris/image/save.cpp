@@ -19,6 +19,7 @@
 #include "src/ris/image/drive_id.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
@@ -213,6 +214,14 @@ void save_once() {
   if (written == drives.all || may_go_on()) ris_note_snapshot_saved();
 }
 
+bool claim_saving() {
+  stack_lock_guard lock;
+  if (ris_save_in_progress) return false;
+  write_interlocked(ris_save_in_progress, uint8_t{1});
+  saving_task = current_task();
+  return true;
+}
+
 void remember_signature() {
   const uint32_t signature = ris_write_buffer->array.configuration_signature;
   if (signature == local_nvram_image.global_config_sig) return;
@@ -235,20 +244,31 @@ void save_ris() {
   stack_lock_guard lock;
   if (!save_is_due()) return;
 
-  const uint32_t task = current_task();
-  if (ris_save_in_progress) {
+  if (!claim_saving()) {
     ris_save_redo = 1;
-    while (ris_save_in_progress && may_wait_for_other_save(task)) sleep_ticks(1);
+    while (ris_save_in_progress && may_wait_for_other_save(current_task())) sleep_ticks(1);
     return;
   }
-
-  write_interlocked(ris_save_in_progress, uint8_t{1});
-  saving_task = task;
   do {
     save_once();
     if (!ris_save_redo && may_go_on()) remember_signature();
   } while (ris_save_redo && may_go_on());
   write_interlocked(ris_save_in_progress, uint8_t{0});
+}
+
+bool ris_suspend_saves(uint32_t longest_wait) {
+  constexpr uint32_t between_tries = 10;
+  for (uint32_t waited = 0; !claim_saving(); waited += between_tries) {
+    if (waited > longest_wait) return false;
+    sleep_serving_deferred_work(between_tries);
+  }
+  return true;
+}
+
+void ris_resume_saves() {
+  stack_lock_guard lock;
+  write_interlocked(ris_save_in_progress, uint8_t{0});
+  if (std::exchange(ris_save_redo, 0)) ris_save_pending = 1;
 }
 
 bool ris_last_save_is_older_than(uint32_t ticks) {

@@ -25,6 +25,11 @@ void ris_save_init();
 // load mends it (src/ris/image/repair.h).
 void save_ris();
 
+// Keeps every save away until ris_resume_saves. False when a running one doesn't end in time. What
+// was to be saved meanwhile is saved later.
+[[nodiscard]] bool ris_suspend_saves(uint32_t longest_wait);  // in ticks
+void ris_resume_saves();
+
 // Or there has been none.
 bool ris_last_save_is_older_than(uint32_t ticks);
 
