@@ -13,6 +13,7 @@
 #include "src/bmic/device_rescan.h"
 #include "src/bmic/fault_injection.h"
 #include "src/bmic/feature_pages.h"
+#include "src/bmic/firmware_debug.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
@@ -96,6 +97,7 @@ constexpr command_data known_data[] = {
     with_record<fault_injection_parameters>(BMIC_INJECT_FAULTS),
     with_record<clear_parameters>(BMIC_CLEAR_CONFIG),
     with_record<device_management_parameters>(BMIC_PERFORM_DEVICE_MANAGEMENT),
+    with_display(BMIC_FIRMWARE_DEBUG, firmware_debug_show),
 };
 
 const command_data& data_of(uint8_t code) {

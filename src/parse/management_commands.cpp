@@ -6,15 +6,18 @@
 #include "src/bmic/box_information.h"
 #include "src/bmic/clear_config.h"
 #include "src/bmic/cli_pass_thru.h"
+#include "src/bmic/component_flash.h"
 #include "src/bmic/component_information.h"
 #include "src/bmic/controller_parameters.h"
 #include "src/bmic/controller_reset.h"
+#include "src/bmic/csmi.h"
 #include "src/bmic/device_rescan.h"
 #include "src/bmic/diagnostic_options.h"
 #include "src/bmic/drive_firmware.h"
 #include "src/bmic/expansion_ability.h"
 #include "src/bmic/fault_injection.h"
 #include "src/bmic/feature_pages.h"
+#include "src/bmic/firmware_debug.h"
 #include "src/bmic/flush_cache.h"
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
@@ -113,11 +116,15 @@ constexpr handled_command handlers[] = {
     {BMIC_SENSE_CACHE_NVRAM, bmic_sense_nvram},
     {BMIC_SET_FACTORY_NVRAM, bmic_set_factory_nvram},
     {BMIC_CLEAR_CONFIG, bmic_clear_config},
+    {BMIC_COMPONENT_FLASH, bmic_component_flash},
+    {BMIC_CSMI_PASS_THRU, bmic_csmi_pass_thru},
+    {BMIC_FIRMWARE_DEBUG, bmic_firmware_debug},
     {BMIC_INJECT_FAULTS, bmic_inject_faults},
     {BMIC_MARK_BAD_SECTOR, bmic_mark_bad_sector},
     {BMIC_SET_DIAGS_OPTIONS, bmic_set_diags_options},
     {BMIC_SENSE_DIAGS_OPTIONS, bmic_sense_diags_options},
     {BMIC_MESSAGE_REQ, bmic_message_req},
+    {BMIC_PAL_PASS_THRU, bmic_pal_pass_thru},
     {BMIC_PERFORM_DEVICE_MANAGEMENT, bmic_perform_device_management},
     {BMIC_RESET_CONTROLLER, bmic_reset_controller},
     {BMIC_NO_OP, scsi_no_op},

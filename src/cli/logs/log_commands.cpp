@@ -384,3 +384,7 @@ bool cli_log_host_get(lreq_struct& request) {
       static_cast<uint32_t>(std::min<uint64_t>(sizeof status, sg_data_length(request)));
   return copy_sg_data(request, &status, length, 0, copy_to_list | copy_by_processor) == 0;
 }
+
+void cli_log_host_show(const lreq_struct&, const void* data, uint32_t size) {
+  cli_print_record(data, size, field_table<logging_status>::rows, 0, false);
+}

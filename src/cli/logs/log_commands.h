@@ -14,3 +14,5 @@ void start_boot_logging();
 // few bytes came, or the copy failed.
 [[nodiscard]] bool cli_log_host_set(lreq_struct& request);
 [[nodiscard]] bool cli_log_host_get(lreq_struct& request);
+// Prints what the host has read.
+void cli_log_host_show(const lreq_struct& request, const void* data, uint32_t size);

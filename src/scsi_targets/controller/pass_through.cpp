@@ -9,6 +9,8 @@
 #include "project_ostrel/locks.h"
 #include "src/base/byte_order.h"
 #include "src/base/management_codes.h"
+#include "src/bmic/csmi.h"
+#include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/scatter_gather.h"
@@ -26,16 +28,6 @@
 
 namespace {
 
-// CSMI control codes, and where things lie in the buffers of these commands.
-constexpr uint32_t csmi_smp_passthru = 0x17;
-constexpr uint32_t csmi_ssp_passthru = 0x18;
-constexpr uint32_t csmi_code_prefix = 0xCC770000;  // of their other spelling
-constexpr uint32_t smp_request_offset = 44;
-constexpr uint32_t smp_reply_offset = 1072;
-constexpr uint32_t smp_reply_length = 1024;
-constexpr uint32_t ssp_status_offset = 100;
-constexpr uint32_t ssp_data_offset = 368;
-
 struct ssp_status {
   uint8_t connection_status;
   uint8_t reserved[3];
@@ -44,11 +36,10 @@ struct ssp_status {
   be16 sense_length;
   uint8_t sense[260];
 };
-static_assert(sizeof(ssp_status) == ssp_data_offset - ssp_status_offset);
+static_assert(sizeof(ssp_status) == csmi_ssp_data_offset - csmi_ssp_status_offset);
 
 bool is_csmi(const lreq_struct& request, uint32_t code) {
-  return request.command == BMIC_CSMI_PASS_THRU &&
-         (request.block == code || request.block == (csmi_code_prefix | code));
+  return request.command == BMIC_CSMI_PASS_THRU && csmi_control_of(request) == code;
 }
 
 host_lun_info lun_info_of(const lreq_struct& request) {
@@ -76,6 +67,11 @@ bool sends_data(uint32_t device, const uint8_t* cdb) {
     return !(cdb[2] & ata_from_device);
   }
   return opcode == SCSI_SANITIZE && (cdb[1] & 0x1F) == sanitize_overwrite;
+}
+
+uint32_t adapter_transfer_flags(const lreq_struct& request) {
+  const uint8_t direction = request.host_object.transport.data->command_list->type >> 6;
+  return direction == 1 ? transfer_to_drive : direction == 2 ? transfer_from_drive : 0u;
 }
 
 uint32_t timeout_in_seconds(uint32_t coded) {
@@ -115,29 +111,29 @@ bool set_smp_list(preq_struct& physical, uint32_t request_length) {
 
   const logical_transfer& list = physical.logical->transfer;
   if (list.sg_count == 0 || list.sg[0].address == sg_no_memory ||
-      list.sg[0].length < smp_reply_offset + smp_reply_length ||
-      request_length > smp_reply_offset - smp_request_offset) {
+      list.sg[0].length < csmi_smp_reply_offset + csmi_smp_reply_length ||
+      request_length > csmi_smp_reply_offset - csmi_smp_request_offset) {
     return false;
   }
   const auto add = [&](uint32_t offset, uint32_t length) {
     transfer.sg[transfer.sg_count++] = {list.sg[0].address + offset, length, 0};
     transfer.bytes_to_transfer += length;
   };
-  if (device.Flags & device_bidirectional_sg) add(smp_request_offset, request_length);
-  add(smp_reply_offset, smp_reply_length);
+  if (device.Flags & device_bidirectional_sg) add(csmi_smp_request_offset, request_length);
+  add(csmi_smp_reply_offset, csmi_smp_reply_length);
   return true;
 }
 
 bool set_list(preq_struct& physical, uint32_t csmi_length) {
   const lreq_struct& request = *physical.logical;
-  if (is_csmi(request, csmi_smp_passthru)) return set_smp_list(physical, csmi_length);
+  if (is_csmi(request, csmi_send_smp)) return set_smp_list(physical, csmi_length);
   const std::optional<uint32_t> length = usable_length(request);
   if (!length) return false;
   physical_transfer& transfer = physical.transfer;
   transfer.sg_offset = transfer.sg_count = 0;
   transfer.bytes_to_transfer = *length;
-  if (is_csmi(request, csmi_ssp_passthru)) {
-    transfer.sg_offset = std::min(*length, ssp_data_offset);
+  if (is_csmi(request, csmi_send_ssp)) {
+    transfer.sg_offset = std::min(*length, csmi_ssp_data_offset);
     transfer.bytes_to_transfer = std::min(csmi_length, *length - transfer.sg_offset);
   }
   if (transfer.bytes_to_transfer) build_sg(physical, transfer.bytes_to_transfer, 0, 0);
@@ -159,8 +155,13 @@ void describe_command(preq_struct& physical, lreq_struct& request, const passthr
   // A tape has moved on when a command fails: only the host can know what to repeat.
   physical.retry_count = drive_is_tape(target.device) ? 0 : 2;
   physical.reset_count = 0;
-  physical.transfer.flags =
-      sends_data(target.device, command.cdb) ? transfer_to_drive : transfer_from_drive;
+  if (command.to_adapter) {
+    physical.p_request_type = platform_adapter;
+    physical.transfer.flags = adapter_transfer_flags(request);
+  } else {
+    physical.transfer.flags =
+        sends_data(target.device, command.cdb) ? transfer_to_drive : transfer_from_drive;
+  }
   const bool host_memory = request.request_type & req_host && !command.list_in_stack_memory;
   physical.transfer.host_sg_flags = host_memory ? UINT64_MAX : 0;
 }
@@ -195,7 +196,7 @@ passthru_verdict passthru_target_allowed(lreq_struct& request, uint32_t device, 
   if (info.DeviceType == device_SGPIO) return passthru_verdict::refused;
   if (drive_or_non_disk_present(device)) {
     const bool takes_smp = !drive_params[device].drive_present && info.DeviceType == device_EXP;
-    const bool fits = takes_smp == is_csmi(request, csmi_smp_passthru) && has_path(info, path);
+    const bool fits = takes_smp == is_csmi(request, csmi_send_smp) && has_path(info, path);
     return fits ? passthru_verdict::allowed : passthru_verdict::refused;
   }
   // A drive that is of no use to the arrays may still be the host's business.
@@ -218,7 +219,7 @@ handler_result passthru_build_request(lreq_struct& request, const passthru_targe
   request.request_type |= req_own_timeout;
   request.physical_count = 1;
   request.wake_id = wake_nobody;
-  if (drive_params[target.device].drive_spin_state != drive_spinning &&
+  if (!command.to_adapter && drive_params[target.device].drive_spin_state != drive_spinning &&
       command.cdb[0] != SCSI_START_UNIT) {
     spin_drive(target.device, spin_direction::up);
   }
@@ -246,10 +247,27 @@ handler_result bmic_scsi_op(lreq_struct& request) {
   }
 }
 
+handler_result bmic_pal_pass_thru(lreq_struct& request) {
+  constexpr uint32_t root_at = 11;
+  if (request.host_object.type != transport_ciss) {
+    debug_printf(0, "%s: only supported with CISS\n", __func__);
+    request.status = SMGR_ERR_AUTO;
+    return handler_result::done;
+  }
+  const uint32_t root = request.CmdCdb[root_at];
+  if (root >= pal_root_limit) return refuse(request, sense_invalid_field, command_invalid);
+  const host_lun_info host = lun_info_of(request);
+  return passthru_build_request(request, {pal_roots[root].DevIndex, 0, 0},
+                                {.cdb = request.CmdCdb,
+                                 .cdb_length = host.cdb_length,
+                                 .timeout = host.timeout,
+                                 .to_adapter = true});
+}
+
 void csmi_ssp_status_block(lreq_struct& request, uint8_t scsi_status, const uint8_t* sense,
                            uint32_t sense_length) {
   constexpr uint8_t sense_data_present = 2;
-  if (!is_csmi(request, csmi_ssp_passthru)) return;
+  if (!is_csmi(request, csmi_send_ssp)) return;
   host_set_command_status(request.host_object, command_success, 0);
   ssp_status status = {};
   status.scsi_status = scsi_status;
@@ -259,6 +277,6 @@ void csmi_ssp_status_block(lreq_struct& request, uint8_t scsi_status, const uint
     status.sense_length = length;
     memcpy(status.sense, sense, length);
   }
-  copy_sg_data(request, &status, sizeof status, ssp_status_offset,
+  copy_sg_data(request, &status, sizeof status, csmi_ssp_status_offset,
                copy_to_list | copy_by_processor);
 }

@@ -6,6 +6,8 @@
 #include "src/parse/command_handler.h"
 
 handler_result bmic_scsi_op(lreq_struct& request);
+// To the adapter itself. Adapters of this controller take no commands, so it ends in an error.
+handler_result bmic_pal_pass_thru(lreq_struct& request);
 
 struct passthru_target {
   uint32_t device;
@@ -30,6 +32,7 @@ struct passthru_command {
   uint32_t timeout;                   // as the host codes it; 0: none
   uint32_t csmi_length = 0;           // of the data of a CSMI command
   bool list_in_stack_memory = false;  // although the request carries a host command
+  bool to_adapter = false;
 };
 // Queues the command with the request's list as its data. The completion answers the host.
 handler_result passthru_build_request(lreq_struct& request, const passthru_target& target,

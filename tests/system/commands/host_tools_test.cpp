@@ -1,0 +1,139 @@
+// What the tools of a host ask the firmware: its phys, its memory, its drives' signatures.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/sas_adapter.h"
+
+using namespace host;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr size_t return_code_at = 20;
+
+class HostToolsTest : public ConfigTest {
+ protected:
+  HostToolsTest() : ConfigTest(server_with_disks(3)) { start(); }
+
+  // Of the management commands that move data both ways.
+  reply exchange(management_code code, uint32_t number, const buffer& data, uint8_t selector = 0) {
+    const bytes cdb = {0x26,
+                       selector,
+                       uint8_t(number >> 24),
+                       uint8_t(number >> 16),
+                       uint8_t(number >> 8),
+                       uint8_t(number),
+                       code,
+                       0,
+                       0,
+                       0};
+    return controller->run({.cdb = cdb, .data = data});
+  }
+  uint64_t csmi(uint32_t number, const buffer& data) {
+    const reply answer = exchange(BMIC_CSMI_PASS_THRU, number, data);
+    EXPECT_TRUE(answer.good()) << answer.text();
+    return number_in(data.bytes(data.size()), return_code_at, 4);
+  }
+  bytes firmware_debug(uint32_t number, size_t length, uint8_t selector = 0) {
+    const buffer data(length);
+    const reply answer = exchange(BMIC_FIRMWARE_DEBUG, number, data, selector);
+    return answer.good() ? data.bytes(length) : bytes{};
+  }
+};
+
+TEST_F(HostToolsTest, EachDiskIsOnItsPhy) {
+  for (const uint32_t code : {20u, 0xCC770014u}) {
+    const buffer info(2080);
+    EXPECT_EQ(csmi(code, info), 0u);
+    const bytes data = info.bytes(2080);
+    for (size_t phy = 0; phy < 4; phy++) {
+      constexpr size_t attached_type_at = 36;
+      EXPECT_EQ(data[32 + 64 * phy + attached_type_at], phy < 3 ? 0x10 : 0) << phy;
+    }
+  }
+  EXPECT_EQ(csmi(20, buffer(1000)), 0u);
+  EXPECT_TRUE(logged("WARNING: CSMI buffer size requested not as large as expected (2080, 1000)"));
+  EXPECT_EQ(csmi(22, buffer(48)), 0u);
+  EXPECT_EQ(csmi(22, buffer(with(bytes(48), {{28, 1, 40}}))), 2002u);
+  EXPECT_EQ(csmi(26, buffer(52)), 2010u) << "the adapter tells no signatures";
+  EXPECT_EQ(csmi(26, buffer(with(bytes(52), {{28, 1, 3}}))), 2009u);
+  EXPECT_EQ(csmi(27, buffer(28)), 2u);
+  EXPECT_TRUE(logged("Unknown CSMI command: 0x1b\n"));
+}
+
+TEST_F(HostToolsTest, ScsiFramesReachDisks) {
+  constexpr size_t inquiry_length = 36;
+  const auto frame = [](uint8_t cdb_length, size_t length) {
+    return buffer(with(bytes(length), {{46, 1, 1},  // the LUN: device 1 on the first bus
+                                       {47, 1, 1},
+                                       {48, 1, cdb_length},
+                                       {52, 1, 0x12},
+                                       {56, 1, inquiry_length},
+                                       {96, 4, inquiry_length}}));
+  };
+  const buffer data = frame(6, 368 + inquiry_length);
+  const reply answer = exchange(BMIC_CSMI_PASS_THRU, 24, data);
+  EXPECT_TRUE(answer.good()) << answer.text();
+  const bytes inquiry = part_of(data.bytes(data.size()), 368, inquiry_length);
+  EXPECT_THAT(std::string(inquiry.begin(), inquiry.end()), HasSubstr("SIMULATED DISK"));
+
+  EXPECT_EQ(exchange(BMIC_CSMI_PASS_THRU, 24, frame(17, 500)).asc(), 0x26);
+  EXPECT_EQ(exchange(BMIC_CSMI_PASS_THRU, 24, frame(6, 367)).asc(), 0x1A);
+}
+
+TEST_F(HostToolsTest, SmpFramesReachExpanders) {
+  load();
+  sas_adapter sas(*controller);
+  ASSERT_TRUE(controller->start());
+  sas_expander expander{0x5000'0000'0000'1000};
+  sas.plug(expander, nullptr, 4);
+  sleep_for(std::chrono::seconds(30));
+  const auto general_report = [](size_t length, uint16_t request_length) {
+    bytes data = with(bytes(length), {{40, 4, request_length}, {44, 1, 0x40}});
+    const uint8_t address[] = {0x50, 0, 0, 0, 0, 0, 0x10, 0};
+    std::ranges::copy(address, data.begin() + 32);
+    return buffer(data);
+  };
+  const buffer data = general_report(2096, 8);
+  const reply answer = exchange(BMIC_CSMI_PASS_THRU, 23, data);
+  EXPECT_TRUE(answer.good()) << answer.text();
+  const bytes reply = data.bytes(2096);
+  EXPECT_EQ(reply[1072], 0x41) << "an SMP response";
+  EXPECT_EQ(number_in(reply, 1068, 4), 28u);
+
+  EXPECT_TRUE(exchange(BMIC_CSMI_PASS_THRU, 23, general_report(100, 2000)).good());
+  EXPECT_TRUE(logged("Setting to max size of 1020\n"));
+  EXPECT_EQ(exchange(BMIC_CSMI_PASS_THRU, 23, general_report(2096, 0)).asc(), 0x26);
+}
+
+TEST_F(HostToolsTest, TheFirmwareTellsAboutItself) {
+  EXPECT_EQ(firmware_debug(23, 1).size(), 1u);
+  EXPECT_EQ(firmware_debug(20, 26).size(), 26u);
+  EXPECT_EQ(firmware_debug(3, 4).size(), 4u);
+  const bytes statistics = firmware_debug(5, 200, 0xFF);
+  ASSERT_EQ(statistics.size(), 200u);
+  EXPECT_EQ(part_of(statistics, 8 + 2 * 32 + 8, 24), bytes(24)) << "segment 2";
+  EXPECT_EQ(number_in(statistics, 8 + 4 * 32 + 8, 4), 1056u) << "logical requests";
+  EXPECT_EQ(firmware_debug(28, 168, 0xFF).size(), 168u);
+  EXPECT_EQ(firmware_debug(33, 1).size(), 1u) << "no other command is held";
+  for (const uint32_t failing : {1, 8, 16, 24, 99}) {
+    EXPECT_EQ(firmware_debug(failing, 200).size(), 0u) << failing;
+  }
+  EXPECT_EQ(firmware_debug(3, 2).size(), 0u);
+  EXPECT_TRUE(
+      logged("board_static_power_read_cmd: requested buffer is not large enough; "
+             "expected=4\n"));
+  EXPECT_EQ(firmware_debug(5, 24, 6).size(), 0u) << "no such segment";
+}
+
+TEST_F(HostToolsTest, ACommandToTheAdapterEndsInAnErrorAndFailsNoDrive) {
+  const auto pass = [&](uint8_t root) {
+    bytes cdb = {0x26, 0, 0, 0, 0, 0, BMIC_PAL_PASS_THRU, 0, 0, 0, 0, root};
+    return controller->run({.cdb = cdb, .data = buffer(512)});
+  };
+  EXPECT_FALSE(pass(0).good());
+  EXPECT_EQ(pass(1).asc(), 0x24);
+  EXPECT_THAT(controller->log(), Not(HasSubstr("D031 failed")));
+}
+
+}  // namespace
