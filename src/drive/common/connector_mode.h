@@ -70,13 +70,13 @@ void connector_mode_print_restrictions();
 
 // The controller is the initiator inside a SAS switch.
 inline bool in_switch_mode() {
-  return local_nvram_image.hal.more_nvram_flags & more_nvram_flag_switch_mode &&
-         IoPathVars.connectors_all_hba;
+  return IoPathVars.connectors_all_hba &&
+         local_nvram_image.hal.more_nvram_flags & more_nvram_flag_switch_mode;
 }
 
 // Drives are being certified: the stack leaves them exactly as the host sets them.
 inline bool in_hd_cert_mode() {
-  return local_nvram_image.hal.nvram_flags & nvram_flag_hd_cert && IoPathVars.connectors_all_hba;
+  return IoPathVars.connectors_all_hba && local_nvram_image.hal.nvram_flags & nvram_flag_hd_cert;
 }
 
 // Names the mode behind the number in a listing.

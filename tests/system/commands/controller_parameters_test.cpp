@@ -22,6 +22,8 @@ class ControllerParametersTest : public ConfigTest {
   ControllerParametersTest() : ConfigTest(server_with_disks(3, 65536)) {
     start();
     create({.level = raid_level::raid5, .members = {0, 1, 2}});
+    // The background ends the start some seconds later; it logs, and may save the image.
+    sleep_for(std::chrono::seconds(10));
   }
   bytes params() { return ask(BMIC_SENSE_CTLR_PARAMS, params_length); }
   // Sends back what was sensed, up to there, with a byte changed.
