@@ -4,13 +4,16 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <sstream>
 
 #include "host/console/server_commands.h"
 #include "host/console/status.h"
 #include "host/driver/units.h"
+#include "src/base/management_codes.h"
 
 namespace console {
 
@@ -55,8 +58,19 @@ std::string logged_reason(const std::string& log) {
   return "";
 }
 
-void configure(session& session, uint8_t number, const unit_layout& layout) {
+// It tells this server's disks from another's, so the first unit brings a random one.
+uint32_t signature_of_configuration(Controller& controller) {
+  constexpr size_t length = 471, unit_count_at = 0, signature_at = 1;
+  buffer data(length);
+  require_good(controller.read_management(BMIC_ID_CTLR, data));
+  uint32_t signature;
+  std::memcpy(&signature, data.data() + signature_at, sizeof signature);
+  return data.data()[unit_count_at] ? signature : std::random_device()();
+}
+
+void configure(session& session, uint8_t number, unit_layout layout) {
   Controller& controller = session.controller();
+  layout.signature = signature_of_configuration(controller);
   const size_t logged_before = controller.log().size();
   const reply answer = Unit(controller, number).create(layout);
   if (answer.good()) return;

@@ -35,7 +35,6 @@ constexpr field signature{0, 4}, distribution{6, 1}, controller_drives{8, 2}, un
     short_first_block{66, 4}, members{98, 4}, spares{114, 4}, first_block{234, 8},
     blocks_per_drive{242, 8};
 constexpr size_t drive_list = 308;
-constexpr uint32_t own_signature = 0x0012ABCD;
 constexpr uint8_t striped = 2;
 constexpr uint8_t cache_off = 0x08;   // of more_flags
 constexpr uint8_t keep_order = 0x08;  // of flags
@@ -121,7 +120,7 @@ command management_command(uint8_t code, uint8_t unit, std::optional<buffer> dat
 
 std::vector<uint8_t> configuration_buffer(const unit_layout& layout) {
   std::vector<uint8_t> data(config::length);
-  config::signature.set(data, config::own_signature);
+  config::signature.set(data, layout.signature);
   config::distribution.set(data, config::striped);
   config::controller_drives.set(data, std::max<size_t>(layout.members.size(), most_units));
   config::unit_drives.set(data, layout.members.size());

@@ -9,11 +9,11 @@
 #include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/history.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/load/spare_movement.h"
-#include "src/ris/load/vote.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/unit_identity.h"
@@ -25,6 +25,7 @@ constexpr uint32_t no_unit = unit_count;
 // One of the losing copies, and where the drives that carry it are now.
 struct branch {
   const ris_metadata& copy;
+  bool was_elsewhere;                         // the adopted image still counts on its drives
   uint32_t drives_of_image;                   // those that hold what the adopted image says of them
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
@@ -77,7 +78,7 @@ bool remerges(const branch& from, uint32_t unit) {
     remerged_unit_map |= uint64_t{1} << unit;
     return true;
   }
-  return ris_unit(unit).volume_state == volume_FAILED ||
+  return ris_unit(unit).volume_state == volume_FAILED || from.was_elsewhere ||
          theirs.updates_since_set_config >= ours.updates_since_set_config + 2;
 }
 
@@ -212,7 +213,7 @@ uint64_t alloc_and_init_new_array(const branch& from) {
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
 // just deleted or laid out anew.
-void merge_branched_units(config_load& load) {
+void merge_branched_units(config_load& load, const ris_metadata& winner) {
   uint32_t drives_of_image = load.cut_off_drives;
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     if (load.drives[drive].ris_valid) drives_of_image |= 1u << drive;
@@ -221,7 +222,7 @@ void merge_branched_units(config_load& load) {
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const drive_ris_data& record = load.drives[first];
     if (!record.ris || has_bit(handled, first)) continue;
-    branch from = {*record.ris, drives_of_image, {}};
+    branch from = {*record.ris, counts_on(winner, load.drives, first), drives_of_image, {}};
     from.now.fill(no_such_drive);
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
       if (load.drives[drive].ris != record.ris || has_bit(handled, drive)) continue;

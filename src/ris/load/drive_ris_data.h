@@ -22,7 +22,7 @@ struct drive_ris_data {
   uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
   uint8_t driveid_ris_valid;
   uint8_t driveid_hash_changed;
-  uint8_t out_of_date_ris;  // another drive has seen a later save
+  uint8_t out_of_date_ris;  // another drive has a later copy of the same configuration
 };
 static_assert(sizeof(drive_ris_data) == 104);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),

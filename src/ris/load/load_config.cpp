@@ -125,12 +125,12 @@ void move_new_drives_to_missing_positions(config_load& load) {
 // Drops an image that cannot be right.
 void reconcile(config_load& load, const ris_metadata& winner) {
   make_room_for_missing_boxes(load);
-  locate_drives_in_image(load);
+  locate_drives_in_image(load, winner);
   repair_copies(load, winner);
   refresh_drive_identities(load);
   check_interrupted_expansion();
   follow_moved_drives(load);
-  merge_branched_units(load);
+  merge_branched_units(load, winner);
   handle_spare_movement(load);
   if (!configuration_is_consistent()) {
     ris_free_metadata();

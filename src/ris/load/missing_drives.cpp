@@ -143,7 +143,7 @@ void note_sudden_absence(config_load& load, uint32_t drive) {
   }
 }
 
-failure_reason objection_to(uint32_t drive) {
+failure_reason objection_to(const config_load& load, uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
   if (!entry.drive_present) {
     return entry.non_disk_device_present && ris_drive_is_configured(drive)
@@ -153,6 +153,8 @@ failure_reason objection_to(uint32_t drive) {
   if (global_state_of(drive) != drive_rebuilding || drive_is_on_hba_connector(drive)) {
     return failure_none;
   }
+  // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
+  if (has_bit(load.drives_to_keep, drive)) return failure_wrong_replacement;
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;
   return valid_replacement_size(drive) ? failure_none : failure_replacement_too_small;
 }
@@ -198,7 +200,7 @@ void fail_unfit_replacements(config_load& load) {
   // Failing one drive evaluates units, which rewrites the global states of the others.
   failure_reason objections[MAX_BMIC_DRIVES];
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    objections[drive] = objection_to(drive);
+    objections[drive] = objection_to(load, drive);
     if (drive_params[drive].drive_present) continue;
     for (const uint32_t unit : existing_units()) {
       map_remove(ris_unit(unit).replaced_marked_ok_map, drive);

@@ -1,7 +1,6 @@
 // Drives that were found at another index than the image knows them by.
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
@@ -9,6 +8,7 @@
 #include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/history.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/ris.h"
@@ -18,65 +18,15 @@ namespace {
 // By the index in the image: the index now. No two drives get the same.
 using renumbering = std::array<uint16_t, MAX_BMIC_DRIVES>;
 
-uint32_t saves_of(const ris_metadata& image) { return image.array.updates_since_set_config; }
-
-// The save that wrote the image saw this very drive at this index. An older copy on the drive may
-// still name the index that it had before.
-bool sits_where_recorded(uint32_t drive) {
-  const ris_device& record = global_ris->disk.device[drive];
-  return drive_params[drive].drive_present && record.flags & ris_device_disk_present &&
-         memcmp(record.identity, drive_params[drive].serial_number, sizeof record.identity) == 0;
-}
-
-// The drive is a member, and no write to any of its units has been acknowledged yet.
-bool has_only_unwritten_units(uint32_t drive) {
+// No write to any of the drive's units has been acknowledged yet.
+bool has_only_unwritten_units(uint32_t index) {
   for (const uint32_t unit : existing_units()) {
     const logical_cfg& cfg = ris_unit(unit);
     const uint16_t zones = raid_region_mask(cfg, 0, cfg.blocks_on_volume);
     const bool written = (cfg.no_write_yet_zones & zones) != zones || expand_unit_is_queued(unit);
-    if (written && ris_drive_is_member(drive, unit)) return false;
+    if (written && ris_drive_is_member(index, unit)) return false;
   }
-  return ris_drive_is_member(drive, any_unit) && !ris_drive_is_old_member(drive, any_unit);
-}
-
-bool is_one_save_behind(const drive_ris_data& record) {
-  return record.out_of_date_ris && saves_of(*record.ris) + 1 == saves_of(*global_ris);
-}
-
-// What the image says about this index holds for the drive, though it does not carry the image.
-bool missed_only_the_last_save(const drive_ris_data& record, uint32_t drive, uint32_t index) {
-  const uint8_t state = global_ris->array.global_drive_state[index];
-  // While it is rebuilt for one unit, it may hold the only data of another.
-  if (is_one_save_behind(record)) return state == drive_good || state == drive_rebuilding;
-  // A new member has no earlier copy that could vouch for it.
-  const bool lacks_the_image = !record.ris || record.out_of_date_ris;
-  return lacks_the_image && state == drive_good && index == drive && sits_where_recorded(drive) &&
-         has_only_unwritten_units(drive);
-}
-
-// A spare may have taken the drive's place since this copy was written.
-bool served_with_spares(const drive_ris_data& record) {
-  for (const ris_logical& entry : std::span(record.ris->array.logical).first(unit_count)) {
-    if (entry.cfg.spare_status && ris_drive_in_cfg(record.bmic_index, &entry.cfg)) return true;
-  }
-  return false;
-}
-
-bool has_rival(std::span<const drive_ris_data> drives, const drive_ris_data& record) {
-  return std::ranges::any_of(drives, [&record](const drive_ris_data& other) {
-    return &other != &record && (other.ris_valid || other.out_of_date_ris) &&
-           other.bmic_index == record.bmic_index && saves_of(*other.ris) >= saves_of(*record.ris);
-  });
-}
-
-// Whether the index in a copy that did not win still counts.
-bool may_claim_its_index(const config_load& load, uint32_t drive) {
-  const drive_ris_data& record = load.drives[drive];
-  if (!record.config_sig_match) return false;
-  if (record.ris_inactive_spare) return !ris_drive_is_member(record.bmic_index, any_unit);
-  if (!record.out_of_date_ris) return false;
-  return record.bmic_index == drive ||
-         (!served_with_spares(record) && !has_rival(load.drives, record));
+  return ris_drive_is_member(index, any_unit) && !ris_drive_is_old_member(index, any_unit);
 }
 
 // A drive that has moved takes its index along. Whatever the image had at the index that it
@@ -146,13 +96,12 @@ void forget_vacated_index(uint32_t index) {
 
 }  // namespace
 
-void locate_drives_in_image(config_load& load) {
+void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
   std::ranges::fill(load.index_in_image, no_such_drive);
   const auto claim = [&load](uint32_t drive, uint32_t index) {
     const bool free = std::ranges::count(load.index_in_image, index) == 0;
-    if (free && load.index_in_image[drive] == no_such_drive) {
-      load.index_in_image[drive] = static_cast<uint16_t>(index);
-    }
+    if (free && index != no_such_drive) load.index_in_image[drive] = static_cast<uint16_t>(index);
+    return free;
   };
   // The better evidence comes first.
   const auto drives = static_cast<uint32_t>(load.drives.size());
@@ -161,18 +110,25 @@ void locate_drives_in_image(config_load& load) {
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
-    const bool ours =
-        record.out_of_date_ris || record.ris_inactive_spare || has_only_unwritten_units(drive);
-    if (ours && sits_where_recorded(drive)) claim(drive, drive);
-  }
-  for (uint32_t drive = 0; drive < drives; drive++) {
-    if (may_claim_its_index(load, drive)) claim(drive, load.drives[drive].bmic_index);
-  }
-
-  for (uint32_t drive = 0; drive < drives; drive++) {
-    const uint32_t index = load.index_in_image[drive];
-    if (index != no_such_drive && missed_only_the_last_save(load.drives[drive], drive, index)) {
+    if (record.ris_valid || !drive_params[drive].drive_present) continue;
+    const uint32_t index = index_in(winner, load.drives, drive);
+    // A new member has no earlier copy that could vouch for it.
+    const bool is_new_member =
+        !record.ris && counts_on(winner, load.drives, drive) && has_only_unwritten_units(index);
+    if ((is_new_member || holds_data_of(winner, load.drives, drive)) && claim(drive, index)) {
       load.cut_off_drives |= 1u << drive;
+    }
+  }
+  for (uint32_t drive = 0; drive < drives; drive++) {
+    const drive_ris_data& record = load.drives[drive];
+    if (record.ris_valid || has_bit(load.cut_off_drives, drive)) continue;
+    if (record.ris && succeeds(winner, *record.ris, load.drives)) {
+      claim(drive, index_in(winner, load.drives, drive));
+    } else if (record.ris && record.config_sig_match) {
+      load.drives_to_keep |= 1u << drive;
+    } else if (record.ris_inactive_spare && record.config_sig_match &&
+               !ris_drive_is_member(record.bmic_index, any_unit)) {
+      claim(drive, record.bmic_index);
     }
   }
 }

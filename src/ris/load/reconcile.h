@@ -18,6 +18,8 @@ struct config_load {
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
   // Drives that hold their data although their copy lost the vote: the power went during a save.
   uint32_t cut_off_drives = 0;
+  // Drives that may hold a unit of ours which the adopted image doesn't know: they are not rebuilt.
+  uint32_t drives_to_keep = 0;
   uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
   uint64_t units_to_evaluate = 0;
 };
@@ -25,11 +27,11 @@ struct config_load {
 // Keeps the numbers and drive indexes of configured boxes that are missing free for them.
 void make_room_for_missing_boxes(config_load& load);
 // Fills index_in_image and cut_off_drives; changes nothing in the image.
-void locate_drives_in_image(config_load& load);
+void locate_drives_in_image(config_load& load, const ris_metadata& winner);
 // Renumbers the image's drives to where they are now.
 void follow_moved_drives(config_load& load);
 // Takes over the units of copies that lost the vote, if all their members are there.
-void merge_branched_units(config_load& load);
+void merge_branched_units(config_load& load, const ris_metadata& winner);
 void handle_spare_movement(config_load& load);
 bool configuration_is_consistent();
 // Finds members that are gone, and new drives in their places.

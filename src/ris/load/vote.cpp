@@ -12,6 +12,7 @@
 #include "src/resource/xrram.h"
 #include "src/ris/image/copies.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/history.h"
 #include "src/ris/load/load_config.h"
 
 namespace {
@@ -89,79 +90,35 @@ void vote_on_signature(std::span<drive_ris_data> drives) {
   }
 }
 
-uint32_t saves_of(const drive_ris_data& record) {
-  return record.ris->array.updates_since_set_config;
-}
-
-// The same controller wrote the copy later than ours, on a drive that ours has not given up.
-bool succeeds(const drive_ris_data& record, const drive_ris_data& ours) {
-  const ris_metadata& later = *record.ris;
-  const ris_metadata& earlier = *ours.ris;
-  const uint32_t index = record.bmic_index;
-  if (saves_of(record) <= saves_of(ours) ||
-      earlier.array.global_drive_state[index] == drive_failed ||
-      !std::ranges::equal(later.ctlr.ctlr_serial_num, earlier.ctlr.ctlr_serial_num)) {
-    return false;
-  }
-  // The change may have replaced the only unit.
-  return share_a_unit(later, earlier) || (saves_of(record) == saves_of(ours) + 1 &&
-                                          std::ranges::equal(later.disk.device[index].identity,
-                                                             earlier.disk.device[index].identity));
-}
-
-const drive_ris_data& newest_valid(std::span<const drive_ris_data> drives) {
-  return *std::ranges::max_element(drives, {}, [](const drive_ris_data& record) {
-    return record.ris_valid ? uint64_t{saves_of(record)} + 1 : 0;
-  });
-}
-
 // A save that changes the signature may have been cut, and local NVRAM takes the new one only after
-// the drives. So copies of one history vote together, and the count of saves decides among them.
-void admit_other_signatures(std::span<drive_ris_data> drives) {
-  const drive_ris_data& ours = newest_valid(drives);
-  for (const drive_ris_data& successor : drives) {
-    if (!successor.ris || successor.ris_valid || !succeeds(successor, ours)) continue;
-    for (drive_ris_data& record : drives) {
-      if (record.ris == successor.ris) record.ris_valid = record.config_sig_match = 1;
-    }
-  }
-  const drive_ris_data& newest = newest_valid(drives);
+// the drives.
+void admit_successors(std::span<drive_ris_data> drives) {
   for (drive_ris_data& record : drives) {
-    if (record.ris && saves_of(record) + 1 == saves_of(newest) && succeeds(newest, record)) {
-      record.ris_valid = record.config_sig_match = 1;
-    }
+    if (!record.ris || record.config_sig_match) continue;
+    record.ris_valid = std::ranges::any_of(drives, [&](const drive_ris_data& ours) {
+      return ours.ris && ours.config_sig_match && succeeds(*record.ris, *ours.ris, drives);
+    });
   }
 }
 
 void invalidate_out_of_date_copies(std::span<drive_ris_data> drives) {
-  uint32_t latest = 0;
+  for (drive_ris_data& record : drives) {
+    record.out_of_date_ris =
+        record.ris_valid && std::ranges::any_of(drives, [&](const drive_ris_data& other) {
+          return other.ris_valid && succeeds(*other.ris, *record.ris, drives);
+        });
+  }
+  for (drive_ris_data& record : drives) record.ris_valid &= !record.out_of_date_ris;
+}
+
+// What is left may be of different servers: the copies that find the most of their drives stay.
+void invalidate_misfits(std::span<drive_ris_data> drives) {
+  int fewest = MAX_BMIC_DRIVES;
   for (const drive_ris_data& record : drives) {
-    if (record.ris_valid) latest = std::max(latest, saves_of(record));
+    if (record.ris_valid) fewest = std::min(fewest, count_lost_drives(*record.ris, drives));
   }
   for (drive_ris_data& record : drives) {
-    if (!record.ris_valid || saves_of(record) == latest) continue;
-    record.ris_valid = 0;
-    record.out_of_date_ris = 1;
-  }
-}
-
-// `judge` has gone on without the drive that carries `record`, and not the other way round.
-bool has_given_up(const drive_ris_data& judge, const drive_ris_data& record) {
-  const auto failed_in = [](const drive_ris_data& image, const drive_ris_data& drive) {
-    return image.ris->array.global_drive_state[drive.bmic_index] == drive_failed;
-  };
-  return judge.ris_valid && judge.ris != record.ris && failed_in(judge, record) &&
-         !failed_in(record, judge);
-}
-
-// A cut save may reach only drives that the next start misses; its own save then has the same
-// count. The writes that came afterwards are only where that second image is.
-void invalidate_copies_left_behind(std::span<drive_ris_data> drives) {
-  for (drive_ris_data& record : drives) {
-    const auto left_it = [&](const drive_ris_data& judge) { return has_given_up(judge, record); };
-    if (!record.ris_valid || std::ranges::none_of(drives, left_it)) continue;
-    record.ris_valid = 0;
-    record.out_of_date_ris = 1;
+    record.ris_valid = record.ris_valid && count_lost_drives(*record.ris, drives) == fewest;
   }
 }
 
@@ -217,26 +174,14 @@ copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives) {
                                                            : copies_read::none;
 }
 
-bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
-  for (const ris_logical& one : std::span(a.array.logical).first(max_configured_units)) {
-    for (const ris_logical& other : std::span(b.array.logical).first(max_configured_units)) {
-      if (one.cfg.volume_state != volume_UNUSED && other.cfg.volume_state != volume_UNUSED &&
-          std::ranges::equal(one.cfg.page_83_data, other.cfg.page_83_data)) {
-        return true;
-      }
-    }
-  }
-  return false;
-}
-
 void release_copies(std::span<drive_ris_data> drives) {
   for (drive_ris_data& record : drives) drop_copy(record);
 }
 
 const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read) {
   if (read == copies_read::of_other_signatures) vote_on_signature(drives);
-  if (read != copies_read::none) admit_other_signatures(drives);
+  admit_successors(drives);
   invalidate_out_of_date_copies(drives);
-  invalidate_copies_left_behind(drives);
+  invalidate_misfits(drives);
   return vote_and_invalidate_mismatches(drives);
 }

@@ -382,6 +382,22 @@ TEST_F(LoadTest, ACutChangeOfTheSignatureLosesNothingWhenNvramKnowsNeitherOne) {
   }
 }
 
+TEST_F(LoadTest, ACutSaveLosesNothingWhenTheFirmwareRecordedNoSerialNumbers) {
+  create({.members = {0, 1, 2}, .blocks = 1536});
+  write(0, 1536);
+  controller.reset();
+  for (const unsigned drive : {0, 1, 2}) {
+    patch_copies(server.drive(drive), [drive](StoredCopy& copy) {
+      for (const unsigned each : {0, 1, 2}) {
+        std::fill_n(&copy.bytes[serial_number_at(each)], serial_number_length, 0);
+      }
+      copy.set(update_count_at, 4, copy.update_count() + (drive == 1));
+    });
+  }
+  start();
+  EXPECT_TRUE(holds(0, 1536));
+}
+
 TEST_F(LoadTest, ANewMemberThatMissesItsFirstSaveIsNoWrongReplacement) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   write(0, 1024);
@@ -501,6 +517,8 @@ TEST_F(LoadTest, AUnitThatWasChangedOnAnotherControllerIsMergedAgain) {
       copy.set(signature_at, 4, 77);
       copy.set(update_count_at, 4, 1);
       copy.set(unit_at(1) + members_in_unit, 4, 0x0006'0005);
+      copy.set(unit_at(0) + state_in_unit, 1, uint8_t(unit_state::unused));
+      copy.set(unit_count_at, 1, 1);
       copy.set(drive_state_at(1, 5), 2, 0);
     });
   }

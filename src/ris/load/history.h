@@ -1,0 +1,36 @@
+// Which drive is which, and which of two copies is the later one.
+//
+// Signatures repeat from server to server, and the counts of unrelated configurations coincide. So
+// the load goes by the serial numbers that every copy lists:
+//
+// 1. A drive has the index under which the elected copy lists its serial number.
+// 2. A copy counts on the drives that it lists as members in service. One of them that carries
+//    another copy has been written since, so that other copy is the later one. But it succeeds the
+//    first only if it still knows a unit of every drive that carries the first: another server may
+//    have taken some of our drives, not all.
+// 3. If each of two copies counts on a drive with the other, the power went during a save. The
+//    higher count is the later one, and the drives of both hold what it says: a write that a drive
+//    has missed was never acknowledged.
+// 4. A drive with our signature, whose copy the elected one doesn't succeed, may hold a unit that
+//    is still wanted. The start doesn't overwrite it.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "src/ris/load/drive_ris_data.h"
+
+using drive_records = std::span<const drive_ris_data>;
+
+// By rule 1, or no_such_drive.
+uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
+bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// By rule 2.
+bool succeeds(const ris_metadata& later, const ris_metadata& earlier, drive_records drives);
+// The copy counts on the drive, and the drive carries it or belongs to it by rule 3.
+bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// How many of the drives that the copy counts on are missing, or hold something else.
+int count_lost_drives(const ris_metadata& copy, drive_records drives);
+
+// One stems from the other, or both from a third: some unit has the same identifier in both.
+bool share_a_unit(const ris_metadata& a, const ris_metadata& b);

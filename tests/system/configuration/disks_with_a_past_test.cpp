@@ -1,0 +1,176 @@
+// Disks that were used before, that come back, or that come from another server. All servers give
+// their configurations the same signature here, unless a test says otherwise.
+#include "host/kernel/clock.h"
+#include "tests/system/fixtures/config_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+using enum raid_level;
+
+namespace {
+
+class DisksWithAPast : public ConfigTest {
+ protected:
+  DisksWithAPast() : ConfigTest(server_with_disks(8)) {}
+
+  void make(uint8_t number, unit_layout layout, uint64_t fill,
+            uint32_t signature = same_signature) {
+    layout.blocks = blocks;
+    layout.signature = signature;
+    create(layout, number);
+    write(0, blocks, fill, number);
+  }
+  void save(unsigned times) {
+    while (times--) controller->cli("set rebuild_priority 16");
+  }
+  // With the power off: the disks that are plugged in from now on, and their bays.
+  void place(const std::vector<std::pair<unsigned, unsigned>>& disks_and_bays) {
+    controller.reset();
+    for (unsigned disk = 0; disk < 8; disk++) server.drive(disk).unplug();
+    for (const auto& [disk, bay] : disks_and_bays) server.drive(disk).move_to(server.bay(bay), 0s);
+  }
+  void start_with(const std::vector<std::pair<unsigned, unsigned>>& disks_and_bays) {
+    place(disks_and_bays);
+    start();
+  }
+  void wipe_all_disks() {
+    place({});
+    const bytes zeros(2 * copy_sectors * 512);
+    for (unsigned disk = 0; disk < 8; disk++) {
+      server.drive(disk).overwrite(block{block_of(server.drive(disk))}, zeros);
+    }
+  }
+  // The save that `cause` brings doesn't reach these disks before the power goes.
+  void cut_save(const drive_set& late, const std::function<void()>& cause) {
+    for (const unsigned disk : late) {
+      server.drive(disk).add_rule({.opcodes = ata_writes, .action = rule_action::hold});
+    }
+    cause();
+    controller->cut_power();
+    controller.reset();
+    for (const unsigned disk : late) server.drive(disk).clear_rules();
+  }
+  void cut_start(const drive_set& late) {
+    load();
+    cut_save(late, [this] { controller->start(3s); });
+  }
+
+  // Units may have changed their numbers.
+  testing::AssertionResult some_unit_holds(uint64_t fill) {
+    for (uint8_t number = 0; number < 4; number++) {
+      if (holds(0, blocks, fill, number)) return testing::AssertionSuccess();
+    }
+    return testing::AssertionFailure() << "no unit holds pattern " << fill << '\n' << log_tail();
+  }
+  // Also when all rebuilds are over.
+  void expect_to_keep(uint64_t fill) {
+    EXPECT_TRUE(some_unit_holds(fill));
+    sleep_for(60s);
+    EXPECT_TRUE(some_unit_holds(fill));
+  }
+
+  static constexpr uint64_t blocks = 2048;
+  static constexpr uint32_t same_signature = unit_layout{}.signature;
+};
+
+TEST_F(DisksWithAPast, AUsedDiskInAMembersBayNeitherCountsAsTheMemberNorWinsTheVote) {
+  for (const unsigned saves : {1, 2, 3, 9}) {
+    SCOPED_TRACE(saves);
+    start_with({{5, 0}, {6, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 2);
+    save(saves);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+    save(2);
+    start_with({{0, 0}, {6, 1}, {2, 2}});
+    expect_to_keep(1);
+    wipe_all_disks();
+  }
+}
+
+TEST_F(DisksWithAPast, ADiskOfADeletedUnitDoesNotOverwriteItsSuccessor) {
+  start();
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  save(5);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  ASSERT_TRUE(unit().remove().good());
+  restart();
+  make(0, {.level = raid1, .members = {0, 2}}, 2);
+  controller.reset();
+  server.drive(1).plug();
+  start();
+  expect_to_keep(2);
+}
+
+TEST_F(DisksWithAPast, AnArrayThatArrivesWithADiskMissingCostsUsNothing) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 2, 2);
+  make(1, {.level = raid1, .members = {3, 4}}, 3, 2);
+  save(10);
+  start_with({{5, 0}});
+  make(0, {.members = {0}}, 1);
+  start_with({{5, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  restart();
+  expect_to_keep(1);
+  EXPECT_TRUE(some_unit_holds(3)) << "the mirror that came whole";
+}
+
+TEST_F(DisksWithAPast, AnArrayIsTakenOverEvenIfThePowerGoesMeanwhile) {
+  start_with({{3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid5, .members = {3, 4, 5}}, 2, 0x777);
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  place({{0, 0}, {1, 1}, {3, 3}, {4, 4}, {5, 5}});
+  cut_start({3, 4});
+  start();
+  EXPECT_TRUE(some_unit_holds(1));
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
+TEST_F(DisksWithAPast, DisksMayChangeBaysBeforeAndAfterASaveThatWasCut) {
+  start();
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  place({{0, 1}, {1, 0}, {2, 2}, {3, 3}});
+  cut_start({0, 1});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  EXPECT_TRUE(holds(0, blocks));
+
+  cut_save({0, 1}, [this] { controller->cli("set rebuild_priority 0", 1s); });
+  start_with({{0, 1}, {1, 0}, {2, 2}, {3, 3}});
+  EXPECT_TRUE(holds(0, blocks));
+}
+
+TEST_F(DisksWithAPast, AnArrayBringsHomeWhatWasWrittenElsewhere) {
+  for (const uint32_t signature : {same_signature, 0x777u}) {
+    SCOPED_TRACE(signature);
+    start_with({{5, 5}});
+    make(0, {.members = {5}}, 7, signature);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+    make(1, {.level = raid1, .members = {3, 4}}, 3);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {5, 5}});
+    for (uint8_t number = 0; number < 2; number++) {
+      if (holds(0, blocks, 1, number)) write(0, blocks, 9, number);
+    }
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    EXPECT_TRUE(some_unit_holds(3));
+    expect_to_keep(9);
+    wipe_all_disks();
+  }
+}
+
+// Half of a stranger's mirror and half of ours: nothing tells which is at home here.
+TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
+  start_with({{5, 0}, {6, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 2);
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{5, 0}, {1, 1}});
+  sleep_for(60s);
+  restart();
+  start_with({{1, 1}});
+  expect_to_keep(1);
+}
+
+}  // namespace
