@@ -3,6 +3,7 @@
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface/commands.h"
+#include "src/bmic/backplane_inventory.h"
 #include "src/bmic/box_information.h"
 #include "src/bmic/clear_config.h"
 #include "src/bmic/cli_pass_thru.h"
@@ -23,6 +24,7 @@
 #include "src/bmic/identify_drive.h"
 #include "src/bmic/media_faults.h"
 #include "src/bmic/nvram_commands.h"
+#include "src/bmic/nvram_pass_through.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/bmic/subsystem_information.h"
 #include "src/bmic/wellness.h"
@@ -69,6 +71,8 @@ constexpr handled_command handlers[] = {
     {BMIC_WRITE_WELLNESS, bmic_write_wellness},
     {BMIC_SENSE_CTLR_PARAMS, bmic_sense_ctlr_params},
     {BMIC_SET_CTLR_PARAMS, bmic_set_ctlr_params},
+    {BMIC_GET_BP_INVENTORY, bmic_get_bp_inventory},
+    {BMIC_I2C_NVRAM_PASSTHRU, i2c_nvram_passthru},
     {BMIC_SET_CACHE, bmic_set_cache},
     {BMIC_SENSE_CACHE, bmic_sense_cache},
     {BMIC_FLUSH_CACHE, bmic_flush_dirty_cache_buffers},

@@ -89,14 +89,6 @@ void validate_overlapping_link_rate_maps(const rate_maps& maps) {
                  "BP SAS and PCIe rate maps overlap!");
 }
 
-uint8_t i2c_probe_backplane_eeprom(uint32_t box) {
-  for (const uint8_t address : {backplane_eeprom_a, backplane_eeprom_b}) {
-    uint8_t byte;
-    if (i2c_backplane_read(address, box, 0, 1, &byte) == 1) return address;
-  }
-  return no_i2c_address;
-}
-
 bool read_record(uint32_t box, uint8_t address, backplane_record& record) {
   constexpr const char* name = "i2c_validate_backplane_format";
   if (i2c_backplane_read(address, box, 0, sizeof record, &record) != sizeof record) {
@@ -140,6 +132,14 @@ void i2c_init_multipath_backplane_params(const bp_data& backplane) {
 }
 
 }  // namespace
+
+uint8_t i2c_probe_backplane_eeprom(uint32_t box) {
+  for (const uint8_t address : {backplane_eeprom_a, backplane_eeprom_b}) {
+    uint8_t byte;
+    if (i2c_backplane_read(address, box, 0, 1, &byte) == 1) return address;
+  }
+  return no_i2c_address;
+}
 
 void i2c_backplane_api_init() {
   stack_lock_guard lock;

@@ -11,6 +11,9 @@ uint32_t i2c_backplane_read(uint8_t address, uint32_t box, uint32_t offset, uint
 uint32_t i2c_backplane_write(uint8_t address, uint32_t box, uint32_t offset, uint32_t length,
                              const void* data);
 
+// The address of the EEPROM that answers, or no_i2c_address.
+uint8_t i2c_probe_backplane_eeprom(uint32_t box);
+
 // Whether a backplane has something at this address; a line in the log tells of one that it can't.
 bool i2c_is_valid_backplane_subsystem_addr(uint8_t address);
 
