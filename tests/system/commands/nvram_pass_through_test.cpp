@@ -67,6 +67,23 @@ TEST_F(NvramPassThroughTest, TheControllersOwnMemoriesAreReached) {
 
 using BackplaneMemoryTest = BackplaneTest;
 
+TEST_F(BackplaneMemoryTest, TheBoxOfABackplaneIsDescribed) {
+  start();
+  buffer box(1288);
+  ASSERT_TRUE(controller->read_management(BMIC_SENSE_BUS_PARAMS, box).good());
+  const bytes data = box.bytes(1288);
+  EXPECT_EQ(data[266], 4) << "bays";
+  EXPECT_EQ(data[325], 4) << "reached over I2C";
+  EXPECT_EQ(bytes(data.begin() + 214, data.begin() + 217), (bytes{'1', 'I', 0x0F}))
+      << "its connector, and its drives";
+  buffer drive(2560);
+  ASSERT_TRUE(controller->read_management(BMIC_ID_PHYS_DRIVE, drive, {2}).good());
+  EXPECT_EQ(drive.data()[115], 3) << "the bay";
+  EXPECT_EQ(drive.data()[452], 3);
+  EXPECT_EQ(drive.data()[1220], 0) << "the box";
+  EXPECT_EQ(drive.data()[1863], 1) << "a genuine carrier";
+}
+
 TEST_F(BackplaneMemoryTest, ABackplanesMemoryIsReachedAndListed) {
   start();
   eeprom& memory = server.backplane_at(0).memory();
