@@ -93,6 +93,34 @@ TEST_F(ControllerParametersTest, MembersCachesFollowTheSettingUnderLoad) {
   EXPECT_TRUE(load.verify(*controller));
 }
 
+TEST_F(ControllerParametersTest, OnlyDisksThatPredictTheirFailureAreFailedOnRequest) {
+  constexpr uint8_t fail_ailing_disks = 0x40;
+  change(drive_flags_at, fail_ailing_disks);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  server.drive(1).set_health({.failing = true});
+  sleep_for(std::chrono::minutes(3));
+  change(drive_flags_at, fail_ailing_disks);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 55u);
+}
+
+TEST_F(ControllerParametersTest, SettingsThatTheNvramDoesntKeepAreNoSuccess) {
+  constexpr size_t bootable_drives_at = 223;
+  bytes data = params();
+  data[bootable_drives_at] = 1;
+  data[rebuild_priority_at] = 5;
+  server.local_nvram().refuse_from(0);
+  const reply answer = send(BMIC_SET_CTLR_PARAMS, data);
+  EXPECT_EQ(answer.sense_key(), 3);
+  EXPECT_EQ(answer.asc(), 0x11);
+  EXPECT_EQ(StoredCopy(server.drive(0)).get(4096 + 126), 5u) << "the other settings are made";
+
+  server.local_nvram().heal();
+  EXPECT_TRUE(send(BMIC_SET_CTLR_PARAMS, data).good());
+  restart_after_power_cut();
+  EXPECT_EQ(params()[bootable_drives_at], 1);
+}
+
 TEST_F(ControllerParametersTest, AForcedInitialisationIsSaved) {
   const size_t status_at = unit_at(0) + surface_in_unit + 37;
   ASSERT_EQ(StoredCopy(server.drive(0)).get(status_at) & 1, 0u) << "nothing was written yet";
@@ -163,6 +191,20 @@ TEST_F(ControllerParametersTest, AFactEndsWithItsListAndItsField) {
       send(BMIC_WRITE_WELLNESS, wellness({{"PS", {9}}, {"BD", {1, 2}}, {"SO", {1}}, {"TD", {1}}}))
           .good());
   EXPECT_EQ(other_settings(), before);
+}
+
+TEST_F(ControllerParametersTest, TheHostsNextBootClearsTheRecordOfALockup) {
+  const auto last_lockup = [&] { return number_in(ask(BMIC_ID_CTLR, 471), 224, 4); };
+  EXPECT_EQ(last_lockup(), 0u);
+  expect_lockup();
+  controller->cli("test lockup start 0x1e20");
+  restart_after_power_cut();
+  EXPECT_EQ(last_lockup(), 0x1E20u);
+  ASSERT_TRUE(send(BMIC_WRITE_WELLNESS, wellness({})).good());
+  EXPECT_TRUE(logged("Clearing last lockup  code=0x01E20=LOCKUP_FAULT_INJECTION\n"));
+  EXPECT_EQ(last_lockup(), 0x1E20u) << "it is known until the next start";
+  restart();
+  EXPECT_EQ(last_lockup(), 0u);
 }
 
 TEST_F(ControllerParametersTest, ABlockMayBringNothingButFacts) {
