@@ -23,6 +23,7 @@
 #include "src/cache/host_requests.h"
 #include "src/cache/state/cache_commands.h"
 #include "src/cli/command_line.h"
+#include "src/cli/diagnostics/pass_through.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
@@ -98,6 +99,10 @@ constexpr command_data known_data[] = {
     with_record<clear_parameters>(BMIC_CLEAR_CONFIG),
     with_record<device_management_parameters>(BMIC_PERFORM_DEVICE_MANAGEMENT),
     with_display(BMIC_FIRMWARE_DEBUG, firmware_debug_show),
+    {.code = BMIC_DIAGS_PASS_THRU,
+     .table = field_table<diag_test_entry>::rows,
+     .size = sizeof(diag_test_entry),
+     .show = diags_print_request},
 };
 
 const command_data& data_of(uint8_t code) {
@@ -150,6 +155,9 @@ bool is_management(uint8_t opcode) {
 
 bool brings_data(const lreq_struct& request) {
   const uint8_t opcode = request.CmdCdb[0];
+  if (opcode == SCSI_BMIC_DATA_OUT) {
+    return bmic_command_table[request.command].data() == management_both_ways;
+  }
   return opcode == SCSI_BMIC_DATA_IN ||
          (!is_management(opcode) && scsi_opcode_table[opcode].flags & scsi_data_in);
 }
@@ -196,7 +204,9 @@ void encode_management_cdb(lreq_struct& request) {
   request.CmdCdb[1] = request.unit;
   memcpy(&request.CmdCdb[2], &block, sizeof block);
   memcpy(&request.CmdCdb[7], &count, sizeof count);
-  request.CmdCdb[9] = static_cast<uint8_t>(request.block >> 32);  // of a drive's number
+  if (const uint64_t upper = request.block >> 32) {  // of a drive's number
+    request.CmdCdb[9] = static_cast<uint8_t>(upper);
+  }
 }
 
 // Fills the request from its CDB and the arguments; `data` is null for a command that takes none.

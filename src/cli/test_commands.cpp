@@ -5,6 +5,7 @@
 #include "src/bmic/clear_config.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
+#include "src/cli/diagnostics/cache_tests.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/resource_commands.h"
@@ -106,6 +107,7 @@ constexpr cli_cmd_entry test_commands[] = {
     {"test", nullptr, "inline_xor", cli_test_inline_xor,
      "Settings for Inline XOR soft-enable/disable"},
     {"test", nullptr, "r1_ab", cli_test_r1_ab, "Settings to switch R1 Adaptive Buffering On/Off"},
+    {"test", nullptr, "cache_lfsr", cli_test_cache_lfsr, "Cache LFSR Fill Test"},
     {"test", nullptr, "led", cli_test_led, "Turn on or off an LED"},
     {"test", nullptr, "dma_xor", cli_test_dma_xor, "Performs a sequence DMA Test"},
 };

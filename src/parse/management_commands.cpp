@@ -29,6 +29,7 @@
 #include "src/bmic/subsystem_information.h"
 #include "src/bmic/wellness.h"
 #include "src/cache/state/cache_commands.h"
+#include "src/cli/diagnostics/pass_through.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/monitoring/commands.h"
@@ -127,6 +128,7 @@ constexpr handled_command handlers[] = {
     {BMIC_MARK_BAD_SECTOR, bmic_mark_bad_sector},
     {BMIC_SET_DIAGS_OPTIONS, bmic_set_diags_options},
     {BMIC_SENSE_DIAGS_OPTIONS, bmic_sense_diags_options},
+    {BMIC_DIAGS_PASS_THRU, diags_pass_thru},
     {BMIC_MESSAGE_REQ, bmic_message_req},
     {BMIC_PAL_PASS_THRU, bmic_pal_pass_thru},
     {BMIC_PERFORM_DEVICE_MANAGEMENT, bmic_perform_device_management},

@@ -94,6 +94,24 @@ int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id) {
   return status;
 }
 
+int32_t bootstrap_write_entry_data(const void* data, uint32_t length, uint8_t id) {
+  uint8_t entry[64];
+  const uint32_t whole = length + bootstrap_header_size;
+  uint32_t size;
+  const int32_t position = bootstrap_find_entry(id, &size);
+  if (position < 0) return bootstrap_absent;
+  if (size != whole || whole > sizeof entry) return bootstrap_too_small;
+  if (board_nvram_read(nvram_bootstrap, entry, position, whole) != whole) {
+    return bootstrap_short_read;
+  }
+  memcpy(entry + bootstrap_header_size, data, length);
+  uint8_t& checksum = entry[offsetof(entry_header, checksum)];
+  checksum = 0;
+  checksum = static_cast<uint8_t>(-sum_bytes8(entry, whole));
+  return board_nvram_write(nvram_bootstrap, entry, position, whole) == whole ? bootstrap_ok
+                                                                             : bootstrap_short_read;
+}
+
 void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t length) {
   uint32_t size;
   const int32_t entry = bootstrap_find_entry(bootstrap_carrier_table, &size);

@@ -34,6 +34,9 @@ int32_t bootstrap_find_entry(uint8_t id, uint32_t* size);
 int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id);
 int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id);
 
+// Replaces the data of an entry that is exactly as long, and sound or at least whole.
+int32_t bootstrap_write_entry_data(const void* data, uint32_t length, uint8_t id);
+
 // For a copy of the NVRAM from `offset` on: the log must not show the drive carriers' authenticity
 // values.
 void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t length);

@@ -14,3 +14,4 @@ constexpr uint32_t reserved_monitoring_log = 0x6200;
 constexpr uint32_t reserved_failed_drive_page = 0x6250;
 constexpr uint32_t reserved_saved_blocks = 0x6318;  // 8 of them, during the repair of bad blocks
 constexpr uint32_t reserved_wellness = 0x6320;
+constexpr uint32_t reserved_link_test = 0x8000;  // 16, which the diagnostics put back as they were

@@ -1,5 +1,6 @@
 // Answers for what isn't built yet.
 #include "src/encl/ses/ses_boxes.h"
+#include "src/encl/ses/ses_elements.h"
 #include "src/encl/ses/ses_pages.h"
 
 uint32_t encl_ses_get_page_length(uint8_t, uint32_t, uint32_t*) { return 4; }
@@ -22,3 +23,12 @@ void encl_ses_select_present_slots(uint32_t) {}
 void encl_ses_fill_drive_temperatures(uint32_t, uint8_t*) {}
 void encl_ses_process_status_changes(uint32_t, status_pass) {}
 void encl_ses_scan_array_slots(uint32_t) {}
+
+uint32_t ses_count_elements(uint32_t, uint8_t) { return 0; }
+bool ses_read_statuses(uint32_t, uint8_t, std::span<ses_status>) { return false; }
+bool ses_set_controls(uint32_t, uint8_t, std::span<const ses_control>, const ses_control&) {
+  return false;
+}
+bool ses_set_all_controls(uint32_t, uint8_t, const ses_control&, const ses_control&) {
+  return false;
+}
