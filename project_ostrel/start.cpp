@@ -93,6 +93,7 @@ void show_uefi_version() {
 }
 
 void update_kivo_shared_memory() {
+  if (kivo_shared_memory.virtual_address) return;  // it stays where it is, and may be in use
   hal_mem_region region;
   uint8_t count;
   for (uint32_t i = 1; HAL_API_GetMemRegion(i, &count, &region) == 0; i++) {

@@ -13,6 +13,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/core/stripe_locks/stripe_lock_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
@@ -173,10 +174,11 @@ void pms_take_sample(pms_record& record) {
   record.free_logical_reqs += lreq_free_count();
   record.free_total_xbuf_sectors += XRRAM_Free_Sectors();
   record.free_largest_xbuf_sectors += XRRAM_Largest_Free();
-  record.locked_stripes += locked_stripes;
-  record.locked_stripe_waiting += locked_stripe_waiting;
   record.free_write_cache_sectors += cache.available_write_lines * blocks_per_line;
   record.dirty_queue_length += dirtyq_length();
+  spin_guard stripes(stripe_lock_spin_lock);
+  record.locked_stripes += locked_stripes;
+  record.locked_stripe_waiting += locked_stripe_waiting;
 }
 
 void pms_periodic_update() {

@@ -477,6 +477,7 @@ void cli_set_kivo(uint32_t argc, char** argv) {
     debug_printf(0, "  Usage: set kivo disable persistent\n");
     kivo_channel_show(0, nullptr);
   }
+  stack_lock_guard lock;
   const bool enabled = !kivo_channel.flush_command_outstanding && kivo_channel.host_address;
   debug_printf(0, "Kivo communication is %s\n", enabled ? "enabled" : "disabled");
   if (strncmp(hw_board.vendor_id, server_brand, strlen(server_brand)) != 0) {

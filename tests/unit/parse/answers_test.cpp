@@ -3,7 +3,10 @@
 #include <cstring>
 #include <numeric>
 
+#include "src/bmic/performance_counts.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/core/scatter_gather.h"
+#include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
 #include "src/event/event_notifier.h"
 #include "src/parse/command_handler.h"
@@ -284,6 +287,35 @@ TEST_F(CompletionTest, ARequestIsFreedWhenItsDataMoveAndItsOwnerAreDone) {
     EXPECT_EQ(lreq_free_count(), free_before + 1);
   }
   EXPECT_EQ(completed.size(), 2u);
+}
+
+TEST_F(AnswerTest, StatisticsThatTheHostDidNotGetAreKept) {
+  constexpr size_t record_length = 22248, command_count_at = 16;
+  constexpr uint8_t clear_afterwards = 0x0D;
+  drive_init();
+  pms_clear();
+  IoPathVars.pms_running = 1;
+  pms_command_done({});
+  const auto read_statistics = [&](bool arrives) {
+    sent& command = make({0x26, 0, 0, 0, clear_afterwards, 0, 0xA8, 0x56, 0xE8}, record_length);
+    lreq_struct* const request = accept(command);
+    const auto find_buffer = machine.find_command_buffer;
+    const uint64_t tag = command.list->tag;
+    if (!arrives) {
+      machine.find_command_buffer = nullptr;
+      command.list->tag = 0;
+    }
+    bmic_pms_read(*request);
+    machine.find_command_buffer = find_buffer;
+    command.list->tag = tag;
+    logical_request_complete(request);
+    EXPECT_EQ(command.sense_data(), arrives ? bytes{} : sense(4, 0x43));
+    return command.data[command_count_at];
+  };
+  EXPECT_EQ(read_statistics(false), 0);
+  EXPECT_EQ(read_statistics(true), 1);
+  EXPECT_EQ(read_statistics(true), 0);
+  drive_params = nullptr;  // the other tests have no drives
 }
 
 }  // namespace
