@@ -15,29 +15,30 @@ void pms_periodic_update();
 // After units were made or deleted.
 void pms_set_unit_lba_shift();
 
-// The hooks may run on any thread, with or without the stack lock.
+// The hooks may run on any thread, with or without the stack lock. They are cold so that they cost
+// the road of a command nothing while the statistics are off.
 
 // Fed by the host path, only while the statistics are kept and only with commands that were stamped
 // at intake. `held` counts the host commands held, the new one included.
-void pms_command_taken(uint32_t held);
-void pms_command_done(const host_object& object);
-void pms_host_idle();  // no host command is held any more
-void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
-void pms_account_request(const lreq_struct& request);
-void pms_dma_waited(uint32_t time);  // in units of OS_timestamp
+[[gnu::cold]] void pms_command_taken(uint32_t held);
+[[gnu::cold]] void pms_command_done(const host_object& object);
+[[gnu::cold]] void pms_host_idle();  // no host command is held any more
+[[gnu::cold]] void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
+[[gnu::cold]] void pms_account_request(const lreq_struct& request);
+[[gnu::cold]] void pms_dma_waited(uint32_t time);  // in units of OS_timestamp
 // Fed by the cache, while the statistics are kept.
-void pms_cache_hit(uint32_t unit);
-void pms_cache_miss(uint32_t unit);
-void pms_cache_filled(uint32_t unit, uint32_t blocks);
-void pms_write_posted(uint32_t unit);
-void pms_flush_read(uint32_t unit);
-void pms_flush_write(uint32_t unit, uint32_t blocks);
+[[gnu::cold]] void pms_cache_hit(uint32_t unit);
+[[gnu::cold]] void pms_cache_miss(uint32_t unit);
+[[gnu::cold]] void pms_cache_filled(uint32_t unit, uint32_t blocks);
+[[gnu::cold]] void pms_write_posted(uint32_t unit);
+[[gnu::cold]] void pms_flush_read(uint32_t unit);
+[[gnu::cold]] void pms_flush_write(uint32_t unit, uint32_t blocks);
 // Fed at the submit of physical requests, while the statistics are kept.
-void pms_drive_read(uint32_t drive);
-void pms_drive_write(uint32_t drive);
-void pms_drive_load(uint32_t drive, uint32_t requests);  // queued and outstanding
+[[gnu::cold]] void pms_drive_read(uint32_t drive);
+[[gnu::cold]] void pms_drive_write(uint32_t drive);
+[[gnu::cold]] void pms_drive_load(uint32_t drive, uint32_t requests);  // queued and outstanding
 // A stamped request is back from its drive and counted off: latency, and gaps between completions.
-void pms_drive_request_done(const preq_struct& request, uint32_t now);
+[[gnu::cold]] void pms_drive_request_done(const preq_struct& request, uint32_t now);
 
 // The error counts of the cache's NVRAM: zeroed, and copied into the image.
 void pms_clear_cache_stats();
