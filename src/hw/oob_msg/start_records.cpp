@@ -16,6 +16,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/locations.h"
+#include "src/encl/i2c_backplane/backplane_records.h"
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_producers.h"
 #include "src/hw/oob_msg/health_records.h"
@@ -281,6 +282,10 @@ health_box_record box_record_of(uint32_t index) {
       .external = box.external,
       .bay_count = box.bay_count,
       .protocol = static_cast<uint8_t>(box.protocol)};
+  if (const bp_data* const backplane = backplane_of_box(index);
+      backplane && backplane->eeprom_valid) {
+    std::ranges::copy(backplane->record.name, record.model);
+  }
   if (box.protocol != box_SES || box.active_sep_index >= MAX_BMIC_DRIVES) return record;
   const drive_params_entry& processor = drive_params[box.active_sep_index];
   std::ranges::copy(processor.inquiry.product_id, record.model);

@@ -23,7 +23,10 @@ server_options with_management_processor(server_options options = server_with_di
 
 class ManagementProcessorTest : public ConfigTest {
  protected:
-  ManagementProcessorTest() : ConfigTest(with_management_processor()) { start(); }
+  explicit ManagementProcessorTest(const server_options& options = with_management_processor())
+      : ConfigTest(options) {
+    start();
+  }
 
   management_processor& processor() { return *server.processor(); }
 
@@ -92,6 +95,32 @@ TEST_F(ManagementProcessorTest, GetsAHealthLogThatDescribesItself) {
                            .elements = {{{data.bus_address(), length, 0}}}};
     ASSERT_TRUE(controller->run(asked).good()) << length;
     ASSERT_THAT(part_of(data.bytes(512), length, 512 - length), Each(0xEE)) << length;
+  }
+}
+
+class ManagementProcessorBoxTest : public ManagementProcessorTest {
+ protected:
+  ManagementProcessorBoxTest() : ManagementProcessorTest(with_backplane()) {}
+  static server_options with_backplane() {
+    server_options options = with_management_processor(server_with_disks(3));
+    options.backplanes = {backplane_kind::carriers};
+    return options;
+  }
+};
+
+TEST_F(ManagementProcessorBoxTest, IsToldOfBoxesAndTheirDrives) {
+  sleep_for(1min);  // the boxes are found after the drives
+  const bytes found = status({0x26, 0, 6, 0x14, 0, 0, BMIC_KIVO_INIT, 0, 0, 0, 0, 0});
+  constexpr size_t boxes_at = 24, drives_at = boxes_at + 12 + 80;
+  EXPECT_EQ(part_of(found, boxes_at, 8), (bytes{92, 0, 0, 0, 1, 0, 80, 0}));
+  EXPECT_EQ(found[boxes_at + 12 + 64], 4) << "bays";
+  EXPECT_EQ(std::string(&found[boxes_at + 12 + 68], &found[boxes_at + 12 + 70]), "1I");
+  EXPECT_EQ(part_of(found, drives_at, 8), (bytes{108, 0, 0, 0, 3, 0, 32, 0}));
+  for (uint8_t drive = 0; drive < 3; drive++) {
+    const size_t record = drives_at + 12 + 32 * drive;
+    EXPECT_EQ(part_of(found, record, 4), (bytes{drive, 0, 1, 0})) << "present";
+    EXPECT_EQ(found[record + 6], 0) << "the box";
+    EXPECT_EQ(found[record + 8], 30) << "degrees";
   }
 }
 
