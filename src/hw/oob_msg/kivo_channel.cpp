@@ -8,6 +8,7 @@
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/pause.h"
+#include "src/bmic/controller_reset.h"
 #include "src/cli/command_line.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
@@ -28,7 +29,7 @@ namespace {
 constexpr uint32_t status_channel_ready = 0x077F0001;
 constexpr uint32_t status_no_address = 0x077F0000;
 constexpr uint32_t long_hold = 120 * ticks_per_second;
-constexpr uint32_t transfer_flags = 0x402;
+constexpr uint32_t transfer_flags = 0x402;  // for an engine in hardware
 
 CommandList_struct fetched_command;
 uint32_t fetched_ownership;
@@ -239,7 +240,7 @@ void fetch_command() {
 bool may_poll() {
   return !read_interlocked(background_pause_requested_by_host) &&
          kivo_channel.kivo_command_fetch_interval != 0 && !kivo_channel.kivo_command_outstanding &&
-         !kivo_channel.flush_command_outstanding;
+         !kivo_channel.flush_command_outstanding && !controller_reset_in_progress;
 }
 
 // The fetched list can't be chained, and its data must lie in the shared memory.

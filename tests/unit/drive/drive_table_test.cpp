@@ -16,6 +16,7 @@
 #include "src/encl/common/locations.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
+#include "src/hw/oob_msg/health_producers.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"
 #include "src/raid/common/raid_methods.h"
@@ -27,7 +28,9 @@
 
 using testing::AllOf;
 using testing::ContainsRegex;
+using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 
 namespace {
@@ -295,6 +298,46 @@ TEST_F(DriveTableTest, BoxesAreNumberedAlongTheChainOfExpanders) {
 
 TEST(SasAddress, IsHashedAsInFrames) {
   EXPECT_EQ(sas_hashed_address(0x5012345678ABCDEF), 0xC1C04Du);
+}
+
+// Errors have times in whole minutes, and many can come in one.
+TEST_F(DriveTableTest, TheHealthLogTellsEveryErrorOfADriveOnce) {
+  TestImage image;
+  image.add_unit(0, raid_0, {3});
+  drive_error_log_record& log = drive_params[3].drive_error_log;
+  const auto add_errors = [&](uint32_t count) {
+    for (uint32_t i = 0; i < count; i++) {
+      const uint32_t number = log.header.errors_logged++;
+      log.log[number % std::size(log.log)] = {.block = number, .reference_time = 7};
+    }
+  };
+  // What the areas of this size bring, until the pass is over.
+  const auto told_in_areas_of = [&](size_t size) {
+    std::vector<uint32_t> blocks;
+    bool complete = false;
+    for (uint32_t drive = 0; !complete;) {
+      std::vector<uint8_t> memory(size);
+      health_area area(memory);
+      complete = fill_drive_error_log_info(area, drive);
+      constexpr uint32_t record_size = sizeof(health_record_header) + 35, block_at = 77;
+      for (uint32_t at = 0; at < area.used(); at += record_size) {
+        blocks.push_back(from_bytes<le32>(&memory[at + block_at]));
+      }
+    }
+    return blocks;
+  };
+  add_errors(3);
+  EXPECT_THAT(told_in_areas_of(2048), ElementsAre(0, 1, 2));
+  add_errors(2);
+  EXPECT_THAT(told_in_areas_of(110), ElementsAre(3, 4));
+  EXPECT_THAT(told_in_areas_of(2048), IsEmpty());
+  add_errors(70);
+  const std::vector<uint32_t> latest = told_in_areas_of(2048);
+  EXPECT_EQ(latest.size(), 64u);
+  EXPECT_EQ(latest.front(), 11u);
+  log.header.errors_logged = 0;
+  add_errors(1);
+  EXPECT_THAT(told_in_areas_of(2048), ElementsAre(0));
 }
 
 }  // namespace
