@@ -6,7 +6,7 @@
 #include "src/cache/flush/dirty_queue.h"
 #include "src/cache/flush_task.h"
 #include "src/cache/host_requests.h"
-#include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
 #include "src/parse/dispatch.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
@@ -102,10 +102,7 @@ bool dispatch_space_waiters() {
 }  // namespace
 
 void boost_flushes_under(const lreq_struct& request) {
-  if (cache.unit[request.unit].flush_reqs == 0) return;
-  const uint64_t start = request.cache_tag * blocks_per_line;
-  boost_queued_requests_in(request.unit, start,
-                           start + uint64_t{request.line_count} * blocks_per_line);
+  if (cache.unit[request.unit].flush_reqs != 0) boost_low_priority_range(request);
 }
 
 void wake_idle_flush_task() {

@@ -15,7 +15,7 @@ void park_cache_request(lreq_struct& request, wait_reason reason);
 void cache_wait_inline(wait_reason reason, uint32_t line);
 // Has the dirty line that the request is about to wait for flushed ahead of others.
 void hurry_line_flush(const lreq_struct& request, uint32_t line);
-// Flushes have low priority at the drives: raises those in the request's range, if it has any.
+// Flushes have low priority at the drives: raises those in the request's rows, if it has any.
 void boost_flushes_under(const lreq_struct& request);
 // The FLUSH task sleeps long while nothing is dirty; this ends that sleep.
 void wake_idle_flush_task();
