@@ -65,6 +65,7 @@ class Server {
   optical_drive& optical() { return *optical_drive_; }
   // None unless the options ask for it.
   std::optional<management_processor>& processor() { return processor_; }
+  bool has_backplanes() const { return !backplanes_.empty(); }
   backplane& backplane_at(unsigned connector) { return *backplanes_.at(connector); }
   // What disk n sits in, on a server with backplanes.
   drive_carrier& carrier(unsigned disk) { return *carriers_.at(disk); }

@@ -13,7 +13,11 @@ server_options StormRun::server_for(const machine_options& machine) {
       .solid_state = dice.one_in(2),
       .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
       .queued_commands = !dice.one_in(10)};
-  return server_with_disks(disk_count, data_blocks, model, {.machine = machine});
+  server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
+  if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
+    options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
+  }
+  return options;
 }
 
 StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
