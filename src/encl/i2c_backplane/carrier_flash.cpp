@@ -4,6 +4,7 @@
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/i2c_backplane/carrier.h"
 #include "src/encl/i2c_backplane/firmware_records.h"
@@ -112,6 +113,7 @@ bool flash(const target& carrier, std::string_view image, bool in_boot_loader) {
   if (!send_records(carrier, first)) return false;
   log_info("Yarrow Carrier Flash: End sending flash data. addr=%u\n", carrier.address);
   sleep_ticks(time_to_restart);
+  drive_led_request_update(every_drive);
   return yc_flash_wait_pic_status(carrier, false) ||
          fail("Yarrow Carrier Flash: PIC in bootloader mode after flashing. addr=%u\n",
               carrier.address);
@@ -187,6 +189,7 @@ bool yarrow_carrier_pic_flash(uint8_t address, uint32_t box, const char* image,
     return false;
   }
   const target carrier = {address, box};
+  const asked_by_user insistent;
   const backplane_sequence alone(box);
   carrier_firmware found;
   if (!identify(carrier, found)) return false;

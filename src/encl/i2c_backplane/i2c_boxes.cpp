@@ -151,8 +151,24 @@ bool still_shows_fault(uint32_t drive, uint32_t index, uint32_t bay_index) {
   return shows_fault_only(leds);
 }
 
+// Of a drive in service whose carrier didn't answer when it was asked last.
+void ask_carrier_again(uint32_t drive, uint32_t index) {
+  const uint8_t address = i2c_get_yc_addr_from_bay(index, drive_params[drive].phys_bay_in_box);
+  uint8_t reported;
+  if (address == no_i2c_address ||
+      !backplane_read_register(address, index, carrier_i2c_address, reported))
+    return;
+  take_in_carrier(drive, index, address);
+  if (drive_params[drive].authentic_kr_yarrow_carrier != carrier_genuine) return;
+  save_yarrow_carrier_tray_data(drive, failure_none, tray_data_drive_found);
+  drive_led_request_update(drive);
+}
+
 void check_bay(uint32_t drive, uint32_t index, uint32_t bay_index) {
   drive_params_entry& entry = drive_params[drive];
+  if (sas_enclosure[index].protocol == box_I2C && entry.drive_present &&
+      entry.authentic_kr_yarrow_carrier == carrier_unreachable)
+    ask_carrier_again(drive, index);
   if (!entry.drive_detected_via_sideband) return;
   const bool with_carriers = sas_enclosure[index].protocol == box_I2C;
   if (pal_device(drive).DevPresStatus == 1) {

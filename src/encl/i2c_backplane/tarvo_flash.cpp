@@ -133,6 +133,7 @@ bool tarvo_backplane_pic_flash(uint32_t box, const char* image, uint32_t image_l
     return false;
   }
   stack_lock_guard lock;
+  const asked_by_user insistent;
   const backplane_sequence alone(box);
   tarvo_registers registers;
   if (!get_tarvo_pic_registers(box, registers)) {

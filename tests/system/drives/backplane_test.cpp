@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "src/base/management_codes.h"
+#include "src/encl/i2c_backplane/microcontroller_protocol.h"
 #include "tests/system/fixtures/backplane_fixture.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
 
@@ -21,6 +22,8 @@ using bytes = std::vector<uint8_t>;
 constexpr uint8_t online = led_online, fault = led_fault;
 constexpr uint8_t needed = led_online | led_do_not_remove;
 constexpr uint8_t rebuilding = led_online | led_rebuilding;
+
+constexpr uint8_t carrier_component = 1, backplane_component = 2;
 
 bytes blink(unsigned disk, uint32_t tenths) {
   bytes data(276);
@@ -83,6 +86,18 @@ TEST_F(BackplaneTest, ACarrierRemembersTheFirstFailureOfItsDisk) {
   ASSERT_TRUE(controller->wait_for_log("New Device: D000"));
   sleep_for(5s);
   EXPECT_EQ(server.carrier(0).memory()[2], 0xEB) << "a new carrier has the old disk's record";
+}
+
+TEST_F(BackplaneTest, ACarrierIsFlashedByTheHost) {
+  start();
+  EXPECT_TRUE(shows(0, 0));
+  const std::string image = microcontroller_firmware(carrier_type_1_image_tag, 9);
+  EXPECT_TRUE(flash(carrier_component, 0, image).good()) << log_tail();
+  EXPECT_EQ(server.carrier(0).version(), 9);
+  const reply refusal = flash(carrier_component, 1, image.substr(0, image.size() / 2));
+  EXPECT_EQ(refusal.sense_key(), 3);
+  EXPECT_EQ(refusal.asc(), 0x11);
+  EXPECT_EQ(server.carrier(1).version(), 6);
 }
 
 TEST_F(BackplaneTest, DisksWorkBehindABackplaneWithASpoiltRecord) {
@@ -177,6 +192,10 @@ TEST_F(TarvoTest, OneMicrocontrollerLightsAllBays) {
   EXPECT_TRUE(shows(0, rebuilding));
   server.drive(0).release();
   wait_for(unit_state::ok);
+  const std::string image = microcontroller_firmware(tarvo_backplane_image_tag, 9);
+  EXPECT_TRUE(flash(backplane_component, 0, image).good()) << log_tail();
+  EXPECT_EQ(server.backplane_at(0).tarvo().version(), 9);
+  EXPECT_TRUE(shows(0, online));
   EXPECT_THAT(controller->cli("tarvo_test show_regs 0"),
               AllOf(HasSubstr("Drive Install Bits ....... 0xF\n"),
                     HasSubstr("ID String: Tarvo Backplane\n")));
