@@ -58,9 +58,6 @@ uint32_t read_capability(const pci_header& header, uint8_t id, Capability& capab
   return offset && read_header(header, offset, &capability, sizeof capability) ? offset : 0;
 }
 
-constexpr uint32_t board_id_unread = 0xFFFF;
-uint32_t cached_board_id = board_id_unread;
-
 }  // namespace
 
 void hal_get_pci_info(pci_config_info* info) {
@@ -107,10 +104,6 @@ void hal_get_pci_info(pci_config_info* info) {
 }
 
 uint32_t hal_get_board_id() {
-  if (cached_board_id == board_id_unread) {
-    pci_config_info info;
-    hal_get_pci_info(&info);
-    cached_board_id = uint32_t{info.subsystem_id} << 16 | info.subsystem_vendor_id;
-  }
-  return cached_board_id;
+  const pci_header& header = hal_host_adapter_table.adapter.pci;
+  return uint32_t{header.subsystem_id} << 16 | header.subsystem_vendor_id;
 }
