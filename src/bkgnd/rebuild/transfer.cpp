@@ -30,6 +30,12 @@ void advance_locked(uint64_t blocks) {
 }
 
 bool may_skip_zones(const logical_cfg& unit) {
+  // While the source serves, a write makes parity from its blocks, also from those that nobody has
+  // written. The target must have the same ones.
+  if (is_parity_level(unit.fault_tolerance_mode) &&
+      rebuild_state.source_drive != no_rebuild_drive) {
+    return false;
+  }
   return unit.no_write_yet_zones != 0 && unit.data_distribution_mode != distribution_direct &&
          !(ris_drive_cfg_flags() & drive_cfg_rebuild_skips_no_zones) &&
          !(unit.surface.control & surface_rebuild_skips_no_zones);

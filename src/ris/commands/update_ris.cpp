@@ -117,7 +117,8 @@ void store_parameters(const unit_update& update) {
   cfg.operating_system = buffer.operating_system;
   cfg.additional_information = buffer.additional_information;
   cfg.bios_disable = buffer.bios_flags;
-  cfg.unit_flags = 0;
+  // The parity of the zones that a rebuild has skipped is as wrong as before.
+  cfg.unit_flags &= update.change == unit_change::parameters ? unit_rebuild_skipped_blocks : 0;
   cfg.more_unit_flags = buffer.more_unit_flags;
   cfg.miscellaneous_unit_flags &= ~unit_not_served;
   cfg.drive_type_mix_allowance = buffer.drive_type_mix;

@@ -199,6 +199,49 @@ TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
   EXPECT_TRUE(xor_is_zero(four, 0, 1));
 }
 
+TEST_F(RebuildTest, AWriteDuringACopyBackSurvivesTheLossOfAnotherMember) {
+  unit_layout layout = raid5;
+  layout.spares = {4};
+  start();
+  create(layout);
+  declare_parity_initialised();
+  write(3 * area - 384, 384);
+  server.drive(4).overwrite(block{0}, pattern(0, area, 9));
+  server.drive(1).unplug();
+  await_log("Ending rebuild U00 D004 status=0x0");
+  server.drive(1).replace();
+  server.drive(1).overwrite(block{0}, pattern(0, area, 8));
+  hold_write_of(area - 1);
+
+  write(0, 1, 2);  // its parity is made with the spare's blocks
+  server.drive(1).release();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  server.drive(0).unplug();
+  EXPECT_TRUE(holds(0, 1, 2));
+}
+
+TEST_F(RebuildTest, ANewSpareDoesNotMakeTheParityOfSkippedZonesRight) {
+  unit_layout layout = raid5;
+  start();
+  create(layout);
+  declare_parity_initialised();
+  write(2 * area, area);
+  replace(1);
+  server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  server.drive(1).delay(100ms);
+  wait_for(unit_state::rebuilding);
+  sleep_for(400ms);
+  layout.spares = {4};
+  create(layout);
+  EXPECT_EQ(unit().state(), unit_state::rebuilding);
+  wait_for(unit_state::ok);
+  server.drive(1).delay(0s);
+
+  for (uint64_t at = 0; at < 2048; at += 512) write(at, 8, 2);
+  server.drive(0).unplug();
+  for (uint64_t at = 0; at < 2048; at += 512) EXPECT_TRUE(holds(at, 8, 2)) << at;
+}
+
 TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
   start();
   create(mirror);
