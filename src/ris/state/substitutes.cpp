@@ -55,9 +55,10 @@ bool can_do_without(const logical_cfg& layout, uint32_t member, bool spare_wante
   };
   const uint32_t substitute = ris_drive_for(member);
   if (is_everywhere(member, drive_good)) {
-    const bool both_are_good = is_everywhere(substitute, drive_good);
-    if (layout.more_unit_flags & unit_exchanges_spares) return both_are_good;
-    return spare_wanted || (both_are_good && !predicts_failure(member));
+    if (layout.more_unit_flags & unit_exchanges_spares)
+      return is_everywhere(substitute, drive_good);
+    // The spare may never have been built in some unit.
+    return spare_wanted || !predicts_failure(member);
   }
   // Neither has any data: the member is rebuilt rather than the spare.
   return is_everywhere(substitute, drive_rebuilding) && is_everywhere(member, drive_rebuilding) &&

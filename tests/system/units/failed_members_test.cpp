@@ -192,6 +192,31 @@ TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
 }
 
+TEST_F(DriveFailureTest, ASpareThatWasReadyForOneOfTwoUnitsIsFreedByTheMembersReturn) {
+  unit_layout mirror = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024};
+  for (const uint8_t number : {0, 1}) {
+    mirror.first_block = 1024 * number;
+    create(mirror, number);
+    write(0, 1024, 1, number);
+  }
+  server.drive(3).add_rule(
+      {.opcodes = ata_writes, .first = 2000, .count = 1, .action = rule_action::hold});
+  server.drive(1).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D003"));
+  sleep_for(5s);
+  ASSERT_EQ(server.drive(3).held(), 1u);
+  controller->cut_power();
+  server.drive(3).clear_rules();
+  server.drive(1).plug();
+  start();
+  sleep_for(1min);
+  for (const uint8_t number : {0, 1}) {
+    EXPECT_EQ(unit(number).state(), unit_state::ok);
+    EXPECT_EQ(unit(number).status().substitutes, 0u);
+  }
+}
+
 TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
