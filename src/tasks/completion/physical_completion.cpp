@@ -12,6 +12,7 @@
 #include "src/pal/pal_root.h"
 #include "src/parse/error_task.h"
 #include "src/resource/xrram.h"
+#include "src/ris/logical_cfg.h"
 #include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/runtime/lockup.h"
@@ -94,6 +95,14 @@ void xor_into_parity(preq_struct& request) {
   move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
 }
 
+// A unit that has lost its last good copy of something declares half-rebuilt drives good, to start
+// anew with them. Reads that were under way may have been served from there. The lock, because the
+// drives' states change a moment before the unit's.
+[[gnu::noinline]] bool unit_has_failed(const logical_cfg& unit) {
+  stack_lock_guard lock;
+  return unit.volume_state == volume_FAILED;
+}
+
 // The completions of these may take long or wait, which the device layer's threads must not.
 constexpr uint32_t completed_by_task = req_flush | req_cache | req_task_waits | req_listed;
 
@@ -115,10 +124,16 @@ void physical_request_complete(preq_struct& request) {
 
 void physical_post_process(preq_struct& request) {
   if (request.code.originator_code == ORIG_HOST_IO && request.operation_type == DISK_OPERATION &&
-      moved_its_data(request) && member_still_needs_write(request)) {
-    request.actual_drive = request.drive;
-    request.retry_count = usual_retry_count;
-    return queue_drive_request(request);
+      moved_its_data(request)) {
+    if (member_still_needs_write(request)) {
+      request.actual_drive = request.drive;
+      request.retry_count = usual_retry_count;
+      return queue_drive_request(request);
+    }
+    const logical_cfg& unit = *unit_record_of(request);
+    if (unit.volume_state != volume_OK && is_drive_read(request) && unit_has_failed(unit)) {
+      request.driver_status = FATAL_ERROR | RETRY;
+    }
   }
   if (request.xor_multiply_count != 0) copy_to_further_targets(request);
   if (request.xor_read != 0) xor_into_parity(request);

@@ -242,6 +242,26 @@ TEST_F(RebuildTest, ANewSpareDoesNotMakeTheParityOfSkippedZonesRight) {
   for (uint64_t at = 0; at < 2048; at += 512) EXPECT_TRUE(holds(at, 8, 2)) << at;
 }
 
+TEST_F(RebuildTest, ReadsUnderWayNeverGetWhatTheTargetHadWhenTheSourceIsLost) {
+  create_filled(mirror);
+  rebuild_up_to(256);
+  server.drive(0).delay(5ms);
+  std::vector<buffer> data;
+  std::vector<pending_reply> reads;
+  for (uint64_t i = 0; i < 24; i++) {
+    if (i == 12) server.drive(0).unplug();
+    data.emplace_back(8 * unit_block_size);
+    reads.push_back(controller->begin(unit().read_command(1024 + 100 * i, data[i])));
+  }
+  sleep_for(1s);
+  server.drive(1).release();
+  for (uint64_t i = 0; i < reads.size(); i++) {
+    if (!controller->await(reads[i]).good()) continue;
+    EXPECT_TRUE(data[i].bytes(data[i].size()) == pattern(1024 + 100 * i, 8)) << i;
+  }
+  EXPECT_EQ(unit().state(), unit_state::failed);
+}
+
 TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
   start();
   create(mirror);
