@@ -88,7 +88,8 @@ bool recovery_stripe_lock(resolution& work) {
   // each other.
   if (work.stripe_lock || is_drive_write(request)) return true;
   if (request_type_of(work.request) & req_own_stripe_locks) return true;
-  const uint32_t position = raid_member_position(*work.unit, work.drive);
+  // A spare that served the request may have been released meanwhile; its member hasn't.
+  const uint32_t position = raid_member_position(*work.unit, request.drive);
   if (position == no_position || cdb_lba(request) < work.unit->offset_to_data) return true;
 
   const unit_range range =

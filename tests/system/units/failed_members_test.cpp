@@ -217,6 +217,35 @@ TEST_F(DriveFailureTest, ASpareThatWasReadyForOneOfTwoUnitsIsFreedByTheMembersRe
   }
 }
 
+TEST_F(DriveFailureTest, ReadsOfAPulledSpareAreRightWhileTheirRowsAreWritten) {
+  constexpr uint64_t strip = 16, three_rows = 6 * strip, area = 4 * three_rows;
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .strip = strip});
+  write(0, 20 * area);
+  server.drive(0).unplug();
+  wait_for_rebuild(4);
+  for (uint64_t round = 0; round < 20; round++) {
+    // The spare's strip of a row is read, and its neighbour written.
+    std::vector<buffer> data;
+    std::vector<pending_reply> reads, writes;
+    for (uint64_t block = round * area; block < (round + 1) * area; block += three_rows) {
+      data.emplace_back(strip * unit_block_size);
+      reads.push_back(controller->begin(unit().read_command(block, data.back())));
+      writes.push_back(controller->begin(
+          unit().write_command(block + strip, buffer(pattern(block + strip, strip, 2)))));
+    }
+    sleep_for(1us * (round * 5));
+    server.drive(4).unplug();
+    for (size_t i = 0; i < reads.size(); i++) {
+      ASSERT_TRUE(controller->await(reads[i]).good());
+      ASSERT_TRUE(controller->await(writes[i]).good());
+      ASSERT_TRUE(data[i].bytes(data[i].size()) == pattern(round * area + i * three_rows, strip));
+    }
+    sleep_for(5s);
+    server.drive(4).plug();
+    wait_for_rebuild(4);
+  }
+}
+
 TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
