@@ -250,14 +250,16 @@ uint8_t regenerate_block(const preq_struct& failed, block_run run, logical_cfg& 
   return read.driver_status;
 }
 
-block_run physical_block_around(uint32_t drive, uint64_t block, const logical_cfg& unit) {
+block_run physical_block_around(const preq_struct& failed, uint64_t block) {
+  const uint32_t drive = failed.actual_drive;
   const uint32_t length = drive_block_size(drive);
   const uint64_t count = uint64_t{1} << (drive_params[drive].physical_block_size_shift_factor & 15);
   const uint64_t first = block - block % count;
-  // Blocks beyond the unit's area are neither locked nor covered by its redundancy.
+  // Only the request's own blocks are locked: a neighbour may be written while we hold its old
+  // data.
   const bool usable = count * length <= regeneration_buffer_sectors * block_size &&
-                      first >= unit.offset_to_data &&
-                      first + count <= unit.offset_to_data + unit.blocks_per_drive;
+                      first >= cdb_lba(failed) &&
+                      first + count <= cdb_lba(failed) + cdb_blocks(failed);
   return usable ? block_run{first, static_cast<uint32_t>(count * length)}
                 : block_run{block, length};
 }
@@ -287,7 +289,7 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   uint8_t status = 0;
   bool obtained = false;
   for (uint32_t attempt = 0; attempt < rewrite_attempts; attempt++) {
-    run = physical_block_around(drive, bad_block, unit);
+    run = physical_block_around(failed, bad_block);
     status = obtain_run(failed, bad_block, run, unit);
     obtained = !command_failed(status);
     if (!obtained) continue;

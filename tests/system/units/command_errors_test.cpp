@@ -15,6 +15,8 @@ using testing::HasSubstr;
 
 class RecoveryTest : public UnitTest {
  protected:
+  using UnitTest::UnitTest;
+
   // After the restart no cache holds the data.
   void create_written(raid_level level, const drive_set& members, uint64_t blocks = 512) {
     create({.level = level, .members = members, .strip = 16});
@@ -234,6 +236,46 @@ TEST_F(RecoveryTest, RepairsNeverUndoTheWritesAroundThem) {
     EXPECT_EQ(unit().state(), unit_state::ok);
     ASSERT_TRUE(unit().remove().good());
   }
+}
+
+class LargePhysicalBlockTest : public RecoveryTest {
+ protected:
+  LargePhysicalBlockTest()
+      : RecoveryTest(server_with_disks(2, 16384, {.physical_block_size = 4096})) {}
+
+  void hold_write(unsigned drive, uint64_t block) {
+    server.drive(drive).add_rule(
+        {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
+  }
+};
+
+TEST_F(LargePhysicalBlockTest, ARepairLeavesTheNeighboursOfItsBlockAlone) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  server.drive(0).make_unreadable(block{0});
+  ASSERT_TRUE(read(0).good());
+  // While a save is due, the next repair writes whole physical blocks.
+  hold_write(1, 16384 + 2048);
+  const pending_reply first_write_to_zone =
+      controller->begin(unit().write_command(8192, buffer(unit_block_size)));
+  sleep_for(seconds(1));
+  ASSERT_EQ(server.drive(1).held(), 1u);
+  server.drive(0).make_unreadable(block{64});
+  hold_write(0, 64);
+  const pending_reply repaired =
+      controller->begin(unit().read_command(64, buffer(unit_block_size)));
+  sleep_for(seconds(1));
+  ASSERT_EQ(server.drive(0).held(), 1u);
+  const pending_reply neighbour =
+      controller->begin(unit().write_command(65, buffer(pattern(65, 1, 2))));
+  sleep_for(seconds(1));
+  server.drive(0).release();
+  server.drive(1).release();
+  for (const auto& each : {first_write_to_zone, repaired, neighbour}) {
+    EXPECT_TRUE(controller->await(each).good());
+  }
+  EXPECT_TRUE(server.drive(0).dump(block{65}, 1) == pattern(65, 1, 2));
 }
 
 TEST_F(RecoveryTest, ADeclaredBlockFailsWithoutTheDriveUntilItIsWritten) {
