@@ -16,6 +16,7 @@
 #include "src/pal/device_table.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/runtime/services_task.h"
 
 namespace {
@@ -127,6 +128,8 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
   if (pause_service) service_stop(task_management);
   kivo_polling_pause();
 
+  // What a write leaves in a drive's cache after the flush would go with the drive's power.
+  const host_io_drain drain(&request, cached_writes::keep);
   const bool flushed = flush_cache(parameters);
   const bool synchronized = drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr) <= 2;
   const bool saved = ris_save_held_changes();

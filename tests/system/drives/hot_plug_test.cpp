@@ -36,11 +36,14 @@ class DeviceLayerTest : public UnitTest {
       load_.push_back(controller->begin(unit().read_command(at, buffer(512))));
     }
   }
-  void expect_load_done() {
+  void expect_load_answered() {
     for (const pending_reply& command : std::exchange(load_, {})) {
       const reply answer = controller->await(command);
       ASSERT_TRUE(answer.good()) << answer.text() << log_tail();
     }
+  }
+  void expect_load_done() {
+    expect_load_answered();
     EXPECT_TRUE(holds(0, pieces * piece_blocks, 2));
   }
 
@@ -293,6 +296,34 @@ TEST_F(DeviceLayerTest, WritesAfterSleepAreAsDurableAsBefore) {
   EXPECT_EQ(unit().state(), unit_state::ok);
   restart_after_power_cut();
   EXPECT_TRUE(holds(0, 8, 2));
+}
+
+TEST_F(DeviceLayerTest, WritesThatAreOpenWhenThePowerGoesByCommandAreOnTheDisks) {
+  constexpr uint8_t sleep = 2, shutdown = 4;
+  constexpr uint64_t blocks = 8192, step = 32;
+  for (const uint8_t action : {sleep, shutdown}) {
+    SCOPED_TRACE(action == sleep ? "sleep" : "shut-down");
+    start();
+    create({.members = {0, 1}, .cached = action == sleep});
+    write(0, blocks);
+    controller->cli("set drive_cfg_flags 1");  // the disks' caches are on
+    sleep_for(1min);
+    server.drive(0).delay(20ms);
+    server.drive(1).delay(300ms);  // its flush takes long, and comes last
+    std::vector<pending_reply> writes;
+    for (uint64_t at = 0; at < blocks; at += step) {
+      writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, step, 2)))));
+    }
+    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good());
+    sleep_for(1s);
+    cut_power_of_adapter();
+    if (action == sleep) resume();
+    for (const pending_reply& write : writes) EXPECT_TRUE(controller->await(write).good());
+    restart_after_power_cut();
+    for (const unsigned drive : {0, 1}) server.drive(drive).delay(0s);
+    EXPECT_TRUE(holds(0, blocks, 2));
+    ASSERT_TRUE(unit().remove().good());
+  }
 }
 
 TEST_F(DeviceLayerTest, ARebuildLosesNothingToSleep) {
