@@ -158,10 +158,12 @@ bool state_allows_change(uint32_t unit) {
                  volume_state_name(state));
 }
 
-bool set_cfg_apply(uint8_t command, uint32_t unit, const config_buffer& buffer,
-                   const set_cfg_params& params) {
+// Validates once more: drives may have come and gone while the units came to rest.
+bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   stack_lock_guard lock;
   IoPathVars.stop_background_bs = 1;
+  set_cfg_params params;
+  if (!set_cfg_validate(command, buffer, params)) return false;
   if (!params.drive_count) return delete_unit(unit, buffer.cfg_sig);
 
   const bool transforms = command == transform_unit_command;
@@ -202,10 +204,15 @@ bool controller_allows_change(uint8_t command) {
          refused("Set Configuration failure: Abnormal volume state\n");
 }
 
+// On a copy of the buffer, since the validation fills in what the host left open.
+bool is_valid(uint8_t command, config_buffer buffer) {
+  set_cfg_params params;
+  return set_cfg_validate(command, buffer, params);
+}
+
 // The copies on drives that leave the configuration are wiped only after the others have the new
 // one: a power cut in between must find one of the two.
-bool apply_with_units_at_rest(lreq_struct& request, const config_buffer& buffer,
-                              const set_cfg_params& params) {
+bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   const uint32_t unit = request.unit;
   const host_io_drain drain(&request, cached_writes::flush);
   if (controller_encryption_enabled) {
@@ -215,7 +222,7 @@ bool apply_with_units_at_rest(lreq_struct& request, const config_buffer& buffer,
   }
   bkgnd_pause_for_config();
   const uint32_t drives_before = ris_unit_drive_bitmap(unit);
-  const bool applied = set_cfg_apply(request.command, unit, buffer, params);
+  const bool applied = set_cfg_apply(request.command, unit, buffer);
   ris_clear_unconfigured_drives(drives_before);
   drive_led_request_update(every_drive);
   aio_reevaluate_paths();
@@ -245,9 +252,7 @@ handler_result bmic_set_configuration(lreq_struct& request) {
   }
   // What the host leaves out counts as zero, and zero drives would delete the unit.
   const bool whole = length >= offsetof(config_buffer, ft_mode);
-  set_cfg_params params;
-  if (!whole || !set_cfg_validate(request.command, buffer, params) ||
-      !apply_with_units_at_rest(request, buffer, params)) {
+  if (!whole || !is_valid(request.command, buffer) || !apply_with_units_at_rest(request, buffer)) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
   return good(request);

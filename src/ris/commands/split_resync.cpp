@@ -256,10 +256,7 @@ void join(const mirror_change& change) {
   rebuild_needed = 1;
 }
 
-// False: the request no longer fits, because a spare came in while the units were coming to rest.
-bool apply(const mirror_change& change) {
-  stack_lock_guard lock;
-  if (!is_acceptable(change)) return false;
+void apply(const mirror_change& change) {
   forget_rebuild_of_unit(change.unit);
   forget_rebuild_of_unit(change.other);
   store_common_fields(change);
@@ -270,25 +267,34 @@ bool apply(const mirror_change& change) {
   clear_abnormal_volume_state();
   ris_update_device_record(all_ris_devices);
   save_ris();
+}
+
+enum class change_step : uint8_t { check_only, apply };
+
+// The validation fills in what the host left open, so each time on a copy of the buffer.
+bool check_and_apply(const lreq_struct& request, config_buffer buffer, change_step step) {
+  stack_lock_guard lock;
+  set_cfg_params params;
+  if (!set_cfg_validate(request.command, buffer, params)) return false;
+  const mirror_change change = {request.unit, buffer, params};
+  if (!is_acceptable(change)) return false;
+  if (step == change_step::apply) apply(change);
   return true;
 }
 
-bool split_or_join(lreq_struct& request, config_buffer& buffer) {
+bool split_or_join(lreq_struct& request, const config_buffer& buffer) {
   IoPathVars.stop_background_bs = 1;
-  set_cfg_params params;
   // The load would not count a unit of a higher number.
   if (buffer.split_unit >= max_configured_units || buffer.split_unit == request.unit ||
-      !set_cfg_validate(request.command, buffer, params)) {
+      !check_and_apply(request, buffer, change_step::check_only)) {
     return false;
   }
-  const mirror_change change = {request.unit, buffer, params};
-  if (stack_lock_guard lock; !is_acceptable(change)) return false;
-
   const host_io_drain drain(&request, cached_writes::flush);
-  aio_allow_units(change.unit, false);
-  aio_allow_units(change.other, false);
+  aio_allow_units(request.unit, false);
+  aio_allow_units(buffer.split_unit, false);
   bkgnd_pause_for_config();
-  const bool applied = apply(change);
+  // Drives and spares may have come and gone meanwhile.
+  const bool applied = check_and_apply(request, buffer, change_step::apply);
   aio_reevaluate_paths();
   drive_led_request_update(every_drive);
   bkgnd_resume_after_config();

@@ -236,6 +236,22 @@ TEST_F(ConfigTest, AddingASpareLeavesAHalfRebuiltMemberHalfRebuilt) {
   EXPECT_TRUE(holds(0, 16384));
 }
 
+TEST_F(ConfigTest, ADiskThatIsExchangedWhileACommandWaitsIsCheckedAgain) {
+  start();
+  create({.members = {3}}, 1);
+  server.drive(3).delay(std::chrono::seconds(15));
+  const pending_reply slow = controller->begin(unit(1).write_command(0, buffer(4096)));
+  const unit_layout wanted = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 4096};
+  const pending_reply change = controller->begin(
+      management_command(BMIC_SET_CONFIG, 0, buffer(configuration_buffer(wanted)), true));
+  sleep_for(std::chrono::milliseconds(5));
+  server.drive(3).delay({});
+  server.drive(0).replace({.size = (1024 + reserved_blocks) * unit_block_size});
+  EXPECT_TRUE(controller->await(slow).good());
+  EXPECT_EQ(controller->await(change).asc(), 0x26);
+  EXPECT_EQ(unit().state(), unit_state::unused);
+}
+
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
   unit_layout layout = {
