@@ -49,8 +49,14 @@ bool loose_cable_would_fail_a_unit() {
   return false;
 }
 
+// With an exchanged medium there may be nothing left to rebuild from.
 void take_data_as_it_is(uint32_t unit) {
-  std::ranges::fill(ris_unit(unit).replaced_marked_ok_map, 0);
+  logical_cfg& cfg = ris_unit(unit);
+  for (const uint32_t member : cfg.members()) {
+    auto& state = cfg.drive_state[ris_drive_for(member)];
+    if (unit_pending_flags[unit].media_exchanged && state == drive_rebuilding) state = drive_good;
+  }
+  std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 
@@ -127,11 +133,6 @@ bool accept_media(uint32_t unit) {
   stack_lock_guard lock;
   if (!global_ris || unit >= unit_count || !unit_pending_flags[unit].media_exchanged) return false;
   clear_abnormal_volume_state();
-  logical_cfg& cfg = ris_unit(unit);
-  for (const uint32_t member : cfg.members()) {
-    auto& state = cfg.drive_state[ris_drive_for(member)];
-    if (state == drive_rebuilding) state = drive_good;
-  }
   take_data_as_it_is(unit);
   request_spare_activation(unit);
 
@@ -139,7 +140,7 @@ bool accept_media(uint32_t unit) {
   ris_print_units(unit);
   ris_update_redundant_paths(path_check::now, unit);
   show_and_save(unit);
-  return cfg.volume_state != volume_FAILED && cfg.volume_state != volume_UNUSED;
+  return !is_in_state(unit, volume_FAILED) && !is_in_state(unit, volume_UNUSED);
 }
 
 }  // namespace
@@ -159,13 +160,11 @@ handler_result bmic_fail_drive(lreq_struct& request) {
     if (!fetch(request, number)) return handler_result::done;
     drive = number;
   }
+  stack_lock_guard lock;
   if (drive >= MAX_BMIC_DRIVES || (drive_params[drive].drive_present && !drive_is_held(drive))) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
-  {
-    stack_lock_guard lock;
-    clear_abnormal_volume_state();
-  }
+  clear_abnormal_volume_state();
   fail_device(drive, nullptr, failure_fail_drive_command);
   return good(request);
 }

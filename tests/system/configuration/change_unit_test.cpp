@@ -146,6 +146,27 @@ TEST_F(ConfigTest, AUnitThatLostItsDataServesAgainOnlyWhenTheUserSaysSo) {
   }
 }
 
+TEST_F(ConfigTest, ARevivedRaid5CanReadWhatItAcknowledges) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 1024);
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  stop();
+  server.drive(2).replace();
+  sleep_for(3s);
+  start();
+  for (int i = 0; i < 2; i++) {  // the first ends the wrong replacement
+    EXPECT_TRUE(order(BMIC_BYPASS_UNIT_STATE).good());
+    sleep_for(20s);
+  }
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  for (uint64_t block = 0; block < 768; block += 128) {
+    write(block, 8, 9);
+    EXPECT_TRUE(holds(block, 8, 9)) << block;
+  }
+}
+
 TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   start();
   EXPECT_TRUE(order(BMIC_BYPASS_UNIT_STATE).good()) << "there is no configuration yet";
