@@ -41,6 +41,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/volume_state.h"
 #include "src/task_management/task_management.h"
 #include "src/tasks/intake/deferred_work.h"
 
@@ -177,6 +178,15 @@ void fail_drives_not_found_again(bay_records& bays) {
     if (ris_drive_is_configured(drive)) check_drive_found_again(drive, bays[drive]);
     if (!drive_or_non_disk_present(drive)) fail_outstanding_drive_requests(drive);
   }
+}
+
+void let_units_use_the_drives() {
+  {
+    stack_lock_guard lock;
+    set_discovery_in_progress(false);
+    ris_evaluate_units_after_discovery();
+  }
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
 }
 
 // What the events would have brought about, and what setting the drives up has undone.
@@ -324,8 +334,7 @@ bool discover_devices() {
   identify_present_devices();
   discovery_spin_up_drives();
   fail_drives_not_found_again(bays);
-  set_discovery_in_progress(false);
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
+  let_units_use_the_drives();
 
   check_phy_errors();
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
@@ -365,8 +374,7 @@ void set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device) {
     }
     set_up(device);
     fail_drives_not_found_again(bays);
-    set_discovery_in_progress(false);
-    for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
+    let_units_use_the_drives();
     drive_set_write_cache_all();
     resume_event_task();
   }

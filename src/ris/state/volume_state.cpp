@@ -10,12 +10,14 @@
 #include "src/cache/cache.h"
 #include "src/cache/config_changes.h"
 #include "src/core/direct_path.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/image/listings.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
@@ -28,6 +30,8 @@ uint8_t ris_state_event_suppressed;
 uint8_t controller_encryption_enabled;
 
 namespace {
+
+uint64_t waiting_for_discovery;  // units to evaluate; guarded by the stack lock
 
 bool is_one_of(uint8_t state, std::initializer_list<volume_state> states) {
   return std::ranges::find(states, state) != states.end();
@@ -206,7 +210,7 @@ bool ris_set_volume_state(uint32_t unit, uint8_t state) {
 
 void ris_update_global_drive_state() {
   stack_lock_guard lock;
-  if (!global_ris) return;
+  if (!global_ris || discovery_in_progress) return;
   for (uint32_t drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); drive++) {
     global_ris->array.global_drive_state[drive] = state_across_units(drive);
   }
@@ -215,6 +219,10 @@ void ris_update_global_drive_state() {
 void ris_evaluate_unit(uint32_t unit, host_paths paths) {
   stack_lock_guard lock;
   if (!global_ris || unit >= unit_count || IoPathVars.abnormal_volume_state) return;
+  if (discovery_in_progress) {
+    waiting_for_discovery |= uint64_t{1} << unit;
+    return;
+  }
   const uint8_t state = ris_unit(unit).volume_state;
   if (state == volume_UNUSED) return;
 
@@ -246,4 +254,12 @@ void ris_evaluate_units_of_drive(uint32_t drive, host_paths paths) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (units >> unit & 1) ris_evaluate_unit(unit, paths);
   }
+}
+
+void ris_evaluate_units_after_discovery() {
+  stack_lock_guard lock;
+  ris_update_global_drive_state();
+  const uint64_t units = std::exchange(waiting_for_discovery, 0);
+  for (const uint32_t unit : set_bits(units)) ris_evaluate_unit(unit, host_paths::reevaluate);
+  if (units) save_ris();
 }

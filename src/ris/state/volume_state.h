@@ -24,3 +24,6 @@ void ris_evaluate_unit(uint32_t unit, host_paths paths);
 // Every unit for which the drive is configured, unless it waits for a loose cable.
 void ris_evaluate_units_of_drive(uint32_t drive, host_paths paths);
 void ris_update_global_drive_state();
+// A discovery empties the drives' table, and every member would seem to be missing. So the
+// evaluations that are asked for meanwhile wait for its end, which calls this.
+void ris_evaluate_units_after_discovery();

@@ -1,0 +1,29 @@
+#include "src/ris/state/volume_state.h"
+
+#include "src/drive/common/discovery.h"
+#include "src/drive/common/drive_params.h"
+#include "tests/support/machine_fixture.h"
+#include "tests/support/test_image.h"
+
+namespace {
+
+class VolumeStateTest : public MachineTest {};
+
+TEST_F(VolumeStateTest, MembersAreOnlyMissedOnceADiscoveryHasFilledTheTableAgain) {
+  TestImage image;
+  const logical_cfg& whole = image.add_unit(0, raid_0, {0, 1});
+  const logical_cfg& torn = image.add_unit(1, raid_0, {2, 3});
+  discovery_in_progress = 1;
+  for (const uint32_t drive : {0, 1, 2, 3}) drive_params[drive].drive_present = 0;
+  for (const uint32_t unit : {0, 1}) ris_evaluate_unit(unit, host_paths::leave);
+  EXPECT_EQ(whole.volume_state, volume_OK);
+  EXPECT_EQ(torn.volume_state, volume_OK);
+
+  for (const uint32_t drive : {0, 1, 2}) drive_params[drive].drive_present = 1;
+  discovery_in_progress = 0;
+  ris_evaluate_units_after_discovery();
+  EXPECT_EQ(whole.volume_state, volume_OK);
+  EXPECT_EQ(torn.volume_state, volume_FAILED);
+}
+
+}  // namespace
