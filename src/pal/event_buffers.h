@@ -7,7 +7,6 @@
 struct pal_event_buffers {
   uint8_t* transfer;               // 16 KiB
   uint8_t* large_transfer;         // 64 KiB
-  uint8_t* registers[2];           // of a microcontroller, 48 bytes; the second is the ERROR task's
   uint8_t* tray_data;              // of a drive carrier, 250 bytes
   uint8_t* dual_domain_discovery;  // 1072 bytes
 };

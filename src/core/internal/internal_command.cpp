@@ -297,7 +297,7 @@ uint32_t internal_raw_cdb_command(uint32_t drive, const uint8_t (&cdb)[10], void
       !drive_params[drive].krv_vendor_id) {
     return FATAL_ERROR;
   }
-  lreq_struct* const logical = lreq_alloc();
+  lreq_struct* const logical = lreq_alloc_for_context();
   memcpy(logical->physical->scsi_cdb, cdb, sizeof cdb);
   logical->physical->transfer.buffer_size = (length + block_size - 1) / block_size;
   const uint32_t result = run_internal_command({.opcode = SCSI_KR_SEP_PASS_THRU_10,
@@ -305,6 +305,7 @@ uint32_t internal_raw_cdb_command(uint32_t drive, const uint8_t (&cdb)[10], void
                                                 .buffer = buffer,
                                                 .length = length,
                                                 .logical = logical});
-  lreq_free(logical);
+  const bool is_reserved = current_task() == task_PAL_EVENT || current_task() == task_ERROR;
+  if (!is_reserved) lreq_free(logical);
   return result;
 }

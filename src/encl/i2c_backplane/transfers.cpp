@@ -11,7 +11,8 @@
 #include "src/encl/i2c_backplane/backplane_records.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint8_t bp_i2c_bus_numbers[backplane_bus_count];
+uint8_t bp_i2c_bus_numbers[backplane_bus_count] = {i2c_no_bus, i2c_no_bus, i2c_no_bus, i2c_no_bus,
+                                                   i2c_no_bus, i2c_no_bus, i2c_no_bus, i2c_no_bus};
 
 namespace {
 

@@ -23,7 +23,6 @@ void pal_event_take_buffers() {
   pal_event_buffer = {
       .transfer = take_sectors(32),
       .large_transfer = take_sectors(128),
-      .registers = {take_bytes(48), take_bytes(48)},
       .tray_data = take_bytes(250),
       .dual_domain_discovery = take_bytes(smp_buffer_size),
   };

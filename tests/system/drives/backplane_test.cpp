@@ -201,4 +201,12 @@ TEST_F(TarvoTest, OneMicrocontrollerLightsAllBays) {
                     HasSubstr("ID String: Tarvo Backplane\n")));
 }
 
+TEST_F(TarvoTest, ADiskThatItsPortCantTalkToShowsAFault) {
+  start();
+  server.drive(2).replace({.size = server.drive(2).blocks() * 512, .speaks_sata = false});
+  ASSERT_TRUE(controller->wait_for_log("Found missing PHY link for D002 at [00]1I:01:03", 4min))
+      << log_tail();
+  EXPECT_TRUE(shows(2, fault));
+}
+
 }  // namespace
