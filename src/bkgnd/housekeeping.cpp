@@ -204,8 +204,8 @@ void end_blinking() {
 }
 
 void time_blinking() {
-  if (!blink_request.duration) return;
   stack_lock_guard lock;
+  if (!blink_request.duration) return;
   blink_request.elapsed = OS_time_get() - blink_start_time;
   if (blink_request.elapsed >= blink_request.duration) end_blinking();
 }
