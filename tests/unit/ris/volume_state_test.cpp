@@ -2,12 +2,23 @@
 
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
-#include "tests/support/machine_fixture.h"
+#include "src/event/event_notifier.h"
+#include "src/raid/common/raid_methods.h"
+#include "src/ris/load/load_config.h"
+#include "tests/support/pool_fixture.h"
 #include "tests/support/test_image.h"
 
 namespace {
 
-class VolumeStateTest : public MachineTest {};
+class VolumeStateTest : public PoolTest {
+ protected:
+  VolumeStateTest() {
+    init_event_notifier();
+    drive_init();
+    raid_methods_init();
+    ris_state_checks_enabled = 1;
+  }
+};
 
 TEST_F(VolumeStateTest, MembersAreOnlyMissedOnceADiscoveryHasFilledTheTableAgain) {
   TestImage image;
