@@ -102,10 +102,9 @@ void put_target_in_service_locked() {
 
 bool has_served_out(uint32_t member) {
   stack_lock_guard lock;
-  const uint8_t state = rebuild_cfg->drive_state[member];
-  // A new member may have come since the spare's rebuild ended, and wait for its own.
-  const bool is_new = state == drive_rebuilding && !drive_params[member].predictive_failure_logged;
-  return state != drive_failed && !is_new && ris_drive_has_no_good_role(member);
+  // Without a prediction it is a member that came back, or a new one, while the spare was built.
+  return drive_params[member].predictive_failure_logged &&
+         rebuild_cfg->drive_state[member] != drive_failed && ris_drive_has_no_good_role(member);
 }
 
 // A member that predicted its failure has served until now, and goes when no unit needs it.
