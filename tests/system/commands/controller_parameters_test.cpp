@@ -129,6 +129,29 @@ TEST_F(ControllerParametersTest, AForcedInitialisationIsSaved) {
   EXPECT_EQ(StoredCopy(server.drive(0)).get(status_at) & 1, 1u);
 }
 
+// Host threads read some settings without a lock; the thread sanitizer sees it here.
+class WallClockSettingsTest : public ConfigTest {
+ protected:
+  WallClockSettingsTest() : ConfigTest(server_with_disks(3, 65536, {}, server_on_wall_clock())) {}
+};
+
+TEST_F(WallClockSettingsTest, SettingsChangeUnderLoad) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  RandomLoad load({.blocks = unit_blocks});
+  ASSERT_TRUE(load.fill(*controller));
+  for (uint8_t round = 0; round < 4; round++) {
+    ASSERT_TRUE(load.run(*controller, 50));
+    bytes data = ask(BMIC_SENSE_CTLR_PARAMS, params_length);
+    // Lists are checked, there is no elevator, and the disks' caches are on; or none of it.
+    data[1] = data[10] = data[drive_flags_at] = round % 2;
+    data[8] = uint8_t(50 - round);  // the elevator's passes
+    data[204] = round;              // and its latency
+    ASSERT_TRUE(send(BMIC_SET_CTLR_PARAMS, data).good());
+  }
+  EXPECT_TRUE(load.verify(*controller));
+}
+
 // What the host tells at each boot.
 
 constexpr size_t wellness_length = 16384;
