@@ -237,10 +237,13 @@ uint16_t query_events(const message& message, const device_in_message& at) {
 uint16_t msgreq_task_management(const message& message) {
   device_in_message at = {message.address.device_index(), message.path(), message.address.lun};
   if (at.device > sgpio_device || !drive_or_non_disk_present(at.device)) return command_invalid;
-  at.path = path_number(pal_device(at.device), at.path);
+  const PAL_DEVICE_INFO& device = pal_device(at.device);
+  at.path = path_number(device, at.path);
   if (message.address.has_path() && message.address.path() >= device_path_count) {
     return command_invalid;
   }
+  // The end of a function on an unused path is never reported, and the device would wait for it.
+  if (!has_path(device, at.path)) return command_invalid;
   if (!function_is_allowed(message.type, at)) return command_invalid;
   switch (message.type) {
     case abort_task:

@@ -122,6 +122,8 @@ TEST_F(MessageTest, WhatCannotBeDoneIsAnsweredSo) {
        }(),
        0},
       {"an abort of an idle drive's tasks", message(0, 1, drive), 0},
+      {"an abort of tasks on a path that the drive doesn't have",
+       message(0, 1, {0, 0, 0, 0, 0, 0x83, 1, 1}), invalid},
   };
   for (const auto& [what, sent, status] : cases) EXPECT_EQ(status_of(sent), status) << what;
 
