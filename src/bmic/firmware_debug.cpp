@@ -84,6 +84,7 @@ struct all_segments {
   numbered_segment<Record> segment[count];
 };
 constexpr uint32_t statistics_segments = 6;
+constexpr uint32_t unused_statistics_segment = 2;  // all zeros, its number and size too
 constexpr uint32_t memory_segments = 5;
 using all_statistics = all_segments<memory_statistics, statistics_segments>;
 using all_memory_segments = all_segments<memory_segment, memory_segments>;
@@ -221,6 +222,7 @@ uint32_t answer_segments(lreq_struct& request, Record (*record_of)(uint32_t segm
   }
   Reply all = {.all_segment_indicator = every_segment, .size = sizeof(le32)};
   for (uint32_t i = 0; i < count; i++) {
+    if (std::is_same_v<Record, memory_statistics> && i == unused_statistics_segment) continue;
     all.segment[i] = {i, sizeof(Record), record_of(i)};
   }
   return answer(request, all);

@@ -112,7 +112,7 @@ TEST_F(HostToolsTest, TheFirmwareTellsAboutItself) {
   EXPECT_EQ(firmware_debug(3, 4).size(), 4u);
   const bytes statistics = firmware_debug(5, 200, 0xFF);
   ASSERT_EQ(statistics.size(), 200u);
-  EXPECT_EQ(part_of(statistics, 8 + 2 * 32 + 8, 24), bytes(24)) << "segment 2";
+  EXPECT_EQ(part_of(statistics, 8 + 2 * 32, 32), bytes(32)) << "segment 2";
   EXPECT_EQ(number_in(statistics, 8 + 4 * 32 + 8, 4), 1056u) << "logical requests";
   EXPECT_EQ(firmware_debug(28, 168, 0xFF).size(), 168u);
   EXPECT_EQ(firmware_debug(33, 1).size(), 1u) << "no other command is held";
