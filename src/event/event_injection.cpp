@@ -7,6 +7,7 @@
 #include "src/base/random.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/locations.h"
+#include "src/event/enclosure_events.h"
 #include "src/event/event_text.h"
 #include "src/event/texts/places.h"
 #include "src/pal/device_table.h"
@@ -23,23 +24,23 @@ constexpr injected_event injected_events[] = {
     {event_phy_errors, {}},
     {event_drive_removed, {32, 2, 2}},
     {event_drive_inserted, {32, 2, 2}},
-    {{1, 1, 0}, {2, 1, 1}},
-    {{1, 1, 1}, {2, 1, 1}},
-    {{1, 2, 0}, {2, 1, 1}},
-    {{1, 2, 1}, {2, 1, 1}},
+    {event_power_supply_removed, {2, 1, 1}},
+    {event_power_supply_inserted, {2, 1, 1}},
+    {event_fan_removed, {2, 1, 1}},
+    {event_fan_inserted, {2, 1, 1}},
     {{1, 3, 0}, {2, 1, 1}},
     {{1, 3, 1}, {2, 1, 1}},
-    {{2, 2, 0}, {2, 1, 1}},
-    {{2, 2, 1}, {2, 1, 1}},
-    {{2, 2, 2}, {2, 1, 1}},
+    {event_fan_failed, {2, 1, 1}},
+    {event_fan_degraded, {2, 1, 1}},
+    {event_fan_normal, {2, 1, 1}},
     {event_cache_disabled, {2, 1, 1}},
     {event_cache_enabled, {2, 1, 1}},
     {{2, 5, 0}, {2, 255, 2}},
     {event_box_overheating, {2, 1, 1}},
-    {{3, 0, 1}, {2, 1, 1}},
+    {event_box_temperature_warning, {2, 1, 1}},
     {event_box_temperature_normal, {2, 1, 1}},
-    {{3, 1, 0}, {2, 1, 1}},
-    {{3, 1, 2}, {2, 1, 1}},
+    {event_power_supply_failed, {2, 1, 1}},
+    {event_power_supply_normal, {2, 1, 1}},
     {{3, 2, 0}, {2, 1, 1}},
     {{3, 2, 2}, {2, 1, 1}},
     {{3, 3, 0}, {2, 1, 1}},

@@ -39,8 +39,8 @@ void for_each_present_box(Visit visit) {
 }
 
 bool is_present_sep(uint32_t device) {
-  return device < MAX_BMIC_DRIVES && device != device_not_found &&
-         device >= PALMGR.MaxDrivesOnCtlr && drive_params[device].non_disk_device_present;
+  return device < device_not_found && pal_device(device).DeviceType == device_SES &&
+         drive_params[device].non_disk_device_present;
 }
 
 // Null unless a processor manages the box through one of its modules.
@@ -110,13 +110,12 @@ void read_status_page(uint32_t index, SAS_ENCLOSURE_DATA& box) {
   io_module_record* const module = active_ses_module(box);
   const uint32_t sep = box.active_sep_index;
   if (!module || !is_present_sep(sep) || !module->ses_pages.ses_current_status_page) return;
-  const ses_page_set& pages = module->ses_pages;
-  if (!command_failed(encl_ses_receive_diagnostic(ses_status_page, sep,
-                                                  pages.ses_current_status_page,
-                                                  pages.ses_current_status_page_size))) {
+  if (!command_failed(encl_ses_read_status(index))) {
     module->fatal_cmd_errors = 0;
-    encl_ses_process_status_changes(index, status_pass::later);
-  } else if (++module->fatal_cmd_errors > most_errors_in_a_row && is_present_sep(sep)) {
+    return encl_ses_process_status_changes(index, status_pass::later);
+  }
+  if (module->sep_index != sep || !is_present_sep(sep)) return;  // it was pulled meanwhile
+  if (++module->fatal_cmd_errors > most_errors_in_a_row) {
     fail_device(sep, nullptr, failure_hardware_error);
     _log_event(event_sep_failed, {sep});
   }
@@ -185,19 +184,14 @@ void refresh_leds_if_wanted(uint32_t, SAS_ENCLOSURE_DATA& box) {
 
 // Only the temperatures are selected, so that the page changes nothing else.
 void send_drive_temperatures(uint32_t index, SAS_ENCLOSURE_DATA& box) {
-  constexpr uint8_t element_selected = 0x80;
   const io_module_record* const module = active_ses_module(box);
   if (!module || (in_hd_cert_mode() && IoPathVars.connectors_all_hba)) return;
   const ses_page_set& pages = module->ses_pages;
   const uint32_t size = pages.ses_control_page_size;
-  // The element for all of them comes first.
-  const uint64_t first =
-      uint64_t{pages.drive_temperature_offset} + ses_header_size + ses_element_size;
-  if (!pages.drive_temperature_offset || !pages.ses_control_page || first >= size) return;
-  for (uint32_t at = ses_header_size; at + ses_element_size <= size; at += ses_element_size) {
-    pages.ses_control_page[at] &= ~element_selected;
-  }
-  encl_ses_fill_drive_temperatures(index, pages.ses_control_page + first);
+  if (!pages.drive_temperature_offset) return;
+  for (uint32_t i = 0; uint8_t* const element = ses_element(pages.ses_control_page, size, i); i++)
+    slot_selected.set(element, false);
+  encl_ses_fill_drive_temperatures(index);
   encl_ses_send_diagnostic(box.active_sep_index, pages.ses_control_page, size);
 }
 

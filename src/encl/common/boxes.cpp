@@ -29,15 +29,6 @@ void release(Element*& block) {
   if (block) __mem_free(SHRAM, std::exchange(block, nullptr));
 }
 
-void release_pages(ses_page_set& pages) {
-  for (uint8_t** page :
-       {&pages.ses_config_page, &pages.ses_status_page, &pages.ses_current_status_page,
-        &pages.ses_arraydevice_hotplug, &pages.ses_add_status_page, &pages.ses_control_page}) {
-    release(*page);
-  }
-  pages = {};
-}
-
 bool is_claimed(const SAS_ENCLOSURE_DATA& box, uint32_t module) {
   return module < io_modules_per_box && box.io_module_present_map >> module & 1;
 }
@@ -81,16 +72,33 @@ const char* encl_protocol_name(const void* protocol, uint32_t size, uint32_t) {
   return cli_value_name(names, protocol, size, "Undefined");
 }
 
+const char* encl_ses_index_format_name(const void* format, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"Unassigned", ses_index_unassigned},
+      {"Used additional status page", ses_index_by_additional_status},
+      {"Used additional status page but for present drives only", ses_index_of_present_drives},
+      {"Used bays and bays are 0 based", ses_index_bays_from_0},
+      {"Used bays and bays are 1 based", ses_index_bays_from_1}};
+  return cli_value_name(names, format, size, "Undefined");
+}
+
+expander_list SAS_ENCLOSURE_DATA::expanders() const {
+  expander_list list;
+  for (const uint16_t expander : exp_dev_index)
+    if (expander) list.index[list.count++] = expander;
+  return list;
+}
+
+uint32_t drive_index_end() { return std::min(PALMGR.MaxDrivesOnCtlr, PALMGR.MgmtDevEndIndex); }
+
 void encl_reset_boxes() {
   stack_lock_guard lock;
   for (uint32_t index = 0; index <= box_count; index++) {
     SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
     encl_clear_box(index);
-    for (io_module_record& module : box.io_module) release_pages(module.ses_pages);
-    backplane_inventory* inventory = box.dovrik_bp_inventory_head;
+    for (io_module_record& module : box.io_module) encl_ses_free_pages(module.ses_pages);
     memset(&box, 0, sizeof box);
     box.active_io_module = no_io_module;
-    while (inventory) __mem_free(LPRAM, std::exchange(inventory, inventory->next));
   }
 }
 
@@ -104,6 +112,12 @@ void encl_clear_box(uint32_t index) {
   box.ses_index_format = 0;
   release(box.drive_missing_map);
   release(box.bay_hotplug_cnt);
+  encl_release_inventory(box);
+}
+
+void encl_release_inventory(SAS_ENCLOSURE_DATA& box) {
+  backplane_inventory* inventory = std::exchange(box.dovrik_bp_inventory_head, nullptr);
+  while (inventory) __mem_free(LPRAM, std::exchange(inventory, inventory->next));
 }
 
 void encl_init_i2c_box(uint32_t index, uint32_t bay_count) {
@@ -150,9 +164,7 @@ void encl_init_expander_box(uint32_t device) {
     return;
   }
   uint32_t bays = 0;
-  for (const uint16_t expander : box.exp_dev_index) {
-    if (expander) bays += expander_info(expander).NumPersistEntries;
-  }
+  for (const uint16_t expander : box.expanders()) bays += expander_info(expander).NumPersistEntries;
   box.bay_count = static_cast<uint8_t>(std::min<uint32_t>(bays, UINT8_MAX));
   encl_compute_box_drive_range(index);
   if (box.bay_count) alloc_bay_hotplug_count(box, box.bay_count);
@@ -183,6 +195,7 @@ bool add_expander_to_enclosure_list(uint32_t expander, expander_set check) {
     return false;
   }
   SAS_ENCLOSURE_DATA& box = sas_enclosure[info.DefaultBoxIndex];
+  if (std::ranges::count(box.exp_dev_index, expander)) return true;  // by another task
   if (box.num_expanders >= expanders_per_box) return false;
   box.num_expanders++;
   const uint32_t per_module = std::max<uint32_t>(info.expanders_per_io_module, 1);
@@ -216,13 +229,18 @@ void free_io_module(uint32_t index, uint32_t module) {
     return;
   }
   SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
+  if (box.active_io_module == module) {
+    // That may wait for the other module. Nobody else gets this one meanwhile.
+    const uint16_t sep = box.io_module[module].sep_index;
+    set_new_active_iomodule(index, module);
+    if (!is_claimed(box, module) || box.io_module[module].sep_index != sep) return;
+  }
   box.num_io_module--;
   box.io_module_present_map &= static_cast<uint8_t>(~(1 << module));
   box.io_module_err_map &= ~(1u << module);
   std::ranges::fill(box.io_module[module].exp_err_info, io_module_record::error_info{});
   if (!box.io_module_err_map) box.flags &= static_cast<uint16_t>(~box_io_module_errors);
-  if (box.active_io_module == module) set_new_active_iomodule(index, module);
-  release_pages(box.io_module[module].ses_pages);
+  encl_ses_free_pages(box.io_module[module].ses_pages);
 }
 
 void encl_select_active_io_module(uint32_t index, uint32_t module) {

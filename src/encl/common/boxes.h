@@ -29,6 +29,8 @@ enum box_flag : uint16_t {
   box_has_hot_drive = 0x0002,
   box_single_module_by_design = 0x0004,
   box_is_expander_card = 0x0008,
+  box_sep_capability_1 = 0x0010,  // as its SEP reports them; only passed on to the host
+  box_sep_capability_2 = 0x0020,
   box_unsupported_upstream_phy = 0x0040,
   box_io_module_errors = 0x0080,
   box_removal_logged = 0x0100,
@@ -62,6 +64,22 @@ struct backplane_inventory {
   uint64_t sas_address;
   uint8_t record[128];
   backplane_inventory* next;
+};
+
+// How the elements of a SES box were found to belong to its bays.
+enum ses_index_method : uint8_t {
+  ses_index_unassigned = 0,
+  ses_index_by_additional_status = 1,
+  ses_index_of_present_drives = 2,  // the same, but its slot numbers aren't the bays'
+  ses_index_bays_from_0 = 3,
+  ses_index_bays_from_1 = 4,
+};
+
+struct expander_list {
+  uint16_t index[expanders_per_box] = {};
+  uint32_t count = 0;
+  const uint16_t* begin() const { return index; }
+  const uint16_t* end() const { return index + count; }
 };
 
 struct SAS_ENCLOSURE_DATA {
@@ -113,13 +131,15 @@ struct SAS_ENCLOSURE_DATA {
   uint8_t kr_ses_2_sep_supported;
   uint8_t sep_mode;
   uint8_t is_krv_branded;
-  uint8_t ses_index_format;
+  uint8_t ses_index_format;  // ses_index_method
 
-  std::span<const uint16_t> expanders() const { return {exp_dev_index, num_expanders}; }
+  // Without the free entries that removed ones have left.
+  expander_list expanders() const;
 };
 
-// Formatter.
+// Formatters.
 const char* encl_protocol_name(const void* protocol, uint32_t size, uint32_t depth = 0);
+const char* encl_ses_index_format_name(const void* format, uint32_t size, uint32_t depth = 0);
 
 FIELD_TABLE(decltype(SAS_ENCLOSURE_DATA::alarm_data), FIELD(alarm_status), FIELD(temp_status),
             FIELD(valid_alarm_bits), FIELD(alarm_count), FIELD(specific_alarm_counts));
@@ -139,15 +159,19 @@ FIELD_TABLE(SAS_ENCLOSURE_DATA, FIELD(drive_missing_map), FIELD(bay_hotplug_cnt)
             FIELD(tarvo_pic_in_bootloader), FIELD(tarvo_pic_product_string),
             FIELD(i2c_box_phy_rate).suffix(phy_rate_name), FIELD(ghost_bandwidth),
             FIELD(supported_pages_info), FIELD(kr_ses_2_sep_supported), FIELD(sep_mode),
-            FIELD(is_krv_branded), FIELD(ses_index_format));
+            FIELD(is_krv_branded), FIELD(ses_index_format).suffix(encl_ses_index_format_name));
 
 // The last record stands for "not in a box" and is never set up. Guarded by the stack lock.
 extern SAS_ENCLOSURE_DATA sas_enclosure[box_count + 1];
+
+// Drives have lower indexes; the expanders and SEPs of boxes begin here.
+uint32_t drive_index_end();
 
 // Releases what the boxes hold and leaves all of them empty.
 void encl_reset_boxes();
 // The box is gone. It keeps its flags, its list of expanders and its maps of modules.
 void encl_clear_box(uint32_t box);
+void encl_release_inventory(SAS_ENCLOSURE_DATA& box);
 void encl_init_i2c_box(uint32_t box, uint32_t bay_count);
 // For the box of an expander or SEP that was just found.
 void encl_init_expander_box(uint32_t device);

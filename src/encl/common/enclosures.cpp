@@ -38,16 +38,13 @@ const uint8_t* status_element(uint32_t drive) {
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[entry.box_index];
   if (box.active_io_module >= no_io_module) return nullptr;
   const ses_page_set& pages = box.io_module[box.active_io_module].ses_pages;
-  const uint32_t offset = ses_header_size + ses_element_size * entry.ses_array_elem_index_1based;
-  if (!pages.ses_current_status_page || offset >= pages.ses_current_status_page_size)
-    return nullptr;
-  return &pages.ses_current_status_page[offset];
+  return ses_element(pages.ses_current_status_page, pages.ses_current_status_page_size,
+                     entry.ses_array_elem_index_1based);
 }
 
 void look_at_carrier(uint32_t drive) {
-  constexpr uint8_t status_code = 0x0F;
   if (const uint8_t* const element = status_element(drive)) {
-    update_yarrow_carrier_authentication_based_on_ses_status(drive, *element & status_code,
+    update_yarrow_carrier_authentication_based_on_ses_status(drive, ses_status_of(element),
                                                              carrier_report::log);
   } else if (!drive_is_direct_attached(drive)) {
     drive_params[drive].authentic_kr_yarrow_carrier = carrier_untested;
@@ -60,7 +57,7 @@ void read_backplane_copies() {
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
     const drive_params_entry& entry = drive_params[device];
     if (!entry.non_disk_device_present || pal_device(device).DeviceType != device_SES) continue;
-    if (text_starts_with(entry.inquiry.product_id, expander_card_product)) {
+    if (is_expander_card(entry.inquiry)) {
       encl_read_expander_bp_nvram(entry.box_index, device, expander_backplane::on_expander_card);
     } else if (text_starts_with(entry.inquiry.product_id, server_enclosure_product)) {
       encl_read_expander_bp_nvram(entry.box_index, device, expander_backplane::in_server);
@@ -69,6 +66,10 @@ void read_backplane_copies() {
 }
 
 }  // namespace
+
+bool is_expander_card(const drive_inquiry& inquiry) {
+  return text_starts_with(inquiry.product_id, expander_card_product);
+}
 
 void encl_init() {
   stack_lock_guard lock;

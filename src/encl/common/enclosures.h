@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+struct drive_inquiry;    // src/drive/common/drive_params.h
 struct PAL_DEVICE_INFO;  // src/pal/device_table.h
 
 // Finds the boxes anew and places every drive.
@@ -20,7 +21,11 @@ bool encl_is_exp_x8_wide_port(const PAL_DEVICE_INFO& expander);
 // A bit for each bay with a drive, from the first bay on.
 void get_enclosure_drive_present_map(uint32_t box, std::span<uint8_t> map);
 
+// Of a SEP: the box is the maker's expander card.
+bool is_expander_card(const drive_inquiry& inquiry);
+
 enum class expander_backplane : uint8_t { in_server, on_expander_card };
 void encl_read_expander_bp_nvram(uint32_t box, uint32_t sep, expander_backplane kind);
 
+// The debug commands of boxes.
 void encl_cli_register();

@@ -52,6 +52,16 @@ uint32_t fail_io_module_of(uint32_t expander, SAS_ENCLOSURE_DATA& box) {
   return no_io_module;
 }
 
+// The other module has expanders of its own.
+bool has_module_beside(uint32_t expander, const SAS_ENCLOSURE_DATA& box) {
+  for (uint32_t module = 0; module < io_modules_per_box; module++) {
+    if (box.io_module_present_map >> module & 1 &&
+        box.io_module[module].parent_dev_index != expander)
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void encl_expander_added(uint32_t expander) {
@@ -95,7 +105,7 @@ void encl_expander_removed(uint32_t expander, uint32_t path) {
     if (box.active_io_module == no_io_module) encl_clear_box(index);
   }
   if (box.flags & box_removal_logged) return;
-  const bool module_remains = box.num_io_module > 1;
+  const bool module_remains = has_module_beside(expander, box);
   if (!module_remains) box.flags |= box_removal_logged;
   _log_event(module_remains ? event_io_module_removed : event_box_removed,
              {expander, position, module, path});

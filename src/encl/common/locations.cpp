@@ -100,51 +100,34 @@ struct display_element {
 };
 static_assert(sizeof(display_element) == ses_element_size);
 
-// `offset` counts from the first element. Empty when the page is too short.
-std::span<display_element> elements_at(const ses_page_set& pages, uint32_t offset, uint32_t count) {
-  const uint64_t start = uint64_t{ses_header_size} + offset;
-  if (start + count * ses_element_size > pages.ses_control_page_size) return {};
-  return {reinterpret_cast<display_element*>(pages.ses_control_page + start), count};
+// Empty unless all of them lie within the page.
+std::span<display_element> elements_at(const ses_page_set& pages, uint32_t first, uint32_t count) {
+  const uint32_t size = pages.ses_control_page_size;
+  if (count == 0 || !ses_element(pages.ses_control_page, size, first + count - 1)) return {};
+  return {reinterpret_cast<display_element*>(ses_element(pages.ses_control_page, size, first)),
+          count};
 }
 
 // An element for each digit. Returns those of the last display.
 std::span<display_element> write_standard_displays(const ses_page_set& pages, const char* digits) {
-  struct enclosure_descriptor {
-    uint8_t processes, subenclosure, type_count, length;
-  };
-  struct type_header {
-    uint8_t type, element_count, subenclosure, text_length;
-  };
-  if (!pages.ses_encl_desc) return {};
-  const auto& enclosure = *reinterpret_cast<const enclosure_descriptor*>(pages.ses_encl_desc);
-  const uint32_t headers_at = sizeof enclosure + enclosure.length;
-  if (ses_header_size + headers_at + enclosure.type_count * sizeof(type_header) >
-      pages.ses_config_page_size)
-    return {};
-
   std::span<display_element> written;
-  uint32_t offset = 0;  // of the type's overall element
-  for (const type_header& header :
-       std::span(reinterpret_cast<const type_header*>(pages.ses_encl_desc + headers_at),
-                 enclosure.type_count)) {
-    if (header.type == ses_display) {
-      written = elements_at(pages, offset + ses_element_size,
-                            std::min<uint32_t>(header.element_count, 2));
-      for (size_t i = 0; i < written.size(); i++) {
-        written[i].common |= display_element::select;
-        written[i].character[0] = digits[i];
-      }
+  for_each_ses_type(pages, [&](const ses_type_header& type, uint32_t number) {
+    if (type.type != ses_display) return;
+    written = elements_at(pages, number + 1, std::min<uint32_t>(type.element_count, 2));
+    for (size_t i = 0; i < written.size(); i++) {
+      written[i].common |= display_element::select;
+      written[i].character[0] = digits[i];
     }
-    offset += (header.element_count + 1u) * ses_element_size;
-  }
+  });
   return written;
 }
 
 // One element for both digits.
 std::span<display_element> write_vendor_display(const ses_page_set& pages, const char* digits) {
   constexpr uint8_t show_number = 0x01;
-  const auto written = elements_at(
-      pages, pages.non_standard_seven_segment_display_element_offset + ses_element_size, 1);
+  const uint32_t number =
+      pages.non_standard_seven_segment_display_element_offset / ses_element_size;
+  const auto written = elements_at(pages, number + 1, 1);
   for (display_element& element : written) {
     element.common |= display_element::select;
     element.mode |= show_number;

@@ -1,4 +1,4 @@
-// Boxes that an enclosure processor (SEP) manages.
+// Boxes that an enclosure processor (SEP) manages, and those of expanders without one.
 #pragma once
 
 #include <cstdint>
@@ -8,23 +8,30 @@
 void init_ses_enclosures();
 void ses_handle_sep_enclosure_hotplug(uint32_t sep, hotplug_action action);
 void encl_ses_refresh_box_of_sep(uint32_t sep);
+// Every SEP of the box for an index of device_count or more.
 void encl_ses_remove_sep(uint32_t box, uint32_t sep);
 // Hands the box over to its other module.
 void set_new_active_iomodule(uint32_t box, uint32_t module);
 void encl_compute_box_drive_range(uint32_t box);
 // Finds out which drive is in which bay of the box.
 void encl_update_drive_bay_info(uint32_t box);
+// It is in service, or was until it failed; false for one that was pulled.
+bool encl_is_drive_known(uint32_t drive);
 
 // A drive behind an expander came or went.
 void encl_drive_slot_hotplug(uint32_t drive, hotplug_action action);
 void encl_ses_slot_hotplug(hotplug_action action, uint32_t drive);
 
-// Both prepare the box's control page.
+// These prepare the box's control page.
 void encl_ses_set_drive_slot_leds(uint32_t drive);
 void encl_ses_select_present_slots(uint32_t box);
-void encl_ses_fill_drive_temperatures(uint32_t box, uint8_t* first_element);
+void encl_ses_fill_drive_temperatures(uint32_t box);
 
+// Returns the status of the command.
+uint32_t encl_ses_read_status(uint32_t box);
 enum class status_pass : uint8_t { later, initial };
 // Both act on the status page that was read last.
 void encl_ses_process_status_changes(uint32_t box, status_pass pass);
 void encl_ses_scan_array_slots(uint32_t box);
+
+void cli_test_ses_led(uint32_t argc, char** argv);

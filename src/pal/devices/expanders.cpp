@@ -105,6 +105,14 @@ bool is_mezzanine_drive_phy(const PAL_EXP_INFO& expander, uint32_t phy) {
   return hw_board.is_lorvik_mezz && (type == 0 || is_drive_connector(type));
 }
 
+bool is_drive_phy(const PAL_EXP_INFO& expander, uint32_t phy) {
+  const uint8_t route = expander.PhyRouteAttr[phy], type = expander.Conn_ID[phy].PhyConnType;
+  if (route != route_direct && route != route_table) return false;
+  const bool external_connector = type >= 1 && type <= 7;
+  return is_drive_connector(type) ||
+         (expander.Flags & expander_no_drive_phys && !external_connector);
+}
+
 uint32_t device_behind(uint32_t expander, uint32_t phy) {
   const uint32_t index = pal_device(expander).PhytoIndex[phy];
   return index < device_not_found && pal_device(index).DevPresStatus ? index : device_not_found;

@@ -89,6 +89,8 @@ inline PAL_EXP_INFO& expander_info(uint32_t index) { return *PALMGR.ExpInfo[inde
 
 // The connector type of a phy that leads to a drive bay.
 constexpr bool is_drive_connector(uint8_t type) { return type >= 0x20 && type <= 0x2E; }
+// The phy leads to a drive bay, as far as the expander tells.
+bool is_drive_phy(const PAL_EXP_INFO& expander, uint32_t phy);
 // On the mezzanine board a phy's connector type counts whatever its routing.
 bool is_mezzanine_drive_phy(const PAL_EXP_INFO& expander, uint32_t phy);
 

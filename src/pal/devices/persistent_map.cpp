@@ -59,13 +59,7 @@ const failed_expander* recall(uint32_t index) {
 }
 
 bool is_persistent_phy(const PAL_EXP_INFO& block, uint32_t phy) {
-  if (is_mezzanine_drive_phy(block, phy)) return true;
-  if (block.PhyRouteAttr[phy] != route_direct && block.PhyRouteAttr[phy] != route_table) {
-    return false;
-  }
-  const uint8_t type = block.Conn_ID[phy].PhyConnType;
-  const bool external_connector = type >= 1 && type <= 7;
-  return is_drive_connector(type) || (block.Flags & expander_no_drive_phys && !external_connector);
+  return is_mezzanine_drive_phy(block, phy) || is_drive_phy(block, phy);
 }
 
 bool has_persistent_phy(uint32_t index) {

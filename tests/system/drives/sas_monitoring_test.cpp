@@ -176,8 +176,7 @@ TEST_F(SasMonitoringTest, ListingsShowADiskBehindTwoExpanders) {
   sas->plug(new_disk, &sas->plug(far, &first, 7), 4);
   sleep_for(15s);
   EXPECT_THAT(controller->cli("show dev_path_detail 18"),
-              HasSubstr("2I ->  ??? , D026 ->  ??? , D025 -> D018 SAS\n"))
-      << "without enclosure services no expander belongs to a module";
+              HasSubstr("2I -> Box 01, IOM1 (D026) -> Box 02, IOM1 (D025) -> D018 SAS\n"));
   const std::string listing = controller->cli("show devices");
   for (const char* const lines : {
            "\n***** Discovered Devices flags=0x0f01 *****\n"

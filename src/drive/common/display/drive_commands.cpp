@@ -172,9 +172,7 @@ void print_ses_element(uint32_t drive) {
   if (entry.box_index >= box_count) return;
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[entry.box_index];
   if (const uint8_t* const element = encl_ses_get_drive_control_element(drive)) {
-    debug_printf(0, "Element %u (Control Type=%s)\n", entry.ses_array_elem_index_1based,
-                 "array device");
-    ses_dump_element_by_type(ses_array_device, element, box.ses_index_format);
+    ses_dump_slot_control(entry.ses_array_elem_index_1based, element);
   } else if (box.protocol == box_SES) {
     debug_printf(0, "  D%03u in box=%u with index=%u could not find SES element\n", drive,
                  entry.box_index, entry.ses_array_elem_index_1based);

@@ -79,7 +79,16 @@ void encl_read_buffer_subcomponents(uint32_t device) {
   }
 }
 
+bool is_among(std::span<const std::string_view> models, const drive_inquiry& inquiry) {
+  return std::ranges::any_of(
+      models, [&](std::string_view model) { return text_starts_with(inquiry.product_id, model); });
+}
+
 }  // namespace
+
+bool describes_its_components(const drive_inquiry& inquiry) {
+  return is_among(models_with_descriptors, inquiry);
+}
 
 void encl_read_subcomponent_info(uint32_t device) {
   if (!OS_stack_lock_not_held()) return;
@@ -93,12 +102,9 @@ void encl_read_subcomponent_info(uint32_t device) {
     }
     inquiry = drive_params[device].inquiry;
   }
-  const auto is_model = [&](std::string_view model) {
-    return text_starts_with(inquiry.product_id, model);
-  };
-  if (std::ranges::any_of(models_with_buffer, is_model)) {
+  if (is_among(models_with_buffer, inquiry)) {
     encl_read_buffer_subcomponents(device);
-  } else if (std::ranges::any_of(models_with_descriptors, is_model)) {
+  } else if (describes_its_components(inquiry)) {
     encl_ses_collect_component_versions(device);
   }
 }
