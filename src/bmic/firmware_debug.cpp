@@ -11,10 +11,12 @@
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
+#include "src/encl/common/bay_checks.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/phys.h"
+#include "src/resource/lpram_record.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -235,6 +237,19 @@ uint32_t get_memory_segments(lreq_struct& request) {
   return answer_segments<all_memory_segments>(request, segment_of);
 }
 
+uint32_t check_bay_indexes(lreq_struct& request) {
+  const uint8_t result = encl_ses_index_check_all(check_output::none);
+  encl_report_index_check(result);
+  if (result) encl_ses_index_check_all(check_output::printed);
+  return answer(request, result);
+}
+
+uint32_t get_bay_enumeration(lreq_struct& request) {
+  const lpram_record<bay_enumeration_record> record;
+  encl_get_bay_enumeration(*record);
+  return answer(request, *record);
+}
+
 uint32_t all_io_completed(lreq_struct&) {
   stack_lock_guard lock;
   debug_printf(0, "Host indicating that all I/O has completed. Cmds = %d\n", IoPathVars.cmds);
@@ -286,6 +301,11 @@ constexpr firmware_debug_row sub_commands[] = {
      cli_log_host_show},
     {27, fwdebug_set_aio},
     {28, get_memory_segments, show_segments<memory_segment, all_memory_segments>},
+    {29, check_bay_indexes,
+     [](const lreq_struct&, const void* data, uint32_t size) {
+       if (size) encl_report_index_check(*static_cast<const uint8_t*>(data));
+     }},
+    {30, get_bay_enumeration, show_record<bay_enumeration_record>},
     {33, all_io_completed,
      [](const lreq_struct&, const void*, uint32_t) {
        debug_printf(0, "IoPathVars.Cmds = %u\n", IoPathVars.cmds);

@@ -115,6 +115,10 @@ TEST_F(HostToolsTest, TheFirmwareTellsAboutItself) {
   EXPECT_EQ(part_of(statistics, 8 + 2 * 32, 32), bytes(32)) << "segment 2";
   EXPECT_EQ(number_in(statistics, 8 + 4 * 32 + 8, 4), 1056u) << "logical requests";
   EXPECT_EQ(firmware_debug(28, 168, 0xFF).size(), 168u);
+  EXPECT_EQ(firmware_debug(29, 1).size(), 1u);
+  const bytes bays = firmware_debug(30, 132);
+  ASSERT_EQ(bays.size(), 132u);
+  EXPECT_EQ(bays[2], 16) << "boxes";
   EXPECT_EQ(firmware_debug(33, 1).size(), 1u) << "no other command is held";
   for (const uint32_t failing : {1, 8, 16, 24, 99}) {
     EXPECT_EQ(firmware_debug(failing, 200).size(), 0u) << failing;
