@@ -6,22 +6,23 @@
 #include "src/tasks/io_path.h"
 
 // One of them outlives the start.
-void set_diags_options(uint32_t options) {
+bool set_diags_options(uint32_t options) {
   const uint32_t changed = IoPathVars.diags_options ^ options;
   IoPathVars.diags_options = options;
   ris_update_honor_fua();
-  if (!(changed & diags_override_queue_depth)) return;
-  uint32_t flags = local_nvram_image.hal.more_nvram_flags & ~more_nvram_flag_override_qdepth;
-  if (options & diags_override_queue_depth) flags |= more_nvram_flag_override_qdepth;
-  local_nvram_image.hal.more_nvram_flags = flags;
-  save_local_nvram(local_nvram_image);
+  if (changed & diags_override_queue_depth) {
+    uint32_t flags = local_nvram_image.hal.more_nvram_flags & ~more_nvram_flag_override_qdepth;
+    if (options & diags_override_queue_depth) flags |= more_nvram_flag_override_qdepth;
+    local_nvram_image.hal.more_nvram_flags = flags;
+  }
+  // Writes only what has changed, or what the device hasn't taken before.
+  return save_local_nvram(local_nvram_image) != 0;
 }
 
 handler_result bmic_set_diags_options(lreq_struct& request) {
   le32 options;
   if (!fetch(request, options, sense_medium_failed)) return handler_result::done;
-  set_diags_options(options);
-  return good(request);
+  return set_diags_options(options) ? good(request) : refuse(request, sense_medium_failed);
 }
 
 handler_result bmic_sense_diags_options(lreq_struct& request) {

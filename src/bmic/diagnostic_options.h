@@ -5,7 +5,8 @@
 
 #include "src/parse/command_handler.h"
 
-void set_diags_options(uint32_t options);
+// False when the local NVRAM could not be saved: the options hold, but none outlives this start.
+bool set_diags_options(uint32_t options);
 
 handler_result bmic_set_diags_options(lreq_struct& request);
 handler_result bmic_sense_diags_options(lreq_struct& request);

@@ -114,6 +114,8 @@ TEST_F(ControllerParametersTest, SettingsThatTheNvramDoesntKeepAreNoSuccess) {
   EXPECT_EQ(answer.sense_key(), 3);
   EXPECT_EQ(answer.asc(), 0x11);
   EXPECT_EQ(StoredCopy(server.drive(0)).get(4096 + 126), 5u) << "the other settings are made";
+  const bytes overridden_queue_depth = {0, 0, 0, 4};
+  EXPECT_EQ(send(BMIC_SET_DIAGS_OPTIONS, overridden_queue_depth).asc(), 0x11);
 
   server.local_nvram().heal();
   EXPECT_TRUE(send(BMIC_SET_CTLR_PARAMS, data).good());
