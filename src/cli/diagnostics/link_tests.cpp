@@ -200,8 +200,7 @@ void report_failure(uint8_t error, uint32_t drive, uint32_t path) {
                 drive_serial_number_trimmed(drive).text, path, place);
 }
 
-// On every path that it has.
-uint8_t test_drive(const place_on_drive& place, test_memory& memory) {
+uint8_t test_paths(const place_on_drive& place, test_memory& memory) {
   PAL_DEVICE_INFO& device = pal_device(place.drive);
   const uint8_t active = device.ActivePath;
   const uint8_t paths = device.PathPresentMap ? device.PathPresentMap : 1;
@@ -216,21 +215,39 @@ uint8_t test_drive(const place_on_drive& place, test_memory& memory) {
   return error;
 }
 
-uint8_t test_every_drive(uint32_t iterations, test_memory& memory) {
-  uint8_t error = diag_no_drive;
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const std::optional<place_on_drive> place = test_place_of(drive);
-    if (!place) continue;
-    // A disk may come from elsewhere.
-    if (!place->read(memory.kept)) return diag_read_failed;
-    error = diag_passed;
-    for (uint32_t i = 0; i < iterations && !error && diags_may_go_on(); i++) {
-      error = test_drive(*place, memory);
-    }
-    if (!place->write(memory.kept) && !error) error = diag_write_failed;
-    if (error || !diags_may_go_on()) break;
+// A disk may come from elsewhere, so it gets back what it had there. That happens before anybody
+// else may go on: a rescan can find another disk in its place.
+uint8_t test_drive(uint32_t drive, test_memory& memory) {
+  const std::optional<place_on_drive> place = test_place_of(drive);
+  if (!place) return diag_passed;
+  const uint8_t path = pal_device(drive).ActivePath;
+  if (!place->read(memory.kept)) {
+    report_failure(diag_read_failed, drive, path);
+    return diag_read_failed;
   }
-  return error;
+  const uint8_t error = test_paths(*place, memory);
+  if (place->write(memory.kept) || error) return error;
+  report_failure(diag_write_failed, drive, path);
+  return diag_write_failed;
+}
+
+bool has_testable_drive() {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (test_place_of(drive)) return true;
+  }
+  return false;
+}
+
+uint8_t test_every_drive(uint32_t iterations, test_memory& memory) {
+  for (uint32_t i = 0; has_testable_drive(); i++) {
+    if (i == iterations) return diag_passed;
+    for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+      if (!test_place_of(drive)) continue;
+      if (!diags_may_go_on()) return diag_passed;
+      if (const uint8_t error = test_drive(drive, memory)) return error;
+    }
+  }
+  return diag_no_drive;
 }
 
 uint8_t diags_sas_pattern_test(uint16_t sub_test, uint32_t iterations) {
