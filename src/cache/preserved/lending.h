@@ -16,3 +16,6 @@ class borrowed_write_region {
  private:
   bool is_free_;
 };
+
+// The cache must stay off. The caller holds the stack lock.
+bool write_region_is_lent();

@@ -5,6 +5,7 @@
 #include "src/cache/data_preservation.h"
 #include "src/cache/flush/dirty_queue.h"
 #include "src/cache/preserved/cache_module.h"
+#include "src/cache/preserved/lending.h"
 #include "src/cache/state/memory_map.h"
 #include "src/hw/board/board.h"
 #include "src/ris/image/ris_metadata.h"
@@ -170,8 +171,9 @@ int32_t filter_cache_disable_code(int32_t code) {
 
 int32_t current_cache_disable_code() {
   const bool overridden = cache_disable_code_override != disable_no_override;
-  return filter_cache_disable_code(overridden ? cache_disable_code_override
-                                              : compute_cache_disable_code());
+  const int32_t code = filter_cache_disable_code(overridden ? cache_disable_code_override
+                                                            : compute_cache_disable_code());
+  return code == disable_none && write_region_is_lent() ? disable_for_configuration : code;
 }
 
 cache_status_report cache_status_flags(bool report_permanent) {

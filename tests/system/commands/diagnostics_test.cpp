@@ -199,6 +199,23 @@ TEST_F(CacheDiagnosticsTest, FreeMemoryIsTested) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+TEST_F(CacheDiagnosticsTest, ACacheThatIsOffIsTestedAndServesAgain) {
+  const auto set_cache = [&](uint8_t off) {
+    bytes settings(32);
+    settings[8] = off;
+    return controller->write_management(BMIC_SET_CACHE, settings).good();
+  };
+  start_with({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 100);
+  ASSERT_TRUE(set_cache(1));
+  EXPECT_EQ(test_cache(64).front(), (bytes{2, 0, 64, 0}));
+  EXPECT_TRUE(holds(0, 100));
+  ASSERT_TRUE(set_cache(0));
+  write(100, 100);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 200));
+}
+
 using CarrierDiagnosticsTest = Diagnosing<BackplaneTest>;
 
 TEST_F(CarrierDiagnosticsTest, CarriersAreReadAndLit) {
