@@ -291,16 +291,24 @@ void attach(lreq_struct& request, void* buffer, uint32_t length = buffer_size) {
 void run_diagnostics(const lreq_struct& request) {
   constexpr uint32_t execute_tests = 0xD1;
   if (request.command != BMIC_DIAGS_PASS_THRU || request.block_count != execute_tests) return;
-  for (uint32_t tries = 0; tries < 10 && !diags_queue_ready(); tries++) {
-    debug_printf(0, "waiting for diag commands before processing, count=%u\n", tries);
+  // Nobody else runs them, however late the list is queued and whatever holds the tests up.
+  constexpr uint32_t most_reports = 10;
+  for (uint32_t tries = 0;; tries++) {
+    diags_run_queue();
+    if (read_interlocked(request.wake_id) != current_task()) return;
+    if (tries < most_reports) {
+      debug_printf(0, "waiting for diag commands before processing, count=%u\n", tries);
+    }
     OS_thread_sleep(2);
   }
-  diags_run_queue();
 }
 
 void bmic_dump_data_buffer(const lreq_struct& request, const void* buffer, bool hex) {
   const command_data& data = data_of(request.command);
-  if (is_management(request.CmdCdb[0]) && !hex) {
+  // Their displays leave out what nobody may see.
+  const bool has_secrets =
+      request.command == BMIC_DIAGS_PASS_THRU || request.command == BMIC_I2C_NVRAM_PASSTHRU;
+  if (is_management(request.CmdCdb[0]) && (!hex || has_secrets)) {
     if (data.show) return data.show(request, buffer, buffer_size);
     if (data.table) return cli_print_record(buffer, data.size, data.table, 1, false);
   }

@@ -15,6 +15,7 @@
 #include "src/cli/diagnostics/results.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/scatter_gather.h"
+#include "src/drive/common/discovery.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/tasks/completion/logical_completion.h"
@@ -116,7 +117,7 @@ bool run_test(const diag_test_entry& test) {
 
 void diags_execute_tests(lreq_struct& request, std::span<const diag_test_entry> tests) {
   for (const diag_test_entry& test : tests) {
-    if (!must_end() && !run_test(test)) {
+    if (diags_may_go_on() && !run_test(test)) {
       refuse(request, sense_invalid_parameter, command_invalid);
       return;
     }
@@ -149,11 +150,18 @@ handler_result diags_queue_execute(lreq_struct& request) {
     __mem_free(LPRAM, list);
     return handler_result::done;
   }
-  // Others wait for the host's commands to end, and a test may take for ever.
-  exclude_from_outstanding(request);
-  stack_lock_guard lock;
-  diag_queue.push_back(*list);
-  return handler_result::kept;
+  {
+    stack_lock_guard lock;
+    if (!must_end()) {
+      // Others wait for the host's commands to end, and a test may take for ever.
+      exclude_from_outstanding(request);
+      diag_queue.push_back(*list);
+      return handler_result::kept;
+    }
+  }
+  // The background task may have looked for the last time.
+  __mem_free(LPRAM, list);
+  return refuse(request, sense_medium_failed);
 }
 
 void diags_run_queue() {
@@ -174,15 +182,14 @@ void diags_run_queue() {
   }
 }
 
-bool diags_queue_ready() {
-  stack_lock_guard lock;
-  return !diag_queue.empty();
-}
-
 bool diags_may_go_on() {
   constexpr uint32_t passes_between_rests = 4;
   static uint32_t passes;
   if (++passes % passes_between_rests == 0) sleep_ticks(1);
-  while (current_task() == task_BKGND && !must_end() && bkgnd_acknowledge_pause()) sleep_ticks(2);
+  // A rescan doesn't wait for a test that the debug line runs.
+  while (current_task() == task_BKGND && !must_end() &&
+         (bkgnd_acknowledge_pause() || rescan_under_way)) {
+    sleep_ticks(2);
+  }
   return !must_end();
 }

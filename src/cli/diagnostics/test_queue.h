@@ -24,8 +24,6 @@ handler_result diags_queue_execute(lreq_struct& request);
 
 // Runs them. In the background task only.
 void diags_run_queue();
-// There is a list to run.
-bool diags_queue_ready();
 
 // For tests that take long, between two passes: others may need the background task to rest, and
 // wait for that. False: the stack stops or goes to sleep, and the test has to end.
