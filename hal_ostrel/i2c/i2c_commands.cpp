@@ -205,7 +205,7 @@ void cli_hal_i2c_read(uint32_t argc, char** argv) {
 }
 
 void cli_hal_i2c_write(uint32_t argc, char** argv) {
-  if (argc != 3) {
+  if (argc != 3 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage:  hal i2c write <handle#> <offset> <byte>\n");
     return;
   }
@@ -268,7 +268,7 @@ bool fits_a_number(uint32_t length) {
 }
 
 void cli_hal_i2c_direct_write(uint32_t argc, char** argv) {
-  if (argc != 6 && argc != 7) {
+  if ((argc != 6 && argc != 7) || !cli_are_numbers(argc, argv)) {
     debug_printf(0,
                  "   Usage:  hal i2c direct_write <bus> <addr> <timeout> <addr_width> <offset> "
                  "<data> [len (default: 1)]\n");

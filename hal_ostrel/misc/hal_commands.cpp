@@ -53,7 +53,7 @@ void cli_hal_gpio_read(uint32_t argc, char** argv) {
 }
 
 void cli_hal_gpio_write(uint32_t argc, char** argv) {
-  if (argc != 2) {
+  if (argc != 2 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage:  hal gpio write <handle#> <value>\n");
     return;
   }
@@ -62,11 +62,13 @@ void cli_hal_gpio_write(uint32_t argc, char** argv) {
 }
 
 void cli_hal_batt(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  const std::string_view wanted = argc == 1 ? argv[0] : "";
+  const bool by_word = wanted == "on" || wanted == "off";
+  if (argc != 1 || !(by_word || cli_are_numbers(argc, argv))) {
     debug_printf(0, "   Usage:  hal batt {on | off}\n");
     return;
   }
-  const uint32_t state = number(argv[0]);
+  const uint32_t state = by_word ? wanted == "on" : number(argv[0]);
   if (data_preservation_ops.dp_set_backup) data_preservation_ops.dp_set_backup(state);
   debug_printf(0, "   Battery state set to 0x%X\n\n", state);
 }

@@ -85,7 +85,7 @@ void cli_show_globals(uint32_t, char**) {
 }
 
 void cli_set_global(uint32_t argc, char** argv) {
-  if (argc != 2) {
+  if (argc != 2 || !cli_are_numbers(1, argv + 1)) {
     debug_printf(0, "   Usage: set global <variable_name> <#>\n");
     debug_printf(0, "   Use 'show globals' for list\n");
     return;

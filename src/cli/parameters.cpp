@@ -1,5 +1,6 @@
 #include "src/cli/parameters.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -189,6 +190,11 @@ std::optional<uint64_t> cli_try_parse_number(const char* text) {
 
 std::optional<uint64_t> cli_try_parse_hex(const char* text) {
   return number_unless_zero_is_wrong(parse_hex(text), text);
+}
+
+bool cli_are_numbers(uint32_t count, char** words) {
+  return std::all_of(words, words + count,
+                     [](const char* word) { return cli_try_parse_number(word).has_value(); });
 }
 
 int32_t cli_parse_param(const char* text, cli_param* result) {

@@ -16,6 +16,8 @@ uint64_t cli_parse_number(const char* text);
 std::optional<uint64_t> cli_try_parse_number(const char* text);
 // The same for a number that is always hexadecimal.
 std::optional<uint64_t> cli_try_parse_hex(const char* text);
+// True when all the words are numbers. Commands that change something do nothing otherwise.
+bool cli_are_numbers(uint32_t count, char** words);
 // So many of them at once; none when one is no number or needs more than 32 bits.
 template <size_t count>
 std::optional<std::array<uint32_t, count>> cli_try_parse_numbers(char** words) {

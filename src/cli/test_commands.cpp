@@ -53,7 +53,7 @@ uint8_t r1_adaptive_buffering_bypass;
 const char* on_unless(uint8_t disabled) { return disabled ? "Off" : "On"; }
 
 void cli_test_inline_xor(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "  Usage:  test inline_xor <setting>\n");
     debug_printf(0, "   Settings: 0 = Off\n   Setting 1= R5 only\n   Setting 2= R5+R6\n");
     return;
@@ -66,7 +66,7 @@ void cli_test_inline_xor(uint32_t argc, char** argv) {
 }
 
 void cli_test_r1_ab(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "  Usage:  test r1_ab <setting>\n");
     debug_printf(0, "   Settings: 0 = Normal\n   Setting 1= Bypass only if forced\n");
     return;

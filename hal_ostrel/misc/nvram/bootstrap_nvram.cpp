@@ -241,7 +241,7 @@ void cli_fake_bootstrap_entries() {
 }
 
 void cli_set_platform_id(uint32_t argc, char** argv) {
-  if (argc == 0) {
+  if (argc == 0 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "  Usage: set platform_id <id>\n");
     debug_printf(0, "  Current platform id = %u\n", hal_info.platform_id);
     return;

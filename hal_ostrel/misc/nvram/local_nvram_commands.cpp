@@ -186,7 +186,7 @@ void show_tdp_level(uint32_t, char**) {
 }
 
 void set_tdp_level(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage: local_nvram set_tdp_level <value>\n");
     return;
   }

@@ -44,7 +44,9 @@ void cli_set_cache_disable_code(uint32_t argc, char** argv) {
 }
 
 void cli_set_big_block_bypass(uint32_t argc, char** argv) {
-  if (argc != 0) return set_big_block_bypass_limit(cli_parse_number(argv[0]));
+  if (argc != 0 && cli_are_numbers(1, argv)) {
+    return set_big_block_bypass_limit(cli_parse_number(argv[0]));
+  }
   stack_lock_guard lock;
   debug_printf(0, "  Usage: set big_block_bypass [limit]\n");
   debug_printf(0, "  Stored big block bypass limit:%u\n", local_nvram_image.big_block_bypass_limit);

@@ -34,7 +34,7 @@ void print_queue_depth_override() {
 void cli_show_max_drive_queue_depth(uint32_t, char**) { print_queue_depth_override(); }
 
 void cli_set_max_drive_queue_depth(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage: set max_drive_queue_depth <#>\n");
     print_queue_depth_override();
     debug_printf(0,
@@ -100,7 +100,7 @@ void cli_test_spin(uint32_t argc, char** argv) {
     spin_down_internal_drives_for_host();
   } else if (action != "up" && action != "down" && action != "down_direct") {
     debug_printf(0, "Unknown spin direction %s\n", argv[0]);
-  } else if (argc < 2) {
+  } else if (argc < 2 || !cli_are_numbers(1, argv + 1)) {
     print_spin_usage();
   } else {
     spin_one_drive(argv[0], cli_parse_number(argv[1]));

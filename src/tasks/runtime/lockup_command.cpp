@@ -41,7 +41,7 @@ void cli_test_lockup(uint32_t argc, char** argv) {
     return;
   }
   if (argc == 2 && strcmp(word, "desc") == 0) return lockup_print_code(cli_parse_number(argv[1]));
-  if (argc == 2 && strcmp(word, "start") == 0) {
+  if (argc == 2 && strcmp(word, "start") == 0 && cli_are_numbers(1, argv + 1)) {
     const uint32_t code = cli_parse_number(argv[1]);
     lockup_print_code(code);
     return lock_up_on_request(code);

@@ -24,7 +24,7 @@ void show(uint32_t, char**) {
 
 // The service that the only argument names. Null, and told, when there is none.
 service_state* find_service(uint32_t argc, char** argv, const char* command) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage: services %s <service id>\n", command);
     return nullptr;
   }
@@ -35,7 +35,7 @@ service_state* find_service(uint32_t argc, char** argv, const char* command) {
 }
 
 void start(uint32_t argc, char** argv) {
-  if (argc == 0) {
+  if (argc == 0 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage: services start <service id> [time_s] [params]\n");
     return show(0, nullptr);
   }
@@ -54,7 +54,7 @@ void start(uint32_t argc, char** argv) {
 }
 
 void restart(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage: services restart <service id>\n");
     return;
   }

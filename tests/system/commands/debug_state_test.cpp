@@ -78,7 +78,9 @@ TEST_F(DebugStateTest, ATypingErrorChangesNothing) {
   for (const char* line :
        {"test fail_drive d2", "test unfail_drive x", "test force_rebuild d0", "test mark_ure d0 8",
         "test mark_ure 0 xyz", "test alloc lpram 0", "!set drive_cfg_flags 0",
-        "test report_zones 9", "test start_rpi u0", "set rebuild_priority high"}) {
+        "test report_zones 9", "test start_rpi u0", "set rebuild_priority high",
+        "phy enable_map none", "phy enable_index p0 0", "test spin down d0",
+        "ctrlr set_connector all hba", "set global diags_options x"}) {
     const std::string text = cli(line);
     EXPECT_EQ(unit().state(), unit_state::ok) << line << ": " << text;
   }

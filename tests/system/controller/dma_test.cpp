@@ -77,6 +77,7 @@ TEST_F(DmaCommandsTest, TheOtherHardwareCommandsAnswer) {
       {"hal gpio write 9 0", "   OK\n"},
       {"hal gpio write 9 1", "Unexpected battery enable!\n   Invalid device handle!\n"},
       {"hal batt 1", "   Battery state set to 0x1\n"},
+      {"hal batt on", "   Battery state set to 0x1\n"},
       {"hal pswc get_status", "Error calling gb_get_flash_status.\n"},
       {"hal pswc erase", "Error calling gb_start_flash_erase. status = 0x1\n"},
       {"hal dma local 1 2 3 4 5", "ENCRYPTION_SUPPORT is disabled\n"},

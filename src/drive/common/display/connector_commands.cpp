@@ -85,8 +85,10 @@ void print_set_connector_usage() {
 
 void cli_ctrlr_set_connector(uint32_t argc, char** argv) {
   if (argc < 2 || argc % 2) return print_set_connector_usage();
+  const bool all = strcmp(argv[0], "all") == 0;
+  if (!cli_are_numbers(argc - all, argv + all)) return print_set_connector_usage();
   local_nvram_ctrlr_mode modes = local_nvram_image.ctrlr_mode;
-  if (strcmp(argv[0], "all") == 0) {
+  if (all) {
     uint8_t mode;
     if (!parse_mode(argv[1], mode)) return;
     std::ranges::fill(modes.connector_mode, mode);

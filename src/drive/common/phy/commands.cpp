@@ -37,7 +37,7 @@ void cli_set_default_rates(uint32_t, char**) {
 }
 
 void cli_test_error(uint32_t argc, char** argv) {
-  if (argc != 2) {
+  if (argc != 2 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage: phy test_error <expander idx> <phy #>\n");
     return;
   }
@@ -60,7 +60,7 @@ void print_saved_phy_map() {
 }
 
 void cli_enable_map(uint32_t argc, char** argv) {
-  if (argc == 1) {
+  if (argc == 1 && cli_are_numbers(argc, argv)) {
     phy_enable_sas_phys(static_cast<uint32_t>(cli_parse_number(argv[0])));
   } else {
     debug_printf(0, "   Usage: phy enable_map <value>\n");
@@ -92,7 +92,7 @@ void switch_phy(uint64_t logical, phy_wish wish) {
 }
 
 void cli_enable_index(uint32_t argc, char** argv) {
-  if (argc != 2) {
+  if (argc != 2 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage: phy enable_index <phy> <0/1>\n");
     return;
   }
