@@ -18,6 +18,7 @@
 #include "src/bmic/identify_controller.h"
 #include "src/bmic/identify_drive.h"
 #include "src/bmic/media_faults.h"
+#include "src/bmic/nvram_pass_through.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/bmic/subsystem_information.h"
 #include "src/cache/host_requests.h"
@@ -99,6 +100,7 @@ constexpr command_data known_data[] = {
     with_record<clear_parameters>(BMIC_CLEAR_CONFIG),
     with_record<device_management_parameters>(BMIC_PERFORM_DEVICE_MANAGEMENT),
     with_display(BMIC_FIRMWARE_DEBUG, firmware_debug_show),
+    with_display(BMIC_I2C_NVRAM_PASSTHRU, i2c_nvram_passthru_show),
     {.code = BMIC_DIAGS_PASS_THRU,
      .table = field_table<diag_test_entry>::rows,
      .size = sizeof(diag_test_entry),

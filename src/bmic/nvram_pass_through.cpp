@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "hal_ostrel/misc/nvram/nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/base/byte_order.h"
@@ -196,4 +197,11 @@ handler_result i2c_nvram_passthru(lreq_struct& request) {
                                                 : read_for_host(request, *device, command, buffer);
   __mem_free(SHRAM, buffer);
   return result;
+}
+
+void i2c_nvram_passthru_show(const lreq_struct& request, const void* data, uint32_t size) {
+  const passthru_command command(request);
+  const bool is_nvram = command.dev_id < std::size(nvrams);
+  nvram_show_bytes(is_nvram ? nvrams[command.dev_id].number : unknown_nvram, command.offset, data,
+                   std::min(command.length, size));
 }

@@ -5,3 +5,5 @@
 #include "src/parse/command_handler.h"
 
 handler_result i2c_nvram_passthru(lreq_struct& request);
+// For the debug command line.
+void i2c_nvram_passthru_show(const lreq_struct& request, const void* data, uint32_t size);

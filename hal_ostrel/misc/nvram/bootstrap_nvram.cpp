@@ -124,6 +124,16 @@ void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t len
   }
 }
 
+void nvram_show_bytes(uint32_t handle, uint32_t offset, const void* data, uint32_t length) {
+  if (length == 0) return;
+  auto* const shown = static_cast<uint8_t*>(__mem_alloc(LPRAM, false, length));
+  if (!shown) return;
+  memcpy(shown, data, length);
+  if (handle == nvram_bootstrap) bootstrap_blank_carrier_values(offset, shown, length);
+  cli_hex_dump(shown, length, dump_offset);
+  __mem_free(LPRAM, shown);
+}
+
 uint8_t bootstrap_get_misc_ctrl() {
   uint8_t entry[misc_ctrl_size];
   uint32_t position;

@@ -40,6 +40,8 @@ int32_t bootstrap_write_entry_data(const void* data, uint32_t length, uint8_t id
 // For a copy of the NVRAM from `offset` on: the log must not show the drive carriers' authenticity
 // values.
 void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t length);
+// Dumps what was read from an NVRAM, without those values.
+void nvram_show_bytes(uint32_t handle, uint32_t offset, const void* data, uint32_t length);
 
 // Both give the misc_ctrl byte, 0 on failure.
 uint8_t bootstrap_get_misc_ctrl();

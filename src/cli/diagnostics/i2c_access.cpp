@@ -100,12 +100,5 @@ void diags_print_i2c_request(const diags_cdb& cdb, const void* data, uint32_t si
     debug_printf(0, "buffer is NULL\n");
     return;
   }
-  const uint32_t length = std::min<uint32_t>(cdb.param2, size);
-  if (length == 0) return;
-  auto* const shown = static_cast<uint8_t*>(SHRAM_Alloc_No_Wait(length));
-  if (!shown) return;
-  memcpy(shown, data, length);
-  if (cdb.function == nvram_bootstrap) bootstrap_blank_carrier_values(cdb.param1, shown, length);
-  cli_hex_dump(shown, length, dump_offset);
-  SHRAM_Free(shown);
+  nvram_show_bytes(cdb.function, cdb.param1, data, std::min<uint32_t>(cdb.param2, size));
 }

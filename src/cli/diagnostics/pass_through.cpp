@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "hal_ostrel/hw/pci_info.h"
+#include "hal_ostrel/i2c/i2c_device.h"
 #include "project_ostrel/identity.h"
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/diagnostics/requests.h"
@@ -139,7 +140,17 @@ void print_api_request(const diags_cdb& cdb, const void* data, uint32_t size) {
   // A challenge and its key index can't be told from the carriers' own values.
   constexpr uint8_t generate_authentication = 2;
   if (cdb.api == request_carrier_api && cdb.function == generate_authentication) return;
-  if (data) cli_hex_dump(data, std::min(size, shown_bytes), dump_offset);
+  if (!data) return cli_hex_dump(nullptr, 0, dump_offset);
+  uint8_t shown[shown_bytes];
+  const uint32_t length = std::min(size, shown_bytes);
+  memcpy(shown, data, length);
+  constexpr uint8_t read_registers = 0, any_carrier = 0xD0;
+  if (cdb.api == request_carrier_api && cdb.function == read_registers) {
+    for (uint32_t i = 0; i < length; i++) {
+      if (i2c_is_carrier_secret(any_carrier, i)) shown[i] = 0;
+    }
+  }
+  cli_hex_dump(shown, length, dump_offset);
 }
 
 }  // namespace

@@ -53,7 +53,9 @@ TEST_F(HalI2cTest, TheBootstrapNvramIsProtected) {
 
   EXPECT_THAT(cli("hal i2c read 1 264 100"), AllOf(HasSubstr("07 02 F7"), Not(HasSubstr("5C"))));
   for (const char* line :
-       {"hal i2c direct_read 1 0xac 0 2 8192 400", "hal i2c direct_read 1 0xad 0 2 0 400"})
+       {"hal i2c direct_read 1 0xac 0 2 8192 400", "hal i2c direct_read 1 0xad 0 2 0 400",
+        "bmic_hex 0x42 count=0xd4 cdb[0]=0x26 cdb[2]=8 cdb[3]=1 cdb[4]=100 cdb[9]=1",
+        "bmic 0x46 cdb[0]=0x26 cdb[2]=3 cdb[4]=1 cdb[5]=8 cdb[8]=100"})
     EXPECT_THAT(cli(line), AllOf(HasSubstr("07 02 F7"), Not(HasSubstr("5C"))));
 }
 
