@@ -8,6 +8,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/history.h"
 #include "src/ris/load/load_config.h"
@@ -209,6 +210,20 @@ uint64_t alloc_and_init_new_array(const branch& from) {
   return merged;
 }
 
+// Only whole units come along. This one is there in part.
+bool leaves_a_unit_behind(const ris_metadata& copy, drive_records drives) {
+  uint32_t here = 0;
+  for (const uint32_t drive : set_bits(present_drives())) {
+    const uint32_t index = index_in(copy, drives, drive);
+    if (index != no_such_drive) here |= 1u << index;
+  }
+  return std::ranges::any_of(
+      std::span(copy.array.logical, max_configured_units), [here](const ris_logical& entry) {
+        const uint32_t members = member_bitmap(entry.cfg);
+        return entry.cfg.volume_state != volume_UNUSED && members & here && members & ~here;
+      });
+}
+
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
@@ -224,12 +239,21 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     if (!record.ris || has_bit(handled, first)) continue;
     branch from = {*record.ris, counts_on(winner, load.drives, first), drives_of_image, {}};
     from.now.fill(no_such_drive);
+    uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
       if (load.drives[drive].ris != record.ris || has_bit(handled, drive)) continue;
       from.now[load.drives[drive].bmic_index] = static_cast<uint16_t>(drive);
-      handled |= 1u << drive;
+      carriers |= 1u << drive;
     }
-    load.merged_units |= alloc_and_init_new_array(from);
+    handled |= carriers;
+    // It may be our own configuration, and the adopted one a stranger's. Then it comes back
+    // unchanged when the stranger is pulled.
+    const bool may_be_ours = record.config_sig_match && !replaces(winner, *record.ris, load.drives);
+    if (may_be_ours && leaves_a_unit_behind(*record.ris, load.drives)) {
+      load.drives_to_keep |= carriers;
+    } else {
+      load.merged_units |= alloc_and_init_new_array(from);
+    }
   }
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -44,13 +44,6 @@ bool has_unit(const ris_metadata& copy, const logical_cfg& wanted) {
   });
 }
 
-// One of those that the drive belongs to by its own copy.
-bool has_unit_of_drive(const ris_metadata& copy, const drive_ris_data& record) {
-  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
-    return has_bit(members_of(*record.ris, unit), record.bmic_index) && has_unit(copy, unit);
-  });
-}
-
 using serial_number = decltype(ris_device::identity);
 
 bool is_equal(const serial_number& serial, const void* other) {
@@ -66,6 +59,12 @@ bool counts_on_carrier(const ris_metadata& copy, drive_records drives, const ris
 
 }  // namespace
 
+bool knows_drive(const ris_metadata& copy, const drive_ris_data& record) {
+  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
+    return has_bit(members_of(*record.ris, unit), record.bmic_index) && has_unit(copy, unit);
+  });
+}
+
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const drive_ris_data& record = drives[drive];
   const uint32_t own = record.bmic_index;
@@ -80,7 +79,7 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
     found = index;
   }
   // Other firmware may not have kept these records: then they are blank or stale in both copies.
-  if (found == no_such_drive && record.ris && has_unit_of_drive(copy, record) &&
+  if (found == no_such_drive && record.ris && knows_drive(copy, record) &&
       is_equal(copy.disk.device[own].identity, record.ris->disk.device[own].identity)) {
     return own;
   }
@@ -92,13 +91,16 @@ bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
 }
 
 bool succeeds(const ris_metadata& later, const ris_metadata& earlier, drive_records drives) {
-  if (&later == &earlier || !counts_on_carrier(earlier, drives, later)) return false;
-  const bool knows_its_drives = std::ranges::all_of(drives, [&](const drive_ris_data& record) {
-    return record.ris != &earlier || has_unit_of_drive(later, record);
-  });
-  return knows_its_drives &&
+  return &later != &earlier && counts_on_carrier(earlier, drives, later) &&
          (!counts_on_carrier(later, drives, earlier) ||
           later.array.updates_since_set_config > earlier.array.updates_since_set_config);
+}
+
+bool replaces(const ris_metadata& later, const ris_metadata& earlier, drive_records drives) {
+  return succeeds(later, earlier, drives) &&
+         std::ranges::all_of(drives, [&](const drive_ris_data& record) {
+           return record.ris != &earlier || knows_drive(later, record);
+         });
 }
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
@@ -110,7 +112,7 @@ bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t driv
 int count_lost_drives(const ris_metadata& copy, drive_records drives) {
   int lost = std::popcount(members_in_service(copy));
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    lost -= holds_data_of(copy, drives, drive);
+    lost -= drives[drive].ris && counts_on(copy, drives, drive) && knows_drive(copy, drives[drive]);
   }
   return lost;
 }

@@ -5,14 +5,16 @@
 //
 // 1. A drive has the index under which the elected copy lists its serial number.
 // 2. A copy counts on the drives that it lists as members in service. One of them that carries
-//    another copy has been written since, so that other copy is the later one. But it succeeds the
-//    first only if it still knows a unit of every drive that carries the first: another server may
-//    have taken some of our drives, not all.
+//    another copy has been written since: that other copy succeeds the first.
 // 3. If each of two copies counts on a drive with the other, the power went during a save. The
 //    higher count is the later one, and the drives of both hold what it says: a write that a drive
 //    has missed was never acknowledged.
-// 4. A drive with our signature, whose copy the elected one doesn't succeed, may hold a unit that
-//    is still wanted. The start doesn't overwrite it.
+// 4. Another server may have taken some of our drives, and so succeed us without knowing the rest. It
+//    replaces a copy only if it knows every drive that carries that copy: the drive belongs, by its
+//    own copy, to a unit that both have. Only then a copy with another signature outvotes ours.
+// 5. Under equal signatures the elected copy may still be a stranger's. The units of a copy that it
+//    doesn't replace are taken over all together, or that copy's drives are left as they are. So
+//    everything is back once the stranger has been pulled.
 #pragma once
 
 #include <cstdint>
@@ -22,14 +24,17 @@
 
 using drive_records = std::span<const drive_ris_data>;
 
+bool knows_drive(const ris_metadata& copy, const drive_ris_data& record);
 // By rule 1, or no_such_drive.
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
-// By rule 2.
+// By the rules 2 and 3.
 bool succeeds(const ris_metadata& later, const ris_metadata& earlier, drive_records drives);
+// Succeeds it and knows all drives that carry it.
+bool replaces(const ris_metadata& later, const ris_metadata& earlier, drive_records drives);
 // The copy counts on the drive, and the drive carries it or belongs to it by rule 3.
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);
-// How many of the drives that the copy counts on are missing, or hold something else.
+// How many of the drives that the copy counts on are missing, or have other units now.
 int count_lost_drives(const ris_metadata& copy, drive_records drives);
 
 // One stems from the other, or both from a third: some unit has the same identifier in both.

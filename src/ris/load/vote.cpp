@@ -96,7 +96,7 @@ void admit_successors(std::span<drive_ris_data> drives) {
   for (drive_ris_data& record : drives) {
     if (!record.ris || record.config_sig_match) continue;
     record.ris_valid = std::ranges::any_of(drives, [&](const drive_ris_data& ours) {
-      return ours.ris && ours.config_sig_match && succeeds(*record.ris, *ours.ris, drives);
+      return ours.ris && ours.config_sig_match && replaces(*record.ris, *ours.ris, drives);
     });
   }
 }

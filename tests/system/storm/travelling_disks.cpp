@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr unsigned our_disks = 6;
+constexpr unsigned free_disk = 5;
 constexpr unsigned all_disks = 12;
 constexpr unsigned bays = 14;
 constexpr uint64_t data_blocks = 4096;  // of each disk
@@ -219,10 +219,13 @@ class Journey : public UnitTest {
         note("disks taken away", {*array.weak});
       }
     }
-    std::erase_if(disks, [this](unsigned disk) { return is_stranger(disk); });
-    if (!former_disks_.empty() && dice_.one_in(3)) {
-      disks.push_back(dice_.among(former_disks_));
-      note("old disks that come back", {disks.back()});
+    std::erase_if(disks, [this](unsigned disk) { return disk != free_disk && is_stranger(disk); });
+    if (!former_disks_.empty() && dice_.one_in(2)) {
+      const unsigned old = dice_.among(former_disks_);
+      if (is_stranger(old) && !std::ranges::count(disks, old)) {
+        disks.push_back(old);
+        note("old disks that come back", {old});
+      }
     }
     for (const travelling_array& array : strangers_) {
       if (!dice_.one_in(3)) continue;
@@ -259,6 +262,7 @@ class Journey : public UnitTest {
       controller->start();
       server.kernel().join_spawned();
       controller->cut_power();
+      tell_log();
       controller.reset();
       watched.clear_rules();
       if (dice_.one_in(3)) {
@@ -305,7 +309,7 @@ class Journey : public UnitTest {
       if (!dice_.one_in(3)) write_anew(array);
     }
     for (travelling_array& array : ours_) {
-      if (array.weak && bay_of_[*array.weak] == nowhere && dice_.one_in(4)) remake(array);
+      if (array.weak && bay_of_[*array.weak] == nowhere && dice_.one_in(3)) remake(array);
     }
     for (travelling_array& array : ours_) {
       Unit served = *find(array);
@@ -338,15 +342,11 @@ class Journey : public UnitTest {
 
   // The disk that is away misses that its unit is deleted, and that others have its space.
   void remake(travelling_array& array) {
-    const drive_set present = plugged();
-    const auto spare = std::ranges::find_if(present, [this](unsigned disk) {
-      return disk < our_disks && is_stranger(disk) && !is_in_use(disk);
-    });
-    if (spare == present.end()) return;
+    if (bay_of_[free_disk] == nowhere || is_in_use(free_disk)) return;
     note("units deleted while a disk is away", {*array.weak});
     ASSERT_TRUE(find(array)->remove().good()) << log_tail();
     former_disks_.push_back(*array.weak);
-    std::ranges::replace(array.disks, *array.weak, *spare);
+    std::ranges::replace(array.disks, *array.weak, free_disk);
     array.weak.reset();
     array.blocks = next_size_ -= 128;
     make(array);
