@@ -208,6 +208,7 @@ TEST_F(CacheDiagnosticsTest, ACacheThatIsOffIsTestedAndServesAgain) {
   start_with({.level = raid_level::raid1, .members = {0, 1}});
   write(0, 100);
   ASSERT_TRUE(set_cache(1));
+  sleep_for(1s);  // it is emptied after the command has ended
   EXPECT_EQ(test_cache(64).front(), (bytes{2, 0, 64, 0}));
   EXPECT_TRUE(holds(0, 100));
   ASSERT_TRUE(set_cache(0));
