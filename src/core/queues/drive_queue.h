@@ -34,6 +34,12 @@ struct alignas(64) drive_queue_struct {
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
 extern spin_lock drive_queue_lock;  // guards the queues and timer lists of all drives
 
+// Those on their way to the drive or with it. Interlocked: after a state of the device that refuses
+// requests has been set, whoever isn't counted here will see that state.
+inline uint32_t drive_requests_counted(uint32_t drive) {
+  return OS_atomic_add(&drive_queues[drive].outstanding, 0);
+}
+
 void drive_queues_init();
 
 // A request that the drive had already, or refused, goes back near the front.

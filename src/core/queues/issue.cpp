@@ -51,19 +51,18 @@ struct target_drive {
 
 // Whether the request may go.
 
-void address_request(preq_struct& request, const PAL_DEVICE_INFO& device) {
+// The same for any request, since its unit may have changed after the request was planned.
+uint8_t refusal_by_unit_now(const preq_struct& request) {
+  if (is_bypass(request)) return bypass_request_is_current(request) ? 0 : FATAL_ERROR;
+  const bool of_unit = !is_firmware_request(request) && request.logical && unit_record_of(request);
+  return of_unit ? refusal_by_unit(request) : 0;
+}
+
+const PAL_DEVICE_PATH& choose_path(preq_struct& request, const PAL_DEVICE_INFO& device) {
   if (request.code.originator_code != ORIG_PASS_THROUGH) request.path = device.ActivePath;
-  const PAL_DEVICE_PATH& path = std::span(device.Path)[request.path % device_path_count];
-  PALPhyReq& platform = request.PALPhyReq;
-  platform.UserCmdPtr = &request;
-  platform.RequestType = PAL_REQ_TYPE_SAS;
-  if (request.p_request_type != platform_SSP) [[unlikely]] {
-    if (request.p_request_type == platform_SMP) platform.RequestType = PAL_REQ_TYPE_SMP;
-    if (request.p_request_type == platform_adapter) platform.RequestType = PAL_REQ_TYPE_ADAPTER;
-  }
-  platform.PALRootPtr = path.PALRootPtr;
-  platform.Handle = path.Handle;
+  const PAL_DEVICE_PATH& path = device.Path[request.path % device_path_count];
   request.bus_id = path.RootIndex;
+  return path;
 }
 
 // Requests of a unit wait for a removed drive to be failed, so that they find the unit's new state.
@@ -81,8 +80,8 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return device.PathsPresent != 0 && request.code.originator_code != ORIG_PASS_THROUGH;
 }
 
-[[gnu::cold]] preq_reject finish_unsent(preq_struct& request) {
-  mark_not_sent(request);
+[[gnu::cold]] preq_reject finish_unsent(preq_struct& request, uint8_t status = FATAL_ERROR) {
+  mark_not_sent(request, status);
   if (is_firmware_request(request)) {
     physical_post_process(request);
   } else {
@@ -116,8 +115,7 @@ bool competes_with_rebuild(uint32_t type, const drive_params_entry& params) {
          (!is_firmware_request(request) && rebuild_window_holds(drive));
 }
 
-void read_past_drive_cache(preq_struct& request) {
-  const PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
+void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
   if (is_drive_read(request) && root && root->Protocol != protocol_without_fua &&
       root->Protocol != protocol_virtual) {
     request.scsi_cdb[1] |= force_unit_access;
@@ -147,7 +145,7 @@ void read_past_drive_cache(preq_struct& request) {
       return download_timeout;
     case SCSI_SRV_ACTION_IN:
       return (request.scsi_cdb[1] & service_action_mask) == read_capacity_16 &&
-                     read_interlocked(drive_queues[drive].outstanding) == 0
+                     read_interlocked(drive_queues[drive].outstanding) == 1  // this one
                  ? probe_timeout
                  : usual_timeout;
     case SCSI_START_UNIT:
@@ -205,7 +203,20 @@ bool completes_to_host(const preq_struct& request) {
   return request.logical && has_bit(originators, request.code.originator_code);
 }
 
-void send(preq_struct& request, uint32_t type, const target_drive& to) {
+void address_request(preq_struct& request, const PAL_DEVICE_PATH& path) {
+  PALPhyReq& platform = request.PALPhyReq;
+  platform.UserCmdPtr = &request;
+  platform.RequestType = PAL_REQ_TYPE_SAS;
+  if (request.p_request_type != platform_SSP) [[unlikely]] {
+    if (request.p_request_type == platform_SMP) platform.RequestType = PAL_REQ_TYPE_SMP;
+    if (request.p_request_type == platform_adapter) platform.RequestType = PAL_REQ_TYPE_ADAPTER;
+  }
+  platform.PALRootPtr = path.PALRootPtr;
+  platform.Handle = read_interlocked(path.Handle);
+}
+
+// Counted among the drive's requests already.
+void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t outstanding) {
   request.iop = reinterpret_cast<void*>(submitted_marker);
   request.driver_status = 0;
   request.abort_on_timeout = 0;
@@ -227,7 +238,6 @@ void send(preq_struct& request, uint32_t type, const target_drive& to) {
   if (write_verify_enabled && to.device.DeviceType == device_SATA && is_drive_write(request)) {
     convert_to_write_verify(request);
   }
-  const uint32_t outstanding = OS_atomic_increment(&to.queue.outstanding);
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
   if (IoPathVars.pms_running) {
     pms_drive_load(request.actual_drive, read_interlocked(to.queue.queued) + outstanding);
@@ -243,6 +253,13 @@ void send(preq_struct& request, uint32_t type, const target_drive& to) {
   return reason;
 }
 
+// Something has changed since the first look: the caller queues the request, and tries again.
+[[gnu::cold]] preq_reject look_again(preq_struct& request, drive_queue_struct& queue) {
+  OS_atomic_decrement(&queue.outstanding);
+  OS_atomic_increment(&queue.restarts);
+  return refuse(request, reject_device_state);
+}
+
 }  // namespace
 
 preq_reject submit_drive_request(preq_struct& request) {
@@ -253,12 +270,12 @@ preq_reject submit_drive_request(preq_struct& request) {
   // Now, because the request may be gone as soon as it is finished or sent.
   request.code.reject_code = reject_none;
 
-  if (is_bypass(request) && !bypass_request_is_current(request)) return finish_unsent(request);
+  if (const uint8_t status = refusal_by_unit_now(request)) return finish_unsent(request, status);
   const uint32_t limit = read_interlocked(params.qdepth_limit);
   if (limit != 0 && read_interlocked(queue.outstanding) >= limit) {
     return refuse(request, reject_queue_full);
   }
-  address_request(request, device);
+  const PAL_DEVICE_PATH& path = choose_path(request, device);
   if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
   if (const uint32_t state = read_interlocked(device.DevState); state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
@@ -277,15 +294,23 @@ preq_reject submit_drive_request(preq_struct& request) {
   const uint32_t type = request_type_of(request);
   if (competes_with_rebuild(type, params)) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);
-    read_past_drive_cache(request);
+    read_past_drive_cache(request, path.PALRootPtr);
   }
-  if (!request.PALPhyReq.PALRootPtr) {
+  if (!path.PALRootPtr) {
     debug_printf(0, "FAILED: QDR PALRootPtr is NULL for PR=0x%08p D%03u p%u\n", &request, drive,
                  request.path);
     if (!path_may_appear(request, device)) return finish_unsent(request);
     return refuse(request, reject_device_state);
   }
-  send(request, type, {queue, params, device});
+  // While no request is counted, a removal may free the device's handle and another drive may get
+  // its index. So the looks above prove nothing if we were held up since.
+  const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
+  if (read_interlocked(device.DevState) & DevState::blocked || !path.PALRootPtr ||
+      refusal_by_unit_now(request)) {
+    return look_again(request, queue);
+  }
+  address_request(request, path);
+  send(request, type, {queue, params, device}, outstanding);
   return reject_none;
 }
 

@@ -169,17 +169,23 @@ void dispatch_to_drive(preq_struct& request) {
   if (internal && !unit) return queue_drive_request(request);
   if (!internal) request.actual_drive = target_drive(request, *unit);
 
-  const uint8_t state = unit->drive_state[request.actual_drive];
+  if (const uint8_t status = refusal_by_unit(request)) return finish_unsent(request, status);
+  queue_drive_request(request);
+}
+
+uint8_t refusal_by_unit(const preq_struct& request) {
+  const logical_cfg& unit = *unit_record_of(request);
+  const uint8_t state = unit.drive_state[request.actual_drive];
+  if (state == drive_good) return 0;
   if (state == drive_failed) {
     // The other members keep what a lost one was to get.
-    const bool dropped = is_drive_write(request) && unit->volume_state != volume_FAILED;
-    return finish_unsent(request, dropped ? NON_FATAL_ERROR : FATAL_ERROR);
+    const bool dropped = is_drive_write(request) && unit.volume_state != volume_FAILED;
+    return dropped ? NON_FATAL_ERROR : FATAL_ERROR;
   }
-  if (state == drive_rebuilding && !internal && is_drive_read(request) &&
-      !reads_rebuilt_blocks(request)) {
-    return finish_unsent(request, FATAL_ERROR);
-  }
-  queue_drive_request(request);
+  const bool reads_for_host =
+      is_drive_read(request) && request.code.originator_code != ORIG_INTERNAL_COMMAND;
+  return state == drive_rebuilding && reads_for_host && !reads_rebuilt_blocks(request) ? FATAL_ERROR
+                                                                                       : 0;
 }
 
 void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),

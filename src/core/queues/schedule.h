@@ -19,6 +19,10 @@ void dispatch_to_drive(preq_struct& request);
 void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),
                         preq_struct& request);
 
+// For a request of a unit: the `driver_status` that it ends with if the unit has given up its
+// drive, or has yet to rebuild what it reads there. 0: it may go.
+uint8_t refusal_by_unit(const preq_struct& request);
+
 // The request is a write that went to a substitute, and the member itself isn't lost.
 bool member_still_needs_write(const preq_struct& request);
 

@@ -34,11 +34,22 @@ void find_parent(PAL_DEVICE_DESCRIPTOR& descriptor) {
   descriptor.ParentPath = is_expander(parent) ? path : device_path_count;
 }
 
+// The road of a command reads an entry without a lock once its state lets it: so that comes last.
+void replace_entry(uint32_t index, const PAL_DEVICE_INFO& content) {
+  constexpr size_t state = offsetof(PAL_DEVICE_INFO, DevState);
+  constexpr size_t behind_state = state + sizeof content.DevState;
+  auto* const to = reinterpret_cast<uint8_t*>(&pal_device(index));
+  const auto* const from = reinterpret_cast<const uint8_t*>(&content);
+  write_interlocked<uint32_t>(pal_device(index).DevState, DevState::HOT_REMOVED);
+  memcpy(to, from, state);
+  memcpy(to + behind_state, from + behind_state, sizeof content - behind_state);
+  write_interlocked(pal_device(index).DevState, content.DevState);
+}
+
 void fill_entry(const device_placement& place, const PAL_DEVICE_DESCRIPTOR& descriptor) {
   constexpr uint32_t reported_flags = device_unsupported_upstream | device_fan_out_expander;
   PAL_DEVICE_INFO& device = pal_device(place.index);
-  memset(&device, 0, sizeof device);
-  device.DevPresStatus = 1;
+  replace_entry(place.index, {.DevPresStatus = 1, .DevState = DevState::HOT_REMOVED});
   device.Flags = place.flags | (descriptor.Flags & reported_flags);
   device.External = PAL_API_IsExternal(descriptor);
   device.DeviceType = descriptor.DeviceType;
@@ -56,6 +67,7 @@ void fill_entry(const device_placement& place, const PAL_DEVICE_DESCRIPTOR& desc
   device.Time = OS_time_get();
   device.UpdateCntr = ++entries_filled;
   PALMGR.DevCount++;
+  PAL_API_ClearDeviceState(place.index, DevState::HOT_REMOVED);
 }
 
 void fill_path(PAL_DEVICE_PATH& path, const PAL_DEVICE_DESCRIPTOR& descriptor) {
@@ -144,7 +156,7 @@ uint32_t find_persistent_entry(uint32_t index) {
 }
 
 void copy_entry(uint32_t from, uint32_t to) {
-  pal_device(to) = pal_device(from);
+  replace_entry(to, pal_device(from));
   PAL_MGR_SetParentPhytoIndex(to, every_path);
 }
 

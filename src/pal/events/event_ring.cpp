@@ -2,6 +2,7 @@
 
 #include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/encl/common/hot_plug.h"
@@ -70,7 +71,12 @@ void drop_discarded_newest_events() {
   }
 }
 
-// The task has not seen the device yet, and now never needs to.
+// The task has not seen the device yet, and now never needs to. A command that is on its way to the
+// device may still use the handle, though; then the task deals with both events.
+bool may_cancel_arrival(uint32_t index, uint32_t path) {
+  return device_path(index, path).EvtPtr && drive_requests_counted(index) == 0;
+}
+
 void cancel_arrival(const PALMGR_EVT& removal, uint32_t index, uint32_t number) {
   PAL_DEVICE_PATH& path = device_path(index, number);
   PAL_ROOT* const root = path.PALRootPtr;
@@ -110,7 +116,7 @@ void hold_host_io(PALMGR_EVT& removal) {
 
 void post_removal(PALMGR_EVT& event, uint32_t index, uint32_t path) {
   if (index == device_not_found) return;
-  if (device_path(index, path).EvtPtr) return cancel_arrival(event, index, path);
+  if (may_cancel_arrival(index, path)) return cancel_arrival(event, index, path);
   if (pal_device(index).PathsPresent > 1) return post_lost_path(event, index, path);
   if (!disable_hotplug_events) hold_host_io(event);
   unfreeze_device(index);

@@ -45,10 +45,6 @@ struct device_event : PALMGR_EVT {
   }
 };
 
-uint32_t requests_outstanding(uint32_t index) {
-  return read_interlocked(drive_queues[index].outstanding);
-}
-
 void have_cabling_checked(uint8_t device_type) {
   if (is_management_type(device_type)) PALMGR.Flags |= manager_check_cabling;
 }
@@ -56,11 +52,11 @@ void have_cabling_checked(uint8_t device_type) {
 // False when the device has gone meanwhile.
 bool move_to_persistent_entry(device_event& event) {
   const uint32_t persistent = pal_device(event.index).PersistentIndex;
-  if (const uint32_t requests = requests_outstanding(persistent)) {
+  if (const uint32_t requests = drive_requests_counted(persistent)) {
     debug_printf(0, "Waiting for %u outstanding req on D%03u to be aborted\n", requests,
                  persistent);
   }
-  while (requests_outstanding(persistent)) sleep_ticks(1);
+  while (drive_requests_counted(persistent)) sleep_ticks(1);
   // Pulled again: a third device may have the entry by now.
   if (!event.locate() || device_is(event.index, DevState::HOT_REMOVED)) return false;
   if (pal_device(event.index).PersistPosBusy) {
@@ -97,15 +93,14 @@ void wait_until_idle(uint32_t index) {
   constexpr uint32_t longest_wait = 299;  // ticks
   constexpr uint32_t busy = DevState::UNDER_RESET | DevState::UNDER_ABORT_TASK_SET;
   for (uint32_t tick = 0;
-       tick < longest_wait && (device_is(index, busy) || requests_outstanding(index)); tick++) {
+       tick < longest_wait && (device_is(index, busy) || drive_requests_counted(index)); tick++) {
     sleep_ticks(1);
   }
 }
 
-// A submitter that read the handle before it was withdrawn has counted its request by now, or will
-// find the handle gone.
+// A submitter that found the device still there has counted its request by now.
 void release_handle(const device_event& event) {
-  if (requests_outstanding(event.index)) wait_until_idle(event.index);
+  if (drive_requests_counted(event.index)) wait_until_idle(event.index);
   PAL_ROOT* const root = PALMGR.PALRootPtr[event.root_index];
   root->RemoveHandle(root, event.handle);
 }

@@ -17,14 +17,6 @@ namespace {
 std::atomic<bool> virtual_pal_initialised;
 std::atomic<uint32_t> interrupts_running;
 
-// The core reads a handle before it counts the request, and the event task frees one only after it
-// has withdrawn it and seen no request counted. So a handle that is still in the table now stays.
-PAL_VM_HANDLE* device_of(const PALPhyReq& request) {
-  const preq_struct& owner = *request.UserCmdPtr;
-  const uint64_t current = read_interlocked(device_path(owner.actual_drive, owner.path).Handle);
-  return current == no_handle ? nullptr : vm_handle_of(request.Handle);
-}
-
 [[gnu::cold]] void answer_nobody_there(PALPhyReq& request) {
   preq_struct& owner = *request.UserCmdPtr;
   owner.driver_status = FATAL_ERROR;
@@ -40,7 +32,7 @@ bool goes_to_worker(const preq_struct& request) {
 }
 
 uint32_t PAL_VM_SubmitRequest(PAL_ROOT*, PALPhyReq* request) {
-  PAL_VM_HANDLE* const device = device_of(*request);
+  PAL_VM_HANDLE* const device = vm_handle_of(request->Handle);
   if (!device) {
     answer_nobody_there(*request);
     return pal_success;

@@ -93,9 +93,9 @@ void count_minute_of_service(uint32_t drive) {
   drive_params_entry& params = drive_params[drive];
   if (!params.drive_present) return;
   mp_increment_counter(drive, mp_service_time);
-  const uint32_t sectors_read = params.cached_sectors_read;
-  const uint32_t sectors_written = params.cached_sectors_written;
-  params.cached_sectors_read = params.cached_sectors_written = 0;
+  // The issue of requests adds to these at any moment.
+  const uint32_t sectors_read = OS_atomic_exchange(&params.cached_sectors_read, 0);
+  const uint32_t sectors_written = OS_atomic_exchange(&params.cached_sectors_written, 0);
   for (monitoring_record* copy : {&params.factory_monitor_data, &params.power_monitor_data}) {
     copy->sectors_read += sectors_read;
     copy->sectors_written += sectors_written;

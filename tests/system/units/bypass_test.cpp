@@ -4,6 +4,7 @@
 #include <cstring>
 #include <regex>
 
+#include "host/kernel/thread.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
 using namespace std::chrono_literals;
@@ -223,6 +224,56 @@ TEST_F(BypassTest, CommandsThatWaitForADriveDoNotReachItOnceTheirUnitIsWithdrawn
   const std::string log = controller->new_log();
   EXPECT_THAT(log, HasSubstr("D000 p0: reset on timeout or link fault"));
   EXPECT_THAT(log, HasSubstr("cnt=2.  Resubmitting via slow-path"));
+}
+
+// On a real server a thread may lose its processor for as long as it takes to exchange a disk.
+struct hold_up {
+  std::string thread;
+  int steps;  // to the one that it is held up before
+  std::function<void()> meanwhile;
+  decltype(os_services::OS_atomic_increment) increment;
+} hold_up;
+
+// Steps are the interlocked increments, by which the stack counts what is under way.
+uint64_t hold_up_at_increments(void* services, uint64_t, uint64_t, uint64_t) {
+  auto& increment = static_cast<os_services*>(services)->OS_atomic_increment;
+  hold_up.increment = std::exchange(increment, [](volatile uint32_t* word) {
+    if (host::the_scheduler().current().name == hold_up.thread && --hold_up.steps == 0) {
+      hold_up.meanwhile();
+    }
+    return hold_up.increment(word);
+  });
+  return 0;
+}
+
+TEST_F(BypassTest, AReadThatIsHeldUpNeverReturnsTheBlocksOfAnExchangedDisk) {
+  start();
+  controller->call([](const ts_interface& entries) {
+    entries.fill_os_service_table(hold_up_at_increments, 0, 0, 0);
+  });
+  int steps_met = 0;
+  for (int step = 1; hold_up.steps <= 0; step++) {
+    SCOPED_TRACE(step);
+    create({.members = {0}, .cached = false});
+    write(8, 8);
+    const host::buffer data(512);
+    host::reply answer;
+    hold_up = {.thread = "reader",
+               .steps = step,
+               .meanwhile =
+                   [&] {
+                     steps_met++;
+                     server.drive(0).replace();
+                     host::sleep_for(30s);
+                   },
+               .increment = hold_up.increment};
+    server.kernel().spawn("reader",
+                          [&] { answer = controller->run(unit().read_command(8, data)); });
+    server.kernel().join_spawned();
+    EXPECT_TRUE(!answer.good() || data.bytes(512) == host::pattern(8, 1));
+    EXPECT_TRUE(unit().remove().good());
+  }
+  EXPECT_GE(steps_met, 2);
 }
 
 TEST_F(BypassTest, TheDirectPathFollowsItsControlRequestsAndTheUnitsItSharesDrivesWith) {
