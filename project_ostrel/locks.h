@@ -3,6 +3,7 @@
 #pragma once
 
 #include "project_ostrel/services.h"
+#include "src/base/interlocked.h"
 
 // 1 while the stack runs; every lock-up clears it, and from then on nobody leaves the stack lock.
 extern uint8_t stack_lock_enabled;
@@ -82,8 +83,25 @@ class mutex_guard {
   bool held_;
 };
 
-// Words that several threads use without a lock between them; counters among them change through
-// the interlocked services.
+// Counters that several threads change. The exchanges return the old value, the others the new one.
+inline uint32_t OS_atomic_increment(interlocked<uint32_t>* word) {
+  return OS_atomic_increment(word->word());
+}
+inline uint32_t OS_atomic_decrement(interlocked<uint32_t>* word) {
+  return OS_atomic_decrement(word->word());
+}
+inline uint32_t OS_atomic_add(interlocked<uint32_t>* word, uint32_t addend) {
+  return OS_atomic_add(word->word(), addend);
+}
+inline uint32_t OS_atomic_exchange(interlocked<uint32_t>* word, uint32_t value) {
+  return OS_atomic_exchange(word->word(), value);
+}
+inline uint32_t OS_atomic_compare_exchange(interlocked<uint32_t>* word, uint32_t exchange,
+                                           uint32_t comparand) {
+  return OS_atomic_compare_exchange(word->word(), exchange, comparand);
+}
+
+// For pointers, and for words of records whose type others decide.
 template <class Word>
 Word read_interlocked(const Word& word) {
   return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
@@ -91,4 +109,13 @@ Word read_interlocked(const Word& word) {
 template <class Word>
 void write_interlocked(Word& word, Word value) {
   __atomic_store_n(&word, value, __ATOMIC_RELEASE);
+}
+// An `interlocked` word does this by itself.
+template <class Number>
+Number read_interlocked(const interlocked<Number>& word) {
+  return word;
+}
+template <class Number>
+void write_interlocked(interlocked<Number>& word, std::type_identity_t<Number> value) {
+  word = value;
 }

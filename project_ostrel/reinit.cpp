@@ -69,7 +69,7 @@ void HAL_API_ReInit(uint8_t rac) {
 
 void init_cache_controller(uint8_t rac) {
   debug_printf(0, "\nEnter function: init_cache_controller() w/ rac = %d\n", rac);
-  if (read_interlocked(cache.enabled)) {
+  if (cache.enabled) {
     debug_printf(0, "Unable to init cache with it already enabled!\n");
     return;
   }

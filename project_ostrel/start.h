@@ -3,9 +3,11 @@
 
 #include <cstdint>
 
-extern uint8_t startup_complete;  // the first half of the second start stage is done
-extern uint8_t stack_ready;       // the controller is ready for commands
-extern uint32_t threads_stop_requested;
+#include "src/base/interlocked.h"
+
+extern interlocked<uint8_t> startup_complete;  // the first half of the second start stage is done
+extern interlocked<uint8_t> stack_ready;       // the controller is ready for commands
+extern interlocked<uint32_t> threads_stop_requested;
 
 void ts_start();
 // Steps of it that the background repeats when the host knows its platform.

@@ -121,6 +121,6 @@ void wait_for_secondary_adapters() {
   recovery_take_resources();
   task_resume(task_ERROR);
   board_start();
-  write_interlocked<uint8_t>(startup_complete, 1);
+  startup_complete = 1;
   debug_printf(0, "Start Up Complete\n\n");
 }

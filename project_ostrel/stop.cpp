@@ -14,7 +14,7 @@
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
 
-uint32_t threads_stop_requested;
+interlocked<uint32_t> threads_stop_requested;
 
 void stop_background_ios(stop_for purpose) {
   bkgnd_set_host_pause(true);
@@ -27,9 +27,8 @@ void stop_background_ios(stop_for purpose) {
   const uint32_t begin = OS_time_get();
   // A task that sent a command to the disabled adapter would wait for ever, and never leave.
   wait_serving_deferred_work([begin] {
-    return (bkgnd_rests_for_host() && read_interlocked(stack_ready) &&
-            !read_interlocked(surface_operations_outstanding) &&
-            !read_interlocked(ris_save_in_progress) && !pal_events_are_pending()) ||
+    return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
+            !ris_save_in_progress && !pal_events_are_pending()) ||
            OS_time_get() - begin >= longest_wait;
   });
   // The background has written since the host's flush, and will go on where it rests now, though
@@ -42,7 +41,7 @@ void stop_all_threads() {
   // First the flag: a task that wakes must see it.
   {
     stack_lock_guard lock;
-    write_interlocked<uint32_t>(threads_stop_requested, 1);
+    threads_stop_requested = 1;
   }
   OS_stop_all_threads();
 }

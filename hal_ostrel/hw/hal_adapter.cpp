@@ -3,6 +3,7 @@
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/hal_interrupts.h"
 #include "hal_ostrel/i2c/qvd.h"
+#include "project_ostrel/locks.h"
 #include "project_ostrel/registers.h"
 #include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
@@ -13,7 +14,7 @@ namespace {
 
 constexpr const char* driver_name = "Orvolet";
 constexpr uint32_t stray_interrupts_reported = 10;
-volatile uint32_t stray_line_interrupts;
+interlocked<uint32_t> stray_line_interrupts;
 
 hal_device_kind logic_device_kind(uint32_t board_value) {
   const board_id_entry* row = board_find_id(board_value);

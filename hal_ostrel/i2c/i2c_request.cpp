@@ -23,7 +23,7 @@ bool is_local_eeprom(uint8_t address) {
 bool i2c_request_allowed(const nvram_device_descriptor& device) {
   if (hal_host_adapter_table.host_start_option_flags & start_option_vendor) return false;
   if (!i2c_hidden_by_local_eeprom(device.bus, device.address)) return true;
-  static volatile uint32_t refusals;
+  static interlocked<uint32_t> refusals;
   if (OS_atomic_increment(&refusals) == 1) debug_printf(0, "Unsupported I2C request to Brenic!\n");
   return false;
 }
@@ -57,7 +57,7 @@ void i2c_print_request(const char* message, const i2c_request* request) {
 
 void refuse_uninitialised(const i2c_request* request) {
   constexpr uint32_t reported = 10;
-  static volatile uint32_t refusals;
+  static interlocked<uint32_t> refusals;
   if (OS_atomic_increment(&refusals) > reported) return;
   debug_printf(0, "i2c_err: I2C Has Not Been Initialized Yet!!!\n");
   if (request && request->buffer) i2c_print_request("Request info:", request);

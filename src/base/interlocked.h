@@ -1,12 +1,14 @@
-// A state word that changes under a lock and is read without one, as the road of a host command
+// A word that is read, or also written, without a lock around it, as the road of a host command
 // does with the states of units and drives. Each read and each write is whole; a reader may still
-// act on a value that has just changed. It has the size and layout of its number.
+// act on a value that has just changed, so who tests and then acts needs more than this. It has the
+// size and layout of its number.
 #pragma once
 
 #include <concepts>
+#include <cstdint>
 #include <type_traits>
 
-template <std::unsigned_integral Number>
+template <std::integral Number>
 class interlocked {
  public:
   constexpr interlocked() = default;
@@ -22,12 +24,19 @@ class interlocked {
     return value;
   }
 
-  // Writers exclude each other by their lock, so these need not be one step.
-  constexpr void operator&=(unsigned bits) { *this = static_cast<Number>(*this & bits); }
-  constexpr void operator|=(unsigned bits) { *this = static_cast<Number>(*this | bits); }
-
-  // For a word whose writers hold no common lock. Returns the old value.
+  // Each in one step, so writers need no common lock. The exchange returns the old value.
+  Number operator++() { return __atomic_add_fetch(&value_, 1, __ATOMIC_ACQ_REL); }
+  Number operator--() { return __atomic_sub_fetch(&value_, 1, __ATOMIC_ACQ_REL); }
+  void operator&=(uint64_t bits) {
+    __atomic_fetch_and(&value_, static_cast<Number>(bits), __ATOMIC_ACQ_REL);
+  }
+  void operator|=(uint64_t bits) {
+    __atomic_fetch_or(&value_, static_cast<Number>(bits), __ATOMIC_ACQ_REL);
+  }
   Number exchange(Number value) { return __atomic_exchange_n(&value_, value, __ATOMIC_ACQ_REL); }
+
+  // For the host's interlocked services, by which counters change.
+  volatile Number* word() { return &value_; }
 
  private:
   Number value_;

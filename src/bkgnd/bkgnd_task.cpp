@@ -53,7 +53,7 @@ void serve_requests() {
   event_notifiers_complete_pending();
   if (!rescan_under_way) {
     // Commands may wait for the PARSE task, which may have left already.
-    if (!read_interlocked(threads_stop_requested)) cli_poll();
+    if (!threads_stop_requested) cli_poll();
     diags_run_queue();
   }
   event_notifiers_end_waits();

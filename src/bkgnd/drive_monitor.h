@@ -4,10 +4,12 @@
 #include <cstdint>
 #include <span>
 
-extern uint8_t monitor_insert_countdown;  // seconds to wait after a drive arrived
-extern uint8_t monitor_pass_after_hotplug;
-extern uint8_t monitor_pass_due;
-extern uint8_t monitor_pass_in_progress;
+#include "src/base/interlocked.h"
+
+extern interlocked<uint8_t> monitor_insert_countdown;  // seconds to wait after a drive arrived
+extern interlocked<uint8_t> monitor_pass_after_hotplug;
+extern interlocked<uint8_t> monitor_pass_due;
+extern interlocked<uint8_t> monitor_pass_in_progress;
 extern uint32_t last_monitor_pass_time;  // of its last step, in ticks
 
 // Looks at the next drive.
@@ -16,6 +18,6 @@ void drive_monitor_pass();
 // Lists the blocks that a drive's own scan has found bad, from what came of its log page.
 void note_background_scan_results(uint32_t drive, std::span<const uint8_t> received);
 
-extern uint8_t seek_test_active;
+extern interlocked<uint8_t> seek_test_active;
 // One seek of every drive that the blinking names.
 void drive_seek_test();

@@ -57,16 +57,13 @@ class timer {
   uint32_t start_ = 0;
 };
 
-// For flags that other tasks raise without a lock, perhaps at this moment.
-bool take_flag(uint8_t& flag) { return __atomic_exchange_n(&flag, uint8_t{0}, __ATOMIC_ACQ_REL); }
-
 bool is_being_rebuilt(uint32_t drive) {
   return IoPathVars.rebuild_running && rebuild_state.drive_rebuilding == drive &&
          !rebuild_state.spare_building && drive_params[drive].authentic_kr_yarrow_carrier != 1;
 }
 
 void look_after_failing_drives() {
-  if (!take_flag(drive_attention_flag)) return;
+  if (!drive_attention_flag.exchange(0)) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     drive_params_entry& params = drive_params[drive];
     if (!params.drive_present) continue;
@@ -77,7 +74,7 @@ void look_after_failing_drives() {
       }
       params.predictive_failure_detected = 0;
       predictive_fail_device(drive);
-    } else if (take_flag(params.ssd_wearout_service_needed)) {
+    } else if (params.ssd_wearout_service_needed.exchange(0)) {
       drive_log_worn_out(drive);
     }
   }
@@ -97,7 +94,7 @@ void prepare_spares() {
   if (!global_ris || IoPathVars.spare_activation_state != spare_activation_wanted) return;
   IoPathVars.spare_activation_state = spare_activation_idle;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!take_flag(unit_pending_flags[unit].spare_activation_requested)) continue;
+    if (!unit_pending_flags[unit].spare_activation_requested.exchange(0)) continue;
     spin_up_spares(ris_unit(unit));
     unit_pending_flags[unit].spare_activation = 1;
   }
@@ -110,7 +107,7 @@ void prepare_spares() {
 }
 
 void check_expander_phys() {
-  if (!take_flag(bkgnd_phy_event_flag)) return;
+  if (!bkgnd_phy_event_flag.exchange(0)) return;
   for (uint32_t device = last_management_device; device > PALMGR.MaxDriveIndex; device--) {
     const PAL_DEVICE_INFO& info = PALMGR.PALDeviceInfo[device];
     const bool due = take_expander_phy_event(device);
@@ -125,7 +122,7 @@ void request_monitoring_pass(uint32_t now, uint32_t idle_ticks) {
   if (!global_ris || monitor_pass_due || idle_ticks <= 1 || !minutes) return;
   const uint32_t passed = now - last_monitor_pass_time;
   if (passed > minutes * ticks_per_minute ||
-      (read_interlocked(mp_drive_error_recorded) && passed > 5 * ticks_per_minute)) {
+      (mp_drive_error_recorded && passed > 5 * ticks_per_minute)) {
     monitor_pass_due = 1;
   }
 }
@@ -175,10 +172,10 @@ void obey_diagnostic_options(uint32_t now) {
 }
 
 void save_configuration() {
-  if (take_flag(cache_state_changed)) ris_save_pending = 1;
+  if (cache_state_changed.exchange(0)) ris_save_pending = 1;
   if (!ris_save_pending) return;
-  while (read_interlocked(ris_save_in_progress)) {
-    if (read_interlocked(background_pause_requested_by_kx)) return;
+  while (ris_save_in_progress) {
+    if (background_pause_requested_by_kx) return;
     rebuild_make_way();
     OS_thread_sleep(1);
   }
@@ -211,7 +208,7 @@ void time_blinking() {
 }
 
 void find_boxes_after_rescan() {
-  if (!take_flag(encl_init_needed)) return;
+  if (!encl_init_needed.exchange(0)) return;
   encl_init();
   drive_led_request_update(every_drive);
 }
@@ -238,7 +235,7 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   const bool force_monitor = monitoring_waits_too_long(now);
 
   share_drive_queues(now);
-  const uint32_t last_phy_check = read_interlocked(last_phy_error_check_time);
+  const uint32_t last_phy_check = last_phy_error_check_time;
   if (!last_phy_check || now - last_phy_check >= 11 * ticks_per_minute) {
     check_phy_errors();
   }

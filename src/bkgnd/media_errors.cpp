@@ -49,7 +49,7 @@ media_error media_error_list[100];
 bool no_room_reported;
 
 bool has_entries(uint32_t drive) {
-  return drive < MAX_BMIC_DRIVES && read_interlocked(drive_params[drive].media_error_count) != 0;
+  return drive < MAX_BMIC_DRIVES && drive_params[drive].media_error_count != 0;
 }
 
 media_error* find_locked(auto wanted) {
@@ -68,8 +68,8 @@ std::optional<media_error> change_one(auto wanted, auto change) {
 }
 
 void drive_decrement_media_errors_locked(uint32_t drive) {
-  uint32_t& count = drive_params[drive].media_error_count;
-  if (count) write_interlocked(count, count - 1);
+  interlocked<uint32_t>& count = drive_params[drive].media_error_count;
+  if (count) --count;
 }
 
 void clear_entry_locked(media_error& entry) {
@@ -108,8 +108,7 @@ addition add_locked(const media_error& error) {
   }
   if (entry->flags) drive_decrement_media_errors_locked(entry->drive);
   *entry = error;
-  uint32_t& count = drive_params[error.drive].media_error_count;
-  write_interlocked(count, count + 1);
+  ++drive_params[error.drive].media_error_count;
   return result;
 }
 
@@ -189,8 +188,7 @@ struct repair {
   bool block_is_good_again() const {
     if (!read_with_recovery()) return false;
     // No lock keeps the host's direct writes away, and ours could undo one of them.
-    const bool direct_path =
-        drive_params[drive].accel_io_path_enabled || read_interlocked(aio_unit_enabled[unit]);
+    const bool direct_path = drive_params[drive].accel_io_path_enabled || aio_unit_enabled[unit];
     if (direct_path || !still_wanted()) return true;
     return write_back_and_verify();
   }
@@ -221,9 +219,9 @@ void repair_under_stripe_lock(const repair& work, const drive_block_owner& owner
 
 void repair_entry(media_error& entry, const media_error& error, const drive_block_owner& owner) {
   if (owner.layout->blocks_per_row == 0) return end_repair(entry, false);
-  int32_t& locking_unit = IoPathVars.background_stripe_lock_unit;
+  interlocked<int32_t>& locking_unit = IoPathVars.background_stripe_lock_unit;
   const int32_t previous = locking_unit;
-  write_interlocked(locking_unit, static_cast<int32_t>(owner.unit_number));
+  locking_unit = static_cast<int32_t>(owner.unit_number);
   // Requests from before this moment may hold no lock. The next idle cycle tries again.
   if (outstanding_logical_io() == 0) {
     lreq_struct* const request = lreq_alloc();
@@ -233,7 +231,7 @@ void repair_entry(media_error& entry, const media_error& error, const drive_bloc
         owner);
     lreq_free(request);
   }
-  write_interlocked(locking_unit, previous);
+  locking_unit = previous;
 }
 
 }  // namespace

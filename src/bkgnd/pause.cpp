@@ -14,13 +14,13 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint32_t background_pause_requested_by_kx;
-uint8_t background_pause_requested_by_host;
-uint8_t background_paused_by_kx;
-uint8_t background_paused_by_host;
+interlocked<uint32_t> background_pause_requested_by_kx;
+interlocked<uint8_t> background_pause_requested_by_host;
+interlocked<uint8_t> background_paused_by_kx;
+interlocked<uint8_t> background_paused_by_host;
 uint8_t disabled_background_paused;
 uint8_t background_paused;
-uint8_t disable_hotplug_events;
+interlocked<uint8_t> disable_hotplug_events;
 uint32_t sep_scan;
 
 namespace {
@@ -29,12 +29,11 @@ constexpr uint32_t hold_hotplug_events = 1;  // BKGND_DISABLE's block value
 
 // The background task is the caller, waits for the caller, or has left.
 bool background_cannot_answer() {
-  return current_task() == task_BKGND || read_interlocked(debug_request_in_progress) ||
-         read_interlocked(threads_stop_requested);
+  return current_task() == task_BKGND || debug_request_in_progress || threads_stop_requested;
 }
 
 void await_surface_analysis() {
-  wait_serving_deferred_work([] { return !read_interlocked(surface_operations_outstanding); });
+  wait_serving_deferred_work([] { return !surface_operations_outstanding; });
 }
 
 // An event that an earlier hold has missed stays missed.
@@ -72,8 +71,8 @@ void find_missed_devices() {
 bool bkgnd_acknowledge_pause() {
   stack_lock_guard lock;
   const uint8_t for_configuration = background_pause_requested_by_kx != 0;
-  write_interlocked(background_paused_by_kx, for_configuration);
-  write_interlocked(background_paused_by_host, background_pause_requested_by_host);
+  background_paused_by_kx = for_configuration;
+  background_paused_by_host = background_pause_requested_by_host;
   disabled_background_paused = IoPathVars.driver_disabled;
   background_paused = background_paused_by_kx || background_paused_by_host ||
                       disabled_background_paused || cache_power_up_flush();
@@ -83,36 +82,32 @@ bool bkgnd_acknowledge_pause() {
 void bkgnd_pause_for_config() {
   {
     stack_lock_guard lock;
-    background_pause_requested_by_kx++;
+    ++background_pause_requested_by_kx;
   }
-  wait_serving_deferred_work(
-      [] { return read_interlocked(background_paused_by_kx) || background_cannot_answer(); });
+  wait_serving_deferred_work([] { return background_paused_by_kx || background_cannot_answer(); });
   await_surface_analysis();
 }
 
 void bkgnd_resume_after_config() {
   stack_lock_guard lock;
-  background_pause_requested_by_kx--;
+  --background_pause_requested_by_kx;
 }
 
 void bkgnd_set_host_pause(bool on) {
   {
     stack_lock_guard lock;
-    write_interlocked(background_pause_requested_by_host, uint8_t{on});
+    background_pause_requested_by_host = on;
   }
   if (!on) wake_parse_task();  // spares may be waiting to be put in
 }
 
-bool bkgnd_rests_for_host() {
-  return read_interlocked(background_paused_by_host) || background_cannot_answer();
-}
+bool bkgnd_rests_for_host() { return background_paused_by_host || background_cannot_answer(); }
 
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
   // The host's return from a sleep may withdraw the pause meanwhile.
-  wait_serving_deferred_work([] {
-    return bkgnd_rests_for_host() || !read_interlocked(background_pause_requested_by_host);
-  });
+  wait_serving_deferred_work(
+      [] { return bkgnd_rests_for_host() || !background_pause_requested_by_host; });
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) hold_events_back();
   await_surface_analysis();
   debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/parse/command_handler.h"
 
 // Call it before changing the configuration, or to get the drives quiet. Returns when the
@@ -20,10 +21,10 @@ bool bkgnd_rests_for_host();
 bool bkgnd_acknowledge_pause();
 
 // Guarded by the stack lock.
-extern uint32_t background_pause_requested_by_kx;  // configuration changes under way
-extern uint8_t background_pause_requested_by_host;
-extern uint8_t background_paused_by_kx;  // acknowledged
-extern uint8_t background_paused_by_host;
+extern interlocked<uint32_t> background_pause_requested_by_kx;  // configuration changes under way
+extern interlocked<uint8_t> background_pause_requested_by_host;
+extern interlocked<uint8_t> background_paused_by_kx;  // acknowledged
+extern interlocked<uint8_t> background_paused_by_host;
 extern uint8_t disabled_background_paused;  // the stack refuses I/O
 extern uint8_t background_paused;           // for any of these, or the cache's power-up flush
 
@@ -31,7 +32,7 @@ enum hotplug_hold : uint8_t {
   hotplug_held_back = 0x01,     // events of devices are dropped
   hotplug_event_missed = 0x80,  // an event was dropped
 };
-extern uint8_t disable_hotplug_events;
+extern interlocked<uint8_t> disable_hotplug_events;
 extern uint32_t sep_scan;  // the host had the enclosures scanned meanwhile
 
 handler_result host_background_suspend(lreq_struct& request);

@@ -41,13 +41,11 @@ const priority_row* find_priority(uint8_t priority) {
 }
 
 // Every drive request reads the window, without a lock.
-void set_mode(rebuild_throttle_mode mode) {
-  write_interlocked<uint32_t>(rebuild_throttle.mode, mode);
-}
+void set_mode(rebuild_throttle_mode mode) { rebuild_throttle.mode = mode; }
 
 void open_window(const priority_row& row) {
-  write_interlocked(rebuild_throttle.window_length, uint32_t{row.window_length});
-  write_interlocked(rebuild_throttle.window_start, OS_timestamp());
+  rebuild_throttle.window_length = row.window_length;
+  rebuild_throttle.window_start = OS_timestamp();
   set_mode(throttle_window);
 }
 
@@ -99,8 +97,8 @@ bool limit_rebuild_drives_locked(uint8_t priority) {
 }
 
 bool transfers_are_cut(uint32_t drive) {
-  const bool host_requests_wait = rebuild_window_is_open() && !drive_is_ssd(drive) &&
-                                  read_interlocked(drive_queues[drive].outstanding) == 0;
+  const bool host_requests_wait =
+      rebuild_window_is_open() && !drive_is_ssd(drive) && drive_queues[drive].outstanding == 0;
   if (host_requests_wait && cascaded_rebuild_state != cascaded_rebuild_off) return true;
   const bool idle_time_is_over =
       IoPathVars.stop_background_bs && cascaded_rebuild_state == cascaded_rebuild_when_idle;
@@ -153,9 +151,8 @@ void rebuild_suspend_throttle() {
 }
 
 bool rebuild_window_is_open() {
-  return read_interlocked(rebuild_throttle.mode) == throttle_window &&
-         OS_timestamp() - read_interlocked(rebuild_throttle.window_start) <
-             read_interlocked(rebuild_throttle.window_length);
+  return rebuild_throttle.mode == throttle_window &&
+         OS_timestamp() - rebuild_throttle.window_start < rebuild_throttle.window_length;
 }
 
 void rebuild_count_blocks(uint32_t blocks, bool in_window) {

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 enum rebuild_throttle_mode : uint32_t {
   throttle_idle = 0,
   throttle_applying = 1,  // the rebuild has just applied its priority
@@ -11,12 +13,12 @@ enum rebuild_throttle_mode : uint32_t {
 };
 
 struct rebuild_throttle_record {
-  uint32_t mode;              // rebuild_throttle_mode
-  uint32_t window_start;      // OS_timestamp
-  uint32_t window_length;     // of 10 microseconds
-  uint8_t suspended;          // somebody waits for memory, or the background is paused
-  uint32_t blocks_total;      // rebuilt since the last rate check
-  uint32_t blocks_in_window;  // of these, while a window was open
+  interlocked<uint32_t> mode;           // rebuild_throttle_mode
+  interlocked<uint32_t> window_start;   // OS_timestamp
+  interlocked<uint32_t> window_length;  // of 10 microseconds
+  uint8_t suspended;                    // somebody waits for memory, or the background is paused
+  uint32_t blocks_total;                // rebuilt since the last rate check
+  uint32_t blocks_in_window;            // of these, while a window was open
   uint64_t blocks_accumulated;
   uint32_t seconds;
   uint32_t holds;  // rate checks that set `hold`

@@ -10,8 +10,8 @@
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/io_path.h"
 
-uint8_t sa_safe_to_run;
-uint32_t surface_wait_remaining;
+interlocked<uint8_t> sa_safe_to_run;
+interlocked<uint32_t> surface_wait_remaining;
 uint8_t cascaded_rebuild_active;
 uint32_t cascaded_rebuild_state = cascaded_rebuild_when_idle;
 
@@ -90,7 +90,7 @@ bool analyse_surface(uint32_t now, const host_load& host) {
   const bool off = delay == 0 || IoPathVars.diags_options & diags_no_surface_analysis ||
                    IoPathVars.abnormal_volume_state;
   sa_safe_to_run = !off && (delay == 1 || surface_analysis_is_due(now, delay, idle));
-  write_interlocked(surface_wait_remaining, off || sa_safe_to_run ? 0 : delay - idle);
+  surface_wait_remaining = off || sa_safe_to_run ? 0 : delay - idle;
   if (!sa_safe_to_run) return false;
   if (!IoPathVars.expand_needed) {
     surface_step(now);

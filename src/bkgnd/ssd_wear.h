@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <span>
 
+#include "src/base/interlocked.h"
+
 struct lreq_struct;  // src/resource/lreq.h
 
 void ssd_wear_read_workload_page(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer);
@@ -16,6 +18,7 @@ void ssd_wear_update(uint32_t drive, uint16_t hours, uint16_t used);
 
 // For the periodic job.
 void ssd_wear_poll_when_due(uint32_t now);
-extern uint32_t wear_poll_time;  // interlocked, in ticks; 0: the next minute step polls the drives
+extern interlocked<uint32_t>
+    wear_poll_time;  // interlocked, in ticks; 0: the next minute step polls the drives
 uint32_t ssd_usage_poll_interval();
 void cli_set_gas_gauge_timer(uint32_t argc, char** argv);

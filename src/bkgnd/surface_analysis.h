@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
@@ -69,7 +70,7 @@ struct surface_state {
   uint8_t current_pass;
   uint8_t initialization_pass;  // gives a new unit its first parity
   uint32_t drive_inconsistencies_repaired[MAX_BMIC_DRIVES];
-  uint64_t current_block[MAX_BMIC_DRIVES];
+  interlocked<uint64_t> current_block[MAX_BMIC_DRIVES];
   uint32_t last_scan_completion_time;
   uint32_t current_max_mem_usage;
   uint32_t current_mem_deficit;
@@ -81,7 +82,7 @@ FIELD_TABLE(surface_state, FIELD(last_unit_started), FIELD(current_pass),
             FIELD(current_mem_deficit), FIELD(vol));
 extern surface_state sa;  // guarded by the stack lock
 
-extern uint32_t surface_operations_outstanding;  // written under the stack lock
+extern interlocked<uint32_t> surface_operations_outstanding;  // written under the stack lock
 
 void surface_init();
 // For the BKGND task. Waits while every running unit has an operation in flight.

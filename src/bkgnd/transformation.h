@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 
 struct logical_cfg;
@@ -58,7 +59,8 @@ enum expand_disable_bit : uint8_t {
 };
 extern uint8_t expand_disable_code;  // expand_disable_bit; 0: it may run
 extern uint8_t expand_suspend_code;  // stays 0: no cache of ours asks for a suspension
-extern uint8_t expand_step_forced;   // a host request waits for blocks that are being moved
+extern interlocked<uint8_t>
+    expand_step_forced;  // a host request waits for blocks that are being moved
 
 // One step of the running transformation, or the start of the next one.
 void expand_step();

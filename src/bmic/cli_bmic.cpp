@@ -335,7 +335,7 @@ void carry_out(lreq_struct& request) {
     // Only the host's own writes pass through the cache.
     if (request.command == BMIC_WRITE && request.unit < unit_count)
       drop_clean_cache_blocks(request);
-    write_interlocked(debug_request_in_progress, uint8_t{0});
+    debug_request_in_progress = 0;
   } else {
     request.status = SMGR_ERR_AUTO;
   }

@@ -257,8 +257,7 @@ handler_result bmic_set_drive_fw_status(lreq_struct& request) {
 
 handler_result bmic_sense_drive_fw_status(lreq_struct& request) {
   if (host_has_yet_to_enable_phys()) return refuse(request, sense_no_such_drive, command_invalid);
-  wait_serving_deferred_work(
-      [] { return ddff_state & ddff_scanned || read_interlocked(threads_stop_requested); });
+  wait_serving_deferred_work([] { return ddff_state & ddff_scanned || threads_stop_requested; });
 
   const management_cdb cdb = management_cdb_of(request);
   ddff_header_buffer header;

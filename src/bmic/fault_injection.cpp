@@ -111,7 +111,7 @@ void inject_fault_tmf_task_set(uint32_t type) {
 
 void inject_fault() {
   // A device that is being searched for must not look missing.
-  if (rescan_under_way || read_interlocked(discovery_in_progress)) return;
+  if (rescan_under_way || discovery_in_progress) return;
   // A hang is a halt that leaves the debug command line alive.
   if (fault_parameters.fail_types & (inject_hang | inject_lockup)) lock_up(LOCKUP_FAULT_INJECTION);
 

@@ -255,7 +255,7 @@ uint32_t all_io_completed(lreq_struct&) {
   debug_printf(0, "Host indicating that all I/O has completed. Cmds = %d\n", IoPathVars.cmds);
   uint32_t waiting_for_events = 0;
   for (const event_notifier& notifier : event_notifiers) waiting_for_events += !!notifier.request;
-  return read_interlocked(IoPathVars.cmds) > waiting_for_events + 1;
+  return IoPathVars.cmds > waiting_for_events + 1;
 }
 
 constexpr sub_command accepted = [](lreq_struct&) -> uint32_t { return 0; };

@@ -149,7 +149,7 @@ void fill_computed(pms_counts& counts) {
 // The controller doesn't see all I/O of a unit that the host may reach past it.
 void blank_unseen_units(pms_record& record) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (is_configured(unit) && !read_interlocked(aio_unit_enabled[unit])) continue;
+    if (is_configured(unit) && !aio_unit_enabled[unit]) continue;
     memset(&record.volumes[unit], 0xFF, sizeof record.volumes[unit]);
   }
 }

@@ -1,5 +1,5 @@
 // The cache's control block, and the cache as the rest of the stack sees it. The stack lock guards
-// all of it and all lines.
+// all of it and all lines; only the `interlocked` words are also read without it.
 #pragma once
 
 #include <cstdint>
@@ -53,7 +53,7 @@ struct flush_limit {
 };
 
 struct cache_unit {
-  uint8_t cache_off;  // the host path reads it without the lock
+  interlocked<uint8_t> cache_off;
   uint8_t solid_state;
   uint8_t parity_unit;
   uint8_t member_count;
@@ -63,7 +63,7 @@ struct cache_unit {
   uint32_t sorted_dq_len;
   uint8_t active;  // has written since the shares were last computed
   uint32_t last_dirty_time;
-  uint16_t retry_q_len;               // its requests that are parked, for any reason
+  interlocked<uint16_t> retry_q_len;  // its requests that are parked, for any reason
   cache_request_queue write_retry_q;  // those that wait for write lines
   uint32_t flush_span;                // lines that one flush may gather
   uint16_t strip_line_mask;
@@ -84,17 +84,16 @@ struct cache_unit {
 
 // In the order in which the debug command line shows it.
 struct cache_control {
-  // Both are also read without the lock: change them through write_interlocked.
-  uint8_t enabled;
-  uint8_t shutdown_occurred;  // it was disabled, and PARSE has yet to empty it
+  interlocked<uint8_t> enabled;
+  interlocked<uint8_t> shutdown_occurred;  // it was disabled, and PARSE has yet to empty it
   uint16_t flush_requests_pending;
   uint32_t max_flushes_to_send;
   uint32_t flush_lines_outstanding;
   uint32_t num_reqs_to_wake_flush;
-  uint32_t task_wait_status;  // also read without the lock
+  interlocked<uint32_t> task_wait_status;
   uint32_t fastboot_lines_to_read;
-  uint32_t cache_flags;    // cache_flag; through set_cache_flags and clear_cache_flags
-  uint8_t dont_post_bits;  // dont_post_bit
+  interlocked<uint32_t> cache_flags;  // cache_flag; through set_cache_flags and clear_cache_flags
+  uint8_t dont_post_bits;             // dont_post_bit
   uint32_t dma_requests_pending;
 
   // Tables from mem_alloc_aligned.
@@ -163,7 +162,7 @@ struct cache_control {
   uint8_t retries_ready;  // a bit for each wait_reason whose requests may go on
   uint8_t retry_write_volume;
   cache_request_queue retry_q[wait_reason_count];  // those that wait for space are with their unit
-  uint16_t retries_queued[wait_reason_count];
+  interlocked<uint16_t> retries_queued[wait_reason_count];
   uint32_t retry_wait_total[wait_reason_count];
   cache_request_queue cache_ready_q;  // woken, for PARSE to dispatch
   uint32_t ready_queue_depth;
@@ -210,22 +209,22 @@ struct cache_control {
   uint8_t Qboundry_override;  // the units that write have more than 20 members together
   uint32_t dirtyq_unsorted;
   uint32_t dirtyq_sorted;
-  uint32_t big_block_bypass_limit;  // lines
-  uint8_t non_blocking_flush;       // the host has asked for one, and it is not over
+  uint32_t big_block_bypass_limit;          // lines
+  interlocked<uint8_t> non_blocking_flush;  // the host has asked for one, and it is not over
 };
 extern cache_control cache;
 extern spin_lock cache_lock;  // around changes of cache_flags
 
 // True when any of them is set; needs no lock.
-inline bool cache_has(uint32_t flags) { return read_interlocked(cache.cache_flags) & flags; }
+inline bool cache_has(uint32_t flags) { return cache.cache_flags & flags; }
 inline void set_cache_flags(uint32_t flags) {
-  if ((read_interlocked(cache.cache_flags) & flags) == flags) return;
+  if ((cache.cache_flags & flags) == flags) return;
   spin_guard lock(cache_lock);
-  write_interlocked(cache.cache_flags, cache.cache_flags | flags);
+  cache.cache_flags |= flags;
 }
 inline void clear_cache_flags(uint32_t flags) {
   spin_guard lock(cache_lock);
-  write_interlocked(cache.cache_flags, cache.cache_flags & ~flags);
+  cache.cache_flags &= ~flags;
 }
 
 // There are tables, and the memory is the cache's.
@@ -252,8 +251,8 @@ extern void (*cache_module_start)();  // null until the module registers it
 void restart_cache(bool memory_test);
 // After a power loss the cache first writes what it had kept; the background waits for that.
 inline bool cache_power_up_flush() { return cache_has(cache_flushing_after_power_up); }
-extern uint8_t cache_board_latched;  // the board said so at start
-extern uint8_t cache_state_changed;  // for good: the configuration is to be saved
+extern uint8_t cache_board_latched;               // the board said so at start
+extern interlocked<uint8_t> cache_state_changed;  // for good: the configuration is to be saved
 // Enables or disables the cache. May leave the stack lock.
 void evaluate_cache_state();
 // Waits until nothing is in flight and nothing is dirty; with `retry_activity` also until no

@@ -15,7 +15,7 @@
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
-volatile uint8_t cli_abort_output;
+interlocked<uint8_t> cli_abort_output;
 std::atomic<bool> cli_command_running;
 bool cli_heartbeat_line;
 

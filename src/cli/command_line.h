@@ -4,10 +4,12 @@
 #include <atomic>
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct lreq_struct;  // src/resource/lreq.h
 
 // Set to stop a long listing; every listing tests it after each element.
-extern volatile uint8_t cli_abort_output;
+extern interlocked<uint8_t> cli_abort_output;
 // A command is running: log lines carry no time prefix. Long listings outside of commands set it
 // too.
 extern std::atomic<bool> cli_command_running;

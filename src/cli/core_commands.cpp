@@ -185,7 +185,7 @@ void cli_swraid(uint32_t argc, char** argv) {
     const bool on = action == "enable";
     debug_printf(0, "Turning SW Bypass from %s to %s\n", sw_bypass_enabled ? "on" : "off",
                  on ? "on" : "off");
-    write_interlocked<uint8_t>(sw_bypass_enabled, on);
+    sw_bypass_enabled = on;
   } else if (action == "print") {
     print_bypass_counts(argc > 3 && strcmp(argv[3], "clear") == 0);
   } else {

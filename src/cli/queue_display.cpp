@@ -47,7 +47,7 @@ struct selection {
 
 // Ages are known while the request log and the statistics are on.
 uint32_t start_of(const lreq_struct& request, uint32_t now) {
-  const uint32_t type = read_interlocked(request.request_type);
+  const uint32_t type = request.request_type;
   const host_object& host = request.host_object;
   if ((type & (req_host | req_recovery)) == req_host && host.transport.data && host.pms_running) {
     return host.pms_time_stamp;
@@ -73,7 +73,7 @@ void walk(const Request* head, Next next, Owner owner, const selection& wanted, 
     if (cli_abort_output) return;
     depth++;
     const lreq_struct* const logical = owner(*at);
-    if (!wanted.considers(logical ? read_interlocked(logical->request_type) : 0)) continue;
+    if (!wanted.considers(logical ? logical->request_type : 0)) continue;
     const uint32_t age = age_of(logical, wanted.now);
     if (wanted.all()) print(*at, depth, age);
     if (oldest && age <= oldest_age) continue;
@@ -117,7 +117,7 @@ void queue_walk_logical(const char* name, const lreq_struct* head, const selecti
                      "   * %s depth=%-2u, LR=0x%p(op=0x%02X b=0x%09llX c=0x%03X t=0x%X) DMA(f=0x%X "
                      "sc=%u) T=%u.%05u\n",
                      name, depth, &request, request.command, request.block, request.block_count,
-                     read_interlocked(request.request_type), request.Cache_XOR_Status.flags,
+                     request.request_type, request.Cache_XOR_Status.flags,
                      request.Cache_XOR_Status.sequence_count, age / timestamps_per_second,
                      age % timestamps_per_second);
       });
@@ -157,8 +157,8 @@ void show_oldest_lock(uint32_t unit, const stripe_lock_chain& chain, const selec
                      "   * %s[U%02u] depth=%-2u, SL(b=0x%09llX c=0x%04X) LR(op=0x%02X b=0x%09llX "
                      "c=0x%03X t=0x%X) T=%u.%05u\n",
                      "st_lock", unit, depth, lock.start, lock.length, owner.command, owner.block,
-                     owner.block_count, read_interlocked(owner.request_type),
-                     age / timestamps_per_second, age % timestamps_per_second);
+                     owner.block_count, owner.request_type, age / timestamps_per_second,
+                     age % timestamps_per_second);
       });
 }
 
@@ -187,8 +187,8 @@ void queue_show_drive_depths() {
   display_guard guard(drive_queue_lock);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const drive_queue_struct& queue = drive_queues[drive];
-    const uint32_t outstanding = read_interlocked(queue.outstanding);
-    const uint32_t queued = read_interlocked(queue.queued);
+    const uint32_t outstanding = queue.outstanding;
+    const uint32_t queued = queue.queued;
     if (!outstanding && !queued && !queue.tur_after_reset) continue;
     if (!titled) {
       debug_printf(0, "\nPhysical drive queue depths:\n");
@@ -203,8 +203,8 @@ void queue_show_drive_depths() {
     debug_printf(0, "D%03u %6u  %4u %4u %4u %5u %5u %4u  %5u  %5u %3u %4u %5u %5u  0x%08X\n", drive,
                  queued, length_of(queue.int_q), queue.requeued != nullptr, length_of(queue.elev_q),
                  length_of(queue.spil_q), 0, length_of(queue.lowP_q), outstanding, 0, 0,
-                 read_interlocked(queue.long_timeout_outstanding), queue.tur_after_reset,
-                 drive_params[drive].qdepth_limit, read_interlocked(pal_device(drive).DevState));
+                 queue.long_timeout_outstanding, queue.tur_after_reset,
+                 drive_params[drive].qdepth_limit, pal_device(drive).DevState);
   }
 }
 
@@ -213,7 +213,7 @@ void show_drive_pointers() {
   display_guard guard(drive_queue_lock);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const drive_queue_struct& queue = drive_queues[drive];
-    if (read_interlocked(queue.outstanding) == 0) continue;
+    if (queue.outstanding == 0) continue;
     if (!titled) {
       debug_printf(0, "\nPhysical drive queue pointers (HEX):\n");
       debug_printf(0,
@@ -315,8 +315,7 @@ void show_unit_queues() {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     const unit_stripe_locks& locks = stripe_locks_of_unit[unit];
     const cache_unit& cached = cache.unit[unit];
-    const uint32_t host_requests =
-        read_interlocked(IoPathVars.io_vars[unit].active_host_request_count);
+    const uint32_t host_requests = IoPathVars.io_vars[unit].active_host_request_count;
     const bool has_locks = !std::ranges::all_of(locks.STLHashTbl, &stripe_lock_chain::empty);
     if (!host_requests && !cached.retry_q_len && !cached.flush_reqs && !has_locks &&
         locks.waiters.empty() && cached.write_retry_q.empty()) {

@@ -45,7 +45,7 @@ void cli_bump_stats() {
   line_time = now;
   if (!cli_bump.counter) return;
   pms_copy_counts(statistics);
-  const uint32_t all_completed = read_interlocked(IoPathVars.logical_io_completed);
+  const uint32_t all_completed = IoPathVars.logical_io_completed;
   const uint32_t completed = all_completed - std::exchange(completed_then, all_completed);
   const host_latency latency = latency_since_line(completed);
   debug_printf(0,
@@ -53,7 +53,7 @@ void cli_bump_stats() {
                "[%s]++\n",
                cli_bump.name, *cli_bump.counter,
                IoPathVars.pms_running ? statistics.record.max_outstanding_comm_lists : 0,
-               read_interlocked(IoPathVars.cmds) + read_interlocked(IoPathVars.oob_cmds), completed,
-               latency.average, latency.max_read, latency.max_write, cli_bump.name);
+               IoPathVars.cmds + IoPathVars.oob_cmds, completed, latency.average, latency.max_read,
+               latency.max_write, cli_bump.name);
   ++*cli_bump.counter;
 }

@@ -4,11 +4,13 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct lreq_struct;
 
 // By unit: the host, and with it the software bypass, may use the direct path now. Written under
-// the stack lock, read by read_interlocked.
-extern uint8_t aio_unit_enabled[64];
+// the stack lock.
+extern interlocked<uint8_t> aio_unit_enabled[64];
 // The unit's configuration asks for the direct path.
 bool aio_unit_configured(uint32_t unit);
 

@@ -27,7 +27,7 @@ static_assert(sizeof(event_reply) == 512);
 
 // One answer is on its way at a time, whichever notifier's.
 event_reply event_host_reply_buffer;
-uint32_t event_reply_in_progress;
+interlocked<uint32_t> event_reply_in_progress;
 
 // How the host asks, in the command's 32-bit block value.
 struct notify_options {
@@ -47,11 +47,11 @@ notify_options options_of(const lreq_struct& request) {
 
 // With the stack lock held, which it leaves meanwhile. The request is gone afterwards.
 void event_reply_to_host(const event_record& record, lreq_struct& request) {
-  write_interlocked(event_reply_in_progress, 1u);
+  event_reply_in_progress = 1;
   event_host_reply_buffer.event = record;
   stack_lock_pause outside;
   reply(request, event_host_reply_buffer);
-  write_interlocked(event_reply_in_progress, 0u);
+  event_reply_in_progress = 0;
   logical_request_complete(&request);
 }
 
@@ -128,7 +128,7 @@ bool event_notifier_complete_pending(uint32_t number) {
   if (number >= event_notifier_count || current_task() == task_external) return false;
   stack_lock_guard lock;
   event_notifier& notifier = event_notifiers[number];
-  if (!notifier.request || read_interlocked(event_reply_in_progress)) return false;
+  if (!notifier.request || event_reply_in_progress) return false;
   const event_record* record = event_notifier_next(number);
   if (!record) return false;
   notifier.wait_ticks = 0;
@@ -163,7 +163,7 @@ handler_result bmic_notify_on_event(lreq_struct& request) {
 
   stack_lock_guard lock;
   event_notifier& notifier = event_notifiers[number];
-  if (notifier.request || read_interlocked(event_reply_in_progress)) {
+  if (notifier.request || event_reply_in_progress) {
     return refuse(request, sense_notifier_busy);
   }
   exclude_from_outstanding(request);

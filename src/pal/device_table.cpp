@@ -41,7 +41,7 @@ void release_abandoned_handles() {
     if (!device.DevPresStatus || !(device.Flags & device_path_hot_removed)) continue;
     PAL_DEVICE_PATH& path = device_path(index);
     const uint64_t handle = path.Handle;
-    write_interlocked(path.Handle, no_handle);
+    path.Handle = no_handle;
     path.PALRootPtr->RemoveHandle(path.PALRootPtr, handle);
   }
 }
@@ -125,11 +125,11 @@ uint32_t PAL_API_DevHandleToIndex(uint64_t handle, uint32_t root_index) {
 void PAL_API_SetDeviceState(uint32_t device, uint32_t bits) {
   if (device > sgpio_device) return;
   stack_lock_guard lock;
-  write_interlocked(pal_device(device).DevState, pal_device(device).DevState | bits);
+  pal_device(device).DevState |= bits;
 }
 
 void PAL_API_ClearDeviceState(uint32_t device, uint32_t bits) {
   if (device > sgpio_device) return;
   stack_lock_guard lock;
-  write_interlocked(pal_device(device).DevState, pal_device(device).DevState & ~bits);
+  pal_device(device).DevState &= ~bits;
 }

@@ -42,9 +42,9 @@ enum path_flag : uint8_t {
 
 struct PAL_DEVICE_PATH {
   PAL_ROOT* PALRootPtr;
-  uint64_t Handle;
+  interlocked<uint64_t> Handle;
   uint16_t NumHops;
-  uint8_t RootIndex;
+  interlocked<uint8_t> RootIndex;
   uint8_t connector_number;
   uint32_t CtlrPhyMap;
   uint64_t WWN;
@@ -86,7 +86,7 @@ struct PAL_DEVICE_INFO {
   uint8_t PathsPresent;
   uint8_t PathPresentMap;
   uint8_t PathFailureMap;
-  uint8_t ActivePath;
+  interlocked<uint8_t> ActivePath;
   uint32_t Flags;  // device_flag
   PAL_DEVICE_PATH Path[device_path_count];
   uint8_t SATA_Signature[20];
@@ -102,7 +102,7 @@ struct PAL_DEVICE_INFO {
   uint16_t TempIndex;
   uint32_t Time;
   uint32_t DevResetTime;  // the heartbeat second at which the current reset started, 0: none
-  uint32_t DevState;      // bits of DevState
+  interlocked<uint32_t> DevState;  // bits of DevState
   uint32_t ioFreezeCountdown;
   uint8_t stored_path_for_action;
   uint32_t UpdateCntr;
@@ -233,7 +233,7 @@ inline PAL_DEVICE_PATH& device_path(uint32_t index, uint32_t path = the_active_p
 }
 // Any of the bits; needs no lock.
 inline bool device_is(uint32_t index, uint32_t state_bits) {
-  return read_interlocked(pal_device(index).DevState) & state_bits;
+  return pal_device(index).DevState & state_bits;
 }
 inline bool is_expander(uint32_t index) {
   return index < device_count && pal_device(index).DeviceType == device_EXP;

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/pal/virtual/adapter_calls.h"
@@ -176,7 +177,7 @@ struct PAL_ROOT {
   adapter_up_calls vcallout;
   adapter_call_ins vCallIn;
   uint8_t bVirtualRootFlag;
-  uint8_t ready;  // set by its driver: it takes interrupts; read and written interlocked
+  interlocked<uint8_t> ready;  // set by its driver: it takes interrupts
   VM_TASK* vm_task;
   uint8_t task_per_device;          // its driver may start a worker for each device
   uint32_t register_window_length;  // at MemBaseAddr

@@ -47,7 +47,7 @@ void extend_rebuild_window(const preq_struct& request) {
   const uint32_t now = OS_timestamp();
   if (rebuild_throttle.mode == throttle_window &&
       now - rebuild_throttle.window_start < rebuild_throttle.window_length) {
-    write_interlocked(rebuild_throttle.window_start, now);
+    rebuild_throttle.window_start = now;
   }
 }
 

@@ -141,7 +141,7 @@ void note_new_write(uint32_t unit_number, logical_cfg& written, uint16_t zones) 
   written.no_access_yet_zones &= static_cast<uint16_t>(~zones);
   written.no_write_yet_zones &= static_cast<uint16_t>(~zones);
   if (!IoPathVars.first_write_occurred) written.surface.resets++;
-  write_interlocked(IoPathVars.first_write_occurred, 1u);
+  IoPathVars.first_write_occurred = 1;
   for (uint32_t number = 0; number < unit_count; number++) {
     logical_cfg& unit = ris_unit(number);
     if (!unit.surface.waiting_for_first_write || unit.volume_state == volume_FAILED) continue;
@@ -160,7 +160,7 @@ void note_new_read(logical_cfg& unit, uint16_t zones) {
 
 void track_write(lreq_struct& request, logical_cfg& unit) {
   const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
-  if (unit.no_write_yet_zones & zones || !read_interlocked(IoPathVars.first_write_occurred) ||
+  if (unit.no_write_yet_zones & zones || !IoPathVars.first_write_occurred ||
       unit.surface.waiting_for_first_write) {
     note_new_write(request.unit, unit, zones);
   }

@@ -15,12 +15,12 @@
 #include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_logical_stall_cnt;
-volatile uint32_t lreq_sg_free_count;
+interlocked<uint32_t> lreq_sg_free_count;
 
 namespace {
 
 spin_lock pool_lock;
-uint32_t flagged_requests;                       // changed by the interlocked services
+interlocked<uint32_t> flagged_requests;          // changed by the interlocked services
 lreq_struct* free_stack[logical_request_count];  // IoPathVars.logical_list_index of them
 lreq_struct* reserved[task_count];
 
@@ -28,7 +28,7 @@ struct free_list {
   static spin_lock& lock() { return pool_lock; }
   static uint32_t count() { return IoPathVars.logical_list_index; }
   // The intake reads the count without the lock.
-  static void set_count(uint32_t count) { write_interlocked(IoPathVars.logical_list_index, count); }
+  static void set_count(uint32_t count) { IoPathVars.logical_list_index = count; }
 
   static void push(lreq_struct* request) {
     free_stack[count()] = request;
@@ -172,7 +172,7 @@ void lreq_uncount_flagged(lreq_struct& request) {
   OS_atomic_decrement(&flagged_requests);
 }
 
-uint32_t lreq_count_in_use_flagged() { return read_interlocked(flagged_requests); }
+uint32_t lreq_count_in_use_flagged() { return flagged_requests; }
 
 void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t residual, uint8_t key,
                     uint8_t asc, uint8_t ascq) {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "hal_ostrel/misc/dma/dma.h"
+#include "src/base/interlocked.h"
 #include "src/bmic/cdb_display.h"
 #include "src/cli/print/field_desc.h"
 #include "src/cli/print/status_names.h"
@@ -107,7 +108,7 @@ struct alignas(64) lreq_struct {
   uint8_t lreq_log_enabled;
   uint8_t q_type;            // task attribute
   uint8_t fatal_phys_drive;  // FFh: none
-  uint32_t request_type;
+  interlocked<uint32_t> request_type;
   ::host_object host_object;
   preq_struct* physical;  // its own, for life
   callback_result (*callback)(lreq_struct* request, void* private_, uint8_t status);
@@ -115,7 +116,7 @@ struct alignas(64) lreq_struct {
   uint8_t CmdCdb[16];
   uint64_t block;  // of 512 bytes
   uint32_t block_count;
-  uint32_t physical_count;  // physical requests not yet complete
+  interlocked<uint32_t> physical_count;  // physical requests not yet complete
   logical_cfg* volume_data;
   xrram_node* xrram_buffer_index;  // a transfer buffer that the completion releases
   logical_transfer transfer;
@@ -136,7 +137,7 @@ struct alignas(64) lreq_struct {
   uint8_t org_offset;
   uint8_t sg_save_index;
   uint8_t first_offset;
-  uint16_t wake_id;  // the task that the completion wakes
+  interlocked<uint16_t> wake_id;  // the task that the completion wakes
   uint8_t code_path_debug;
   uint8_t med_err_retry_cnt;
   lreq_struct* next_for_parse;
@@ -214,5 +215,5 @@ void lreq_print(const lreq_struct& request, bool short_form);
 void cli_show_lreq_pool(uint32_t argc, char** argv);
 void lreq_register_commands();
 
-extern uint32_t alloc_logical_stall_cnt;      // allocations that had to wait
-extern volatile uint32_t lreq_sg_free_count;  // scatter-gather buffers released
+extern uint32_t alloc_logical_stall_cnt;          // allocations that had to wait
+extern interlocked<uint32_t> lreq_sg_free_count;  // scatter-gather buffers released

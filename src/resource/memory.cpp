@@ -17,7 +17,7 @@
 #include "src/tasks/runtime/lockup.h"
 
 shared_segment shared_memory;
-volatile uint32_t alloc_mem_stall_cnt;
+interlocked<uint32_t> alloc_mem_stall_cnt;
 
 namespace {
 

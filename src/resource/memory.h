@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct xrram_node;  // src/resource/xrram.h
 
 enum memory_pool : uint32_t {
@@ -45,7 +47,7 @@ struct any_pool_buffer {
 };
 void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer);
 
-extern volatile uint32_t alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's
+extern interlocked<uint32_t> alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's
 
 // Pools of equal elements, in LPRAM.
 struct mem_pool;

@@ -13,7 +13,7 @@
 #include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_physical_stall_cnt;
-volatile uint32_t preq_sg_free_count;
+interlocked<uint32_t> preq_sg_free_count;
 
 namespace {
 
@@ -33,9 +33,7 @@ struct free_list {
   static spin_lock& lock() { return IoPathVars.physical_req_lock; }
   static uint32_t count() { return IoPathVars.physicals_for_alloc_remaining; }
   // Others read the count without the lock.
-  static void set_count(uint32_t count) {
-    write_interlocked(IoPathVars.physicals_for_alloc_remaining, count);
-  }
+  static void set_count(uint32_t count) { IoPathVars.physicals_for_alloc_remaining = count; }
 
   static void push(preq_struct* request) {
     request->next.free = std::exchange(IoPathVars.physical_pool, request);

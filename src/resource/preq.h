@@ -6,6 +6,7 @@
 #include <span>
 
 #include "hal_ostrel/misc/dma/dma.h"
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 #include "src/cli/print/status_names.h"
 #include "src/pal/pal_request.h"
@@ -111,7 +112,7 @@ static_assert(sizeof(sg_cursor) == 32);
 
 // A scatter-gather list in a block of its own. `shares` counts the holders besides the first.
 struct shared_sg_list {
-  volatile uint32_t shares;
+  interlocked<uint32_t> shares;
   scatter_gather_element elements[];
 };
 
@@ -201,15 +202,15 @@ struct alignas(64) preq_struct {
   uint8_t msix_vector;
   uint8_t sg_requires_mapping;
   uint8_t Function;
-  uint8_t dma_awaited;  // a task is in hal_dma_wait_physical
+  interlocked<uint8_t> dma_awaited;  // a task is in hal_dma_wait_physical
   logical_cfg* pVolumeData;
   physical_transfer transfer;
   CommandList_struct* pHostCissObj;  // of a bypass request, as the following six
   uint32_t bypass_unit;
-  uint32_t bypass_withdrawals;     // of the unit from the bypass, when the request was made
-  int32_t bypass_slot;             // -1: from the pool
-  volatile uint32_t pair_pending;  // copies of a mirror write still out
-  volatile uint32_t pair_errors;
+  uint32_t bypass_withdrawals;         // of the unit from the bypass, when the request was made
+  int32_t bypass_slot;                 // -1: from the pool
+  interlocked<uint32_t> pair_pending;  // copies of a mirror write still out
+  interlocked<uint32_t> pair_errors;
   preq_struct* pair_first;  // the copy that keeps these two counts
   uint8_t SrbStatus;
   uint8_t iop_error;  // request_status
@@ -318,5 +319,5 @@ void preq_print(const char* title, const preq_struct& request);
 void cli_show_preq_struct(uint32_t argc, char** argv);
 void cli_show_preq_pool(uint32_t argc, char** argv);
 
-extern uint32_t alloc_physical_stall_cnt;     // allocations that had to wait
-extern volatile uint32_t preq_sg_free_count;  // scatter-gather lists released
+extern uint32_t alloc_physical_stall_cnt;         // allocations that had to wait
+extern interlocked<uint32_t> preq_sg_free_count;  // scatter-gather lists released

@@ -25,7 +25,7 @@ class request_pool {
 
   // Null when there is no free request.
   Request* take() {
-    if (!read_interlocked(gathered_)) {
+    if (!gathered_) {
       if (Request* request = take_from(own_place())) return request;
     }
     spin_guard guard(List::lock());
@@ -41,10 +41,10 @@ class request_pool {
 
   // Wakes the oldest waiter.
   void give_back(Request* request) {
-    if (!read_interlocked(gathered_)) {
+    if (!gathered_) {
       place& own = own_place();
       if (put_at(own, request)) {
-        if (!read_interlocked(gathered_)) return;
+        if (!gathered_) return;
         // The gathering may have passed this place before the request was there.
         request = take_from(own);
       }
@@ -54,7 +54,7 @@ class request_pool {
       spin_guard guard(List::lock());
       if (request) List::push(request);
       waiter = waiters_.take_oldest();
-      if (List::count() > plenty && waiters_.empty()) write_interlocked(gathered_, false);
+      if (List::count() > plenty && waiters_.empty()) gathered_ = false;
     }
     if (waiter != task_external) wake_suspended_task(waiter);
   }
@@ -69,7 +69,7 @@ class request_pool {
   static constexpr uint32_t plenty = 2 * place_count;
 
   struct alignas(64) place {
-    volatile uint32_t request;  // its number in the records, from 1; 0: none
+    interlocked<uint32_t> request;  // its number in the records, from 1; 0: none
   };
 
   place& own_place() { return places_[OS_current_processor() % place_count]; }
@@ -87,7 +87,7 @@ class request_pool {
 
   [[gnu::noinline]] void empty_places() {
     // Releases from now on see the flag; the search finds the requests kept before.
-    write_interlocked(gathered_, true);
+    gathered_ = true;
     for (place& each : places_) {
       if (Request* request = take_from(each)) List::push(request);
     }
@@ -119,6 +119,6 @@ class request_pool {
   std::span<Request> records_;
   // The places are empty, and every release goes through the lock until there is plenty again and
   // nobody waits. So a shortage costs one search of the places, however long it lasts.
-  bool gathered_ = false;
+  interlocked<bool> gathered_{false};
   alloc_wait_ring waiters_ = {};
 };

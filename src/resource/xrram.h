@@ -4,10 +4,11 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/resource/block_heap.h"
 
 struct xrram_node : heap_block {
-  volatile uint32_t free_count;  // XRRAM_Free calls until the block is free
+  interlocked<uint32_t> free_count;  // XRRAM_Free calls until the block is free
 };
 
 uint32_t XRRAM_Init();

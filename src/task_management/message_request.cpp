@@ -364,7 +364,7 @@ handler_result reset_volume(const message& message) {
 
 // The host may hold hot-plug events back, or all devices may be disabled: then nothing may change.
 void MsgReq_ScanAll() {
-  if (disable_hotplug_events || !devices_enabled || !read_interlocked(startup_discovery_done)) {
+  if (disable_hotplug_events || !devices_enabled || !startup_discovery_done) {
     return;
   }
   wait_serving_deferred_work([] { return !IoPathVars.bus_reset_occurred; });

@@ -65,7 +65,7 @@ constexpr uint32_t longest_wait_for_idle_drive = 20;  // service periods
 const char* name_of(tmf_type type) { return tmf_type_name(&type, sizeof type); }
 
 uint32_t commands_outstanding(const tmf_entry& entry) {
-  return read_interlocked(drive_queues[entry.device].outstanding);
+  return drive_queues[entry.device].outstanding;
 }
 
 // What the device's state shows while the function runs.

@@ -36,11 +36,12 @@ enum diags_option : uint32_t {
 constexpr uint32_t max_parse_suspend_reqs = 20;
 
 struct unit_io {
-  uint32_t active_host_request_count;
+  interlocked<uint32_t> active_host_request_count;
 };
 FIELD_TABLE(unit_io, FIELD(active_host_request_count));
 
-// In the order in which the debug command line shows it.
+// In the order in which the debug command line shows it. Every thread reads and changes the
+// `interlocked` words. What names no lock is set at start, or by the debug command line alone.
 struct io_path_vars {
   interlocked<uint8_t> driver_disabled;  // the stack refuses host I/O
   interlocked<uint8_t> rebuild_running;
@@ -50,75 +51,77 @@ struct io_path_vars {
   interlocked<uint8_t> abnormal_volume_state;
   interlocked<uint8_t> stop_background_bs;  // background work must stop
   interlocked<uint8_t> expand_needed;
-  uint8_t connectors_all_hba;  // the host's task attribute is honoured, too
-  uint8_t connectors_all_raid;
-  uint8_t ua_support;
-  uint32_t PendingUA_Actions;
+  interlocked<uint8_t> connectors_all_hba;  // the host's task attribute is honoured, too
+  interlocked<uint8_t> connectors_all_raid;
+  interlocked<uint8_t> ua_support;
+  interlocked<uint32_t> PendingUA_Actions;
   interlocked<uint32_t> error_types;  // faults that are injected: src/bmic/fault_injection.h
-  uint32_t more_cfg_flags;
-  uint32_t logical_list_index;  // free logical requests; lreq_free_count() has them all
+  interlocked<uint32_t> more_cfg_flags;
+  interlocked<uint32_t>
+      logical_list_index;  // free logical requests; lreq_free_count() has them all
   event_group parse_events;
   event_group dqsort_events;
   interlocked<uint32_t> validate_command_list;
-  uint32_t cmds;  // host commands accepted and not yet completed
+  interlocked<uint32_t> cmds;  // host commands accepted and not yet completed
   host_transport_row transport;
-  uint32_t accumulated_cmds;      // a moving average of cmds, times 1024
-  uint32_t max_lreqs_to_submit;   // 0: no limit
-  uint32_t parse_suspend_reqs;    // completions the intake waits for before it goes on
-  uint32_t logical_io_submitted;  // host commands handed on by the intake
-  uint32_t logical_io_completed;
-  uint32_t active_host_read_count;
-  preq_struct* physical_pool;  // free physical requests
+  interlocked<uint32_t> accumulated_cmds;      // a moving average of cmds, times 1024
+  interlocked<uint32_t> max_lreqs_to_submit;   // 0: no limit
+  interlocked<uint32_t> parse_suspend_reqs;    // completions the intake waits for before it goes on
+  interlocked<uint32_t> logical_io_submitted;  // host commands handed on by the intake
+  interlocked<uint32_t> logical_io_completed;
+  interlocked<uint32_t> active_host_read_count;
+  preq_struct* physical_pool;  // free physical requests; guarded by physical_req_lock
   preq_struct* physicalsforbypass;
-  // The time-out list.
+  // The time-out list; guarded by outstanding_physicals_lock.
   intrusive_list<preq_struct, &preq_struct::next_outst, &preq_struct::prev_outst>
       outstanding_physicals;
   spin_lock physical_req_lock;
-  uint32_t physicals_outstanding;
-  uint32_t physicals_completed;
-  uint32_t physicals_for_alloc_remaining;  // free ones; preq_free_count() has them all
+  interlocked<uint32_t> physicals_outstanding;
+  interlocked<uint32_t> physicals_completed;
+  interlocked<uint32_t> physicals_for_alloc_remaining;  // in physical_pool; see preq_free_count()
   event_group cmplt_events;
   event_group dma_events;
   event_group grio_c0v0_events;
-  uint8_t misc_cfg_flags;
-  uint8_t artificial_failure_mode;
+  interlocked<uint8_t> misc_cfg_flags;
+  interlocked<uint8_t> artificial_failure_mode;
   interlocked<uint8_t> lrequest_log_enabled;
   interlocked<uint8_t> dma_log_enabled;
-  uint8_t dispatch_ready_logical_needed;
+  interlocked<uint8_t> dispatch_ready_logical_needed;
   interlocked<uint8_t> expand_running;
   interlocked<uint8_t> spare_activation_state;
-  int32_t background_stripe_lock_unit;  // -1: the background holds no stripe
+  interlocked<int32_t> background_stripe_lock_unit;  // -1: the background holds no stripe
   uint32_t wcxc_xor_address;
   unit_io io_vars[unit_count];
-  uint32_t parse_task_triggered;  // PARSE event 0 is set and not yet consumed
-  intrusive_queue<ciss_cmd, &ciss_cmd::next> cmd_request_q;
+  interlocked<uint32_t> parse_task_triggered;  // PARSE event 0 is set and not yet consumed
+  intrusive_queue<ciss_cmd, &ciss_cmd::next> cmd_request_q;        // guarded by cmd_list_spin_lock
   intrusive_queue<lreq_struct, &lreq_struct::next_retry> retry_q;  // guarded by the stack lock
   intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> queued_for_dispatch;  // the same
   spin_lock cmd_list_spin_lock;         // guards the free ciss_cmd records and both queues of them
   interlocked<uint32_t> diags_options;  // diags_option bits
-  uint32_t last_host_read_completion_time;
-  uint32_t first_write_occurred;
-  uint32_t active_write_thru_cache_vol;
-  uint32_t active_large_block_write_thru_raid1_vol;
+  interlocked<uint32_t> last_host_read_completion_time;
+  interlocked<uint32_t> first_write_occurred;
+  interlocked<uint32_t> active_write_thru_cache_vol;
+  interlocked<uint32_t> active_large_block_write_thru_raid1_vol;
   uint32_t physicals_outstanding_adapter;
   struct palrequest_pool* palrequest_pool;
+  // The stack lock guards these three.
   uint32_t complete_task_triggered;  // CMPLT event 4 is set and not yet consumed
   intrusive_queue<preq_struct, &preq_struct::next_complete> phys_completeq;
   void* deferred_free_lpram;  // blocks that CMPLT frees
   interlocked<uint32_t> max_elevator_trend_count;
   interlocked<uint8_t> disable_elevator;
-  uint8_t sas_io_is_halted;
+  interlocked<uint8_t> sas_io_is_halted;
   uint64_t lba_dbg_target_lba;
   uint32_t lba_dbg_range;
   uint32_t lba_dbg_bytes_to_print;
   uint32_t lba_dbg_flags;
   uint64_t trace_mask;
   interlocked<uint8_t> controller_io;
-  uint32_t oob_cmds;
+  interlocked<uint32_t> oob_cmds;
   // Not part of the display.
   // What the bypass couldn't serve. It goes before cmd_request_q, whose commands came later.
   intrusive_queue<ciss_cmd, &ciss_cmd::next> second_tries;
-  uint8_t fua_write_through;  // the host's FUA bit is honoured
+  interlocked<uint8_t> fua_write_through;  // the host's FUA bit is honoured
   uint32_t raid_feature_flags;
   uint32_t max_parity_row_blocks;
 };

@@ -43,9 +43,7 @@ const nvram_device_descriptor* find_device(uint32_t handle) {
   return handle == nvram_spd_info ? &spd : board_devices(handle);
 }
 
-void cli_memory_error(uint32_t, char**) {
-  write_interlocked(dma_ecc_error_flag, uncorrectable_ecc_error);
-}
+void cli_memory_error(uint32_t, char**) { dma_ecc_error_flag = uncorrectable_ecc_error; }
 
 void describe_board() {
   if (hw_board.get_nv_params == find_device) return;

@@ -30,7 +30,7 @@ void hal_dma_wait_physical(preq_struct* request, dma_xfer_status* status) {
   // The count reaches 0 while the completion still uses the record: wait for its own mark.
   do {
     suspend_until_complete();
-  } while (read_interlocked(request->dma_awaited));
+  } while (request->dma_awaited);
 }
 
 void hal_dma_completion_dispatch(dma_xfer_status* status) {
@@ -51,7 +51,7 @@ void hal_dma_completion_dispatch(dma_xfer_status* status) {
 void hal_dma_wake_physical(void* request) {
   auto& physical = *static_cast<preq_struct*>(request);
   const uint16_t task = physical.logical->wake_id;
-  write_interlocked(physical.dma_awaited, uint8_t{0});
+  physical.dma_awaited = 0;
   wake_suspended_task(task);
 }
 

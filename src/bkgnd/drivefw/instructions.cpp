@@ -105,7 +105,7 @@ void attach_data(const ddff_job& job, const ddff_instruction& instruction,
 
 // Nobody sleeps on these commands: a wake-up would end the task's next wait too early.
 callback_result note_completion(lreq_struct*, void* job, uint8_t) {
-  write_interlocked<uint8_t>(static_cast<ddff_job*>(job)->command_outstanding, 0);
+  static_cast<ddff_job*>(job)->command_outstanding = 0;
   return callback_result::taken_over;
 }
 
@@ -135,7 +135,7 @@ void issue_command(ddff_job& job) {
   attach_data(job, instruction, request.transfer);
 
   job.attempts++;
-  write_interlocked<uint8_t>(job.command_outstanding, 1);
+  job.command_outstanding = 1;
   queue_drive_request(request);
 }
 
@@ -221,8 +221,7 @@ void handle_failed_command(ddff_job& job, ddff_header_buffer& buffer) {
 }  // namespace
 
 bool ddff_job_is_due(const ddff_job& job) {
-  return !read_interlocked(job.command_outstanding) &&
-         static_cast<int32_t>(OS_time_get() - job.due_time) >= 0;
+  return !job.command_outstanding && static_cast<int32_t>(OS_time_get() - job.due_time) >= 0;
 }
 
 void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffer& buffer) {

@@ -136,7 +136,7 @@ void ddff_model::unload() {
 bool ddff_must_make_way() {
   stack_lock_guard lock;
   return background_pause_requested_by_kx || background_pause_requested_by_host ||
-         read_interlocked(threads_stop_requested);
+         threads_stop_requested;
 }
 
 bool ddff_host_stays_quiet() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+#include "src/base/interlocked.h"
 #include "src/bkgnd/drivefw/store.h"
 
 struct lreq_struct;
@@ -30,10 +31,10 @@ struct ddff_job {
   uint32_t drive;
   bool list_only;
   bool pauses_before_reissue;
-  uint8_t command_outstanding;  // cleared by the command's completion
-  uint32_t current;             // instruction
-  uint32_t attempts;            // made for it
-  uint32_t due_time;            // in ticks
+  interlocked<uint8_t> command_outstanding;  // cleared by the command's completion
+  uint32_t current;                          // instruction
+  uint32_t attempts;                         // made for it
+  uint32_t due_time;                         // in ticks
   const ddff_model* model;
   lreq_struct* request;
   // For the data of commands that might change it, so that the image stays as it was checked.

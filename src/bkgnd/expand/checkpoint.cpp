@@ -146,7 +146,7 @@ uint8_t* expand_buffer_memory() { return config_start + xp.buffer; }
 bool expand_is_blocked() {
   // In the last case the background task waits for the PARSE task.
   return expand_disable_code || !data_preservation_armed || IoPathVars.driver_disabled ||
-         read_interlocked(threads_stop_requested) || read_interlocked(debug_request_in_progress);
+         threads_stop_requested || debug_request_in_progress;
 }
 
 void expand_checkpoint() {

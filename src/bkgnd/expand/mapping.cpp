@@ -11,7 +11,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
-uint8_t expand_step_forced;
+interlocked<uint8_t> expand_step_forced;
 
 namespace {
 
@@ -73,9 +73,9 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
     if (where == position::not_moved) return use_old_layout_locked(request);
     if (where == position::moved) break;
     if (expand_is_blocked()) return nullptr;
-    write_interlocked<uint8_t>(expand_step_forced, 1);
+    expand_step_forced = 1;
     sleep_ticks(1);
-    write_interlocked<uint8_t>(expand_step_forced, 0);
+    expand_step_forced = 0;
   }
   return &ris_unit(unit);
 }

@@ -38,7 +38,7 @@ namespace {
 void set_running_locked(bool running) {
   IoPathVars.expand_running = running;
   global_ris->array.expand_running = running;
-  write_interlocked(IoPathVars.background_stripe_lock_unit, running ? int32_t{xp.unit} : -1);
+  IoPathVars.background_stripe_lock_unit = running ? int32_t{xp.unit} : -1;
 }
 
 bool old_members_are_at_rest_locked(uint32_t unit) {
@@ -47,7 +47,7 @@ bool old_members_are_at_rest_locked(uint32_t unit) {
     const uint32_t drive = ris_drive_for(member);
     const bool spare_is_leaving = drive != member && old_layout.drive_state[member] == drive_good;
     return !spare_is_leaving && drive < MAX_BMIC_DRIVES && drive_params[drive].drive_present &&
-           read_interlocked(drive_queues[drive].outstanding) == 0;
+           drive_queues[drive].outstanding == 0;
   });
 }
 

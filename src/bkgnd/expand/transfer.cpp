@@ -272,7 +272,7 @@ void expand_clear_tail() {
     const uint16_t lock = lock_range(BMIC_WRITE_TO_MEDIA, block, count);
     const uint8_t status = run_request(BMIC_WRITE_TO_MEDIA, block, count, 0);
     unlock_stripe(xp.unit, lock);
-    if (command_failed(status) || read_interlocked(cache_error_status) & uncorrectable_ecc_error) {
+    if (command_failed(status) || cache_error_status & uncorrectable_ecc_error) {
       return;
     }
   }

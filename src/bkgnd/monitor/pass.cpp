@@ -16,10 +16,10 @@
 #include "src/resource/xrram.h"
 #include "src/ris/ris.h"
 
-uint8_t monitor_insert_countdown;
-uint8_t monitor_pass_after_hotplug;
-uint8_t monitor_pass_due;
-uint8_t monitor_pass_in_progress;
+interlocked<uint8_t> monitor_insert_countdown;
+interlocked<uint8_t> monitor_pass_after_hotplug;
+interlocked<uint8_t> monitor_pass_due;
+interlocked<uint8_t> monitor_pass_in_progress;
 uint32_t last_monitor_pass_time;
 
 namespace {

@@ -7,7 +7,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 
-uint8_t seek_test_active;
+interlocked<uint8_t> seek_test_active;
 
 namespace {
 

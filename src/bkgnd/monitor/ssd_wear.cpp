@@ -16,13 +16,13 @@
 #include "src/pal/device_table.h"
 #include "src/resource/xrram.h"
 
-uint32_t wear_poll_time;
+interlocked<uint32_t> wear_poll_time;
 
 namespace {
 
 constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 constexpr uint32_t usual_poll_minutes = 30;
-uint32_t poll_interval = usual_poll_minutes * ticks_per_minute;  // interlocked
+interlocked<uint32_t> poll_interval{usual_poll_minutes * ticks_per_minute};  // interlocked
 
 // Wear is counted in hundredths of a percent of the drive's life.
 constexpr uint32_t one_percent = 100;
@@ -198,15 +198,15 @@ void ssd_wear_read_power_on_hours(uint32_t drive, lreq_struct& request, std::spa
   }
 }
 
-uint32_t ssd_usage_poll_interval() { return read_interlocked(poll_interval); }
+uint32_t ssd_usage_poll_interval() { return poll_interval; }
 
 void ssd_wear_poll_when_due(uint32_t now) {
-  const uint32_t last = read_interlocked(wear_poll_time);
+  const uint32_t last = wear_poll_time;
   if (last != 0 && now - last < ssd_usage_poll_interval()) return;
   xrram_node* node;
   auto* const sector = static_cast<uint8_t*>(XRRAM_Alloc_No_Wait(1, &node));
   if (!sector) return;
-  write_interlocked(wear_poll_time, now);
+  wear_poll_time = now;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     poll_drive(drive, {sector, ata_log_size});
   }
@@ -224,7 +224,7 @@ void cli_set_gas_gauge_timer(uint32_t argc, char** argv) {
     minutes = usual_poll_minutes;
     debug_printf(0, "Invalid time entered!  Using default value (%u minutes)\n", minutes);
   }
-  write_interlocked(poll_interval, minutes * ticks_per_minute);
+  poll_interval = minutes * ticks_per_minute;
   debug_printf(0, "SSD usage check time: %u minutes%s\n", minutes,
                minutes == usual_poll_minutes ? " (Default)" : "");
 }

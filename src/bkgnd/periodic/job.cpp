@@ -43,7 +43,7 @@ bool has_normal_configuration() {
 
 void read_sep_logs_when_due(uint32_t now) {
   if (now - sep_log_time < 90 * ticks_per_second) return;
-  if (IoPathVars.driver_disabled || !read_interlocked(startup_discovery_done)) {
+  if (IoPathVars.driver_disabled || !startup_discovery_done) {
     return;
   }
   bkgnd_read_sep_logs();
@@ -86,7 +86,7 @@ constinit const std::array<periodic_timer, 6> periodic_timer_table = {{
 }};
 
 void bkgnd_periodic_job() {
-  if (!read_interlocked(stack_ready)) return;
+  if (!stack_ready) return;
   const uint32_t now = OS_time_get();
   read_sep_logs_when_due(now);
   count_scan_hour(now);

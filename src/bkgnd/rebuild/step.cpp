@@ -33,9 +33,7 @@ constexpr uint32_t checkpoint_interval = 60000;  // ticks since the last save of
 uint32_t rebuilt_unit() { return rebuild_state.rebuild_unit; }
 uint16_t target() { return rebuild_state.drive_rebuilding; }
 
-void set_stripe_lock_unit(int32_t unit) {
-  write_interlocked(IoPathVars.background_stripe_lock_unit, unit);
-}
+void set_stripe_lock_unit(int32_t unit) { IoPathVars.background_stripe_lock_unit = unit; }
 
 void set_unit_state_locked(uint8_t state) {
   ris_set_volume_state(rebuilt_unit(), state);

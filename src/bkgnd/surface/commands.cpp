@@ -47,7 +47,7 @@ void describe_layout(surface_reply& data) {
 }
 
 void describe_settings(surface_reply& data) {
-  data.timer_remaining = static_cast<uint16_t>(read_interlocked(surface_wait_remaining));
+  data.timer_remaining = static_cast<uint16_t>(surface_wait_remaining);
   data.surface_delay = static_cast<uint16_t>(global_ris->ctlr.surface_time_delay);
   data.max_parallel_scan_limit = most_parallel_scans;
   data.current_parallel_scan_limit = global_ris->ctlr.parallel_surface_scan_limit;
@@ -101,7 +101,7 @@ void repeat_for_older_tools(surface_reply& data, uint32_t number) {
 
 void describe_drives(surface_reply& data) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const uint64_t block = read_interlocked(sa.current_block[drive]);
+    const uint64_t block = sa.current_block[drive];
     data.extended_current_block[drive] = block;
     data.old_current_block[drive] = saturated(block);
     data.drive_inconsistencies_repaired[drive] = sa.drive_inconsistencies_repaired[drive];

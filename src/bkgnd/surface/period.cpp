@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t hours_per_day = 24;
 constexpr uint32_t shortest_period_days = 14;
 
-uint32_t scan_hour_seconds = longest_scan_hour;  // interlocked
+interlocked<uint32_t> scan_hour_seconds{longest_scan_hour};  // interlocked
 
 // The scans may use up half of what the drive is rated for, in terabytes a year.
 uint32_t period_days(const drive_params_entry& drive, uint32_t rating) {
@@ -86,7 +86,7 @@ void surface_timer_tick() {
   }
 }
 
-uint32_t surface_scan_hour_seconds() { return read_interlocked(scan_hour_seconds); }
+uint32_t surface_scan_hour_seconds() { return scan_hour_seconds; }
 
 void surface_set_scan_period(uint32_t seconds) {
   if (seconds == 0 || seconds == surface_scan_hour_seconds()) return;
@@ -96,7 +96,7 @@ void surface_set_scan_period(uint32_t seconds) {
   } else {
     debug_printf(0, " Setting Surface Scan Period to %u\n", seconds);
   }
-  write_interlocked(scan_hour_seconds, std::min<uint32_t>(seconds, longest_scan_hour));
+  scan_hour_seconds = std::min<uint32_t>(seconds, longest_scan_hour);
 }
 
 void surface_keep_scan_period(uint64_t seconds) {

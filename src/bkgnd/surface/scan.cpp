@@ -20,7 +20,7 @@
 #include "src/tasks/runtime/task_table.h"
 
 constinit surface_state sa = {};
-uint32_t surface_operations_outstanding;
+interlocked<uint32_t> surface_operations_outstanding;
 
 namespace {
 
@@ -163,7 +163,7 @@ std::optional<operation> prepare_operation(uint32_t number) {
   scan.operation_block_count = blocks_to_boundary(unit, offset, scan.iteration_block_count);
   scan.outstanding_sub_operations = level.check_sub_operations(unit, nullptr);
   scan.non_blocking_outstanding = 1;
-  write_interlocked(surface_operations_outstanding, surface_operations_outstanding + 1);
+  surface_operations_outstanding = surface_operations_outstanding + 1;
   return operation{number, block, scan.operation_block_count, check_timing::asynchronous,
                    level.check_range};
 }
@@ -285,7 +285,7 @@ void surface_request_complete(uint32_t unit) {
       surface_advance_locked(unit, scan.operation_block_count);
     }
     scan.non_blocking_outstanding = 0;
-    write_interlocked(surface_operations_outstanding, surface_operations_outstanding - 1);
+    surface_operations_outstanding = surface_operations_outstanding - 1;
     if (!std::exchange(task_awaits_completion, false)) return;
   }
   wake_suspended_task(task_BKGND);

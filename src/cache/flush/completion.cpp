@@ -185,7 +185,7 @@ callback_result flush_complete(lreq_struct* request, void*, uint8_t) {
 }
 
 bool cache_waits_for_flush(const lreq_struct& flush) {
-  if (read_interlocked(cache.unit[flush.unit].retry_q_len) == 0) return false;
+  if (cache.unit[flush.unit].retry_q_len == 0) return false;
   stack_lock_guard lock;
   if (!cache.retries_queued[wait_for_flush] && !cache.retries_queued[wait_for_fill]) return false;
   bool awaited = false;

@@ -107,7 +107,7 @@ void flush_while_dirty() {
   lreq_struct* request = nullptr;
   for (uint32_t idle_passes = 0; idle_passes < eager_passes || dirtyq_length() != 0;) {
     dispatch_retries();
-    if (!may_flush() || read_interlocked(threads_stop_requested)) break;
+    if (!may_flush() || threads_stop_requested) break;
     if (!request) request = lreq_alloc_no_wait();
     if (!request) {
       wait_for_completions(4);

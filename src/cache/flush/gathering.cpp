@@ -229,7 +229,7 @@ class flush_builder {
   logical_cfg& layout_;
   const uint32_t span_ = std::clamp(unit_.flush_span, 1u, max_flush_lines);
   // While a write is on its way past the cache, a clean block may be older than the drives'.
-  const bool writes_go_through_ = read_interlocked(IoPathVars.active_write_thru_cache_vol) != 0;
+  const bool writes_go_through_ = IoPathVars.active_write_thru_cache_vol != 0;
   const bool fillers_allowed_ = !writes_go_through_ && !flush_option(cache_cfg_no_filler_lines);
 
   uint32_t first_;

@@ -53,8 +53,7 @@ bool members_are_saturated(uint32_t number) {
     const uint32_t drive = ris_drive_for(member);
     if (drive >= MAX_BMIC_DRIVES) return false;
     const drive_queue_struct& queue = drive_queues[drive];
-    return read_interlocked(queue.queued) + read_interlocked(queue.outstanding) >=
-           saturated_drive_requests;
+    return queue.queued + queue.outstanding >= saturated_drive_requests;
   });
 }
 
@@ -63,8 +62,7 @@ uint32_t flushes_allowed(const cache_unit& unit, bool hurried) {
   const uint32_t available = hurried || cache.shutdown_occurred ? 0 : cache.available_write_lines;
   const uint32_t level = available >> cache.flush_threshold_shift_factor;
   const flush_limit& limit = unit.flush_threshold[std::min(level, flush_threshold_levels - 1)];
-  return read_interlocked(IoPathVars.active_host_read_count) ? limit.with_reads
-                                                             : limit.without_reads;
+  return IoPathVars.active_host_read_count ? limit.with_reads : limit.without_reads;
 }
 
 bool is_held_back(uint32_t number) {

@@ -14,9 +14,7 @@ namespace {
 
 constexpr uint32_t longest_parking = 500000;  // 5 seconds of OS_timestamp
 
-bool cache_serves(uint32_t unit) {
-  return read_interlocked(cache.enabled) && !read_interlocked(cache.unit[unit].cache_off);
-}
+bool cache_serves(uint32_t unit) { return cache.enabled && !cache.unit[unit].cache_off; }
 
 bool must_bypass(const lreq_struct& request) {
   if (request.line_count > max_request_lines) return true;
@@ -120,9 +118,7 @@ void for_each_cached_line(uint32_t unit, uint64_t block, uint32_t count, Visit v
 
 }  // namespace
 
-uint32_t averaged_host_queue_depth() {
-  return read_interlocked(IoPathVars.accumulated_cmds) / 1024;
-}
+uint32_t averaged_host_queue_depth() { return IoPathVars.accumulated_cmds / 1024; }
 
 void count_write_through(lreq_struct& request) {
   request.lreq_flags |= lreq_write_through;
@@ -131,9 +127,7 @@ void count_write_through(lreq_struct& request) {
 
 // A disabled cache may still have dirty lines: stuck, under flush, or kept from the previous life.
 // And a write that begins now has to be counted, since flushes may start before it ends.
-bool cache_watches(uint32_t unit) {
-  return cache_serves(unit) || read_interlocked(write_region_present);
-}
+bool cache_watches(uint32_t unit) { return cache_serves(unit) || write_region_present; }
 
 uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit) {
   compute_cache_line_span(request);

@@ -23,7 +23,7 @@ bool has_idle_data_drives(const logical_cfg& unit) {
   uint32_t idle = 0;
   for (const uint32_t member : unit.members()) {
     const uint32_t drive = ris_drive_for(member);
-    idle += drive < MAX_BMIC_DRIVES && read_interlocked(drive_queues[drive].queued) == 0;
+    idle += drive < MAX_BMIC_DRIVES && drive_queues[drive].queued == 0;
   }
   return idle > uint32_t{unit.parity_drive_count} * unit.num_parity_groups;
 }
@@ -31,11 +31,11 @@ bool has_idle_data_drives(const logical_cfg& unit) {
 // The lookup then covers the line behind the request, too.
 bool watches_for_stream(const lreq_struct& request, const logical_cfg& unit) {
   if (!cache_has(cache_read_configured) || request.block_count > longest_extended_read ||
-      read_interlocked(IoPathVars.active_write_thru_cache_vol) != 0) {
+      IoPathVars.active_write_thru_cache_vol != 0) {
     return false;
   }
-  return !cache.unit[request.unit].solid_state ||
-         read_interlocked(IoPathVars.cmds) <= light_host_load || has_idle_data_drives(unit);
+  return !cache.unit[request.unit].solid_state || IoPathVars.cmds <= light_host_load ||
+         has_idle_data_drives(unit);
 }
 
 // Returns how many lines are listed afterwards.

@@ -16,12 +16,8 @@ namespace {
 constexpr uint32_t bit_of(wait_reason reason) { return 1u << reason; }
 constexpr uint32_t line_reasons = bit_of(wait_for_space) - 1;
 
-void note_waiting(uint32_t bits) {
-  write_interlocked(cache.task_wait_status, cache.task_wait_status | bits);
-}
-void note_not_waiting(uint32_t bits) {
-  write_interlocked(cache.task_wait_status, cache.task_wait_status & ~bits);
-}
+void note_waiting(uint32_t bits) { cache.task_wait_status |= bits; }
+void note_not_waiting(uint32_t bits) { cache.task_wait_status &= ~bits; }
 
 // All of a line's waiters are woken together, so the count only has to stay above 0.
 void count_waiter(uint32_t line, wait_reason reason) {
@@ -31,10 +27,10 @@ void count_waiter(uint32_t line, wait_reason reason) {
 
 // The drives' queues read both counts without the lock.
 void count_parked(const lreq_struct& request, wait_reason reason, int32_t change) {
-  uint16_t& of_unit = cache.unit[request.unit].retry_q_len;
-  uint16_t& of_reason = cache.retries_queued[reason];
-  write_interlocked(of_unit, static_cast<uint16_t>(of_unit + change));
-  write_interlocked(of_reason, static_cast<uint16_t>(of_reason + change));
+  interlocked<uint16_t>& of_unit = cache.unit[request.unit].retry_q_len;
+  interlocked<uint16_t>& of_reason = cache.retries_queued[reason];
+  of_unit = static_cast<uint16_t>(of_unit + change);
+  of_reason = static_cast<uint16_t>(of_reason + change);
   of_reason != 0 ? note_waiting(requests_wait_for(reason))
                  : note_not_waiting(requests_wait_for(reason));
 }

@@ -122,7 +122,7 @@ void rebuild(uint32_t read_lines, uint32_t write_lines) {
                     cache_made_read_only);
   set_cache_flags(cache_memory_configured | (read_lines ? cache_read_configured : 0u) |
                   (write_lines ? cache_write_configured : 0u));
-  write_interlocked<uint8_t>(cache.shutdown_occurred, 0);
+  cache.shutdown_occurred = 0;
   cache.max_flushes_to_send = 1023;
   cache.inline_req_line_waiting = no_line;
   cache.dont_post_bits = write_lines ? 0 : dont_post_write_cache_off;
@@ -139,7 +139,7 @@ void rebuild(uint32_t read_lines, uint32_t write_lines) {
 bool cache_set_unit_disable_map(const uint32_t (&disabled)[8]) {
   stack_lock_guard lock;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    write_interlocked<uint8_t>(cache.unit[unit].cache_off, map_has(disabled, unit));
+    cache.unit[unit].cache_off = map_has(disabled, unit);
   }
   return leaves_some_unit(disabled);
 }

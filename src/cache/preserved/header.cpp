@@ -29,7 +29,7 @@ preserved_header& header() { return *reinterpret_cast<preserved_header*>(cache_p
 
 // After an access: when the memory has reported an error since the last one, raises the flag.
 bool access_succeeded(uint8_t& error_flag) {
-  if (std::exchange(cache_error_status, 0) == 0) return true;
+  if (cache_error_status.exchange(0) == 0) return true;
   error_flag = 1;
   return false;
 }

@@ -45,7 +45,7 @@ bool keeps_pattern() {
 }  // namespace
 
 bool read_write_region(uint32_t offset, std::span<uint8_t> into) {
-  write_interlocked(dma_ecc_error_flag, uint16_t{0});
+  dma_ecc_error_flag = 0;
   stack_lock_pause outside;
   dma_xfer_status record = {.sequence_count = 1};
   HalDmaSoftMove(dma_wait, reinterpret_cast<uint64_t>(config_start + offset),

@@ -81,7 +81,7 @@ void look_for_data(bool memory_had_power) {
     cache.valid_data_found_at_reset = 1;
     if (memory_had_power && load_expand_checkpoint()) set_cache_flags(cache_suspended);
   }
-  write_interlocked(dma_ecc_error_flag, uint16_t{0});
+  dma_ecc_error_flag = 0;
 }
 
 void check_owner_and_age() {

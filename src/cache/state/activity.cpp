@@ -53,7 +53,7 @@ bool leaves_read_cache(int32_t code) {
 
 void end_shutdown() {
   cache.dont_post_bits &= ~dont_post_backup_power_offline;
-  write_interlocked<uint8_t>(cache.shutdown_occurred, 0);
+  cache.shutdown_occurred = 0;
   if (global_ris && leaves_read_cache(current_cache_disable_code()) &&
       configure_cache(read_region_mib(), 0, global_ris->ctlr.cache.logical_drive_disable_map)) {
     set_cache_flags(cache_made_read_only);
@@ -106,12 +106,11 @@ bool cease_cache_activity(bool retry_activity) {
   return cache.lines_perm_locked == 0 && dirtyq_length() == 0;
 }
 
-bool cache_shutdown_occurred() { return read_interlocked(cache.shutdown_occurred); }
+bool cache_shutdown_occurred() { return cache.shutdown_occurred; }
 
 bool cache_is_draining() {
-  return read_interlocked(cache.task_wait_status) & requests_wait_for(wait_for_space) ||
-         cache_power_up_flush() || cache_shutdown_occurred() ||
-         read_interlocked(cache.non_blocking_flush);
+  return cache.task_wait_status & requests_wait_for(wait_for_space) || cache_power_up_flush() ||
+         cache_shutdown_occurred() || cache.non_blocking_flush;
 }
 
 void process_cache_state_change(bool retry_activity) {

@@ -25,7 +25,7 @@
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint8_t cache_state_changed;
+interlocked<uint8_t> cache_state_changed;
 
 namespace {
 
@@ -40,8 +40,8 @@ struct follow_up {
 
 ris_ctlr_cache& settings() { return global_ris->ctlr.cache; }
 bool marked_as_permanent() { return settings().cache_status & cache_status_permanently_disabled; }
-void set_enabled(bool enabled) { write_interlocked<uint8_t>(cache.enabled, enabled); }
-void note_state_change() { write_interlocked<uint8_t>(cache_state_changed, 1); }
+void set_enabled(bool enabled) { cache.enabled = enabled; }
+void note_state_change() { cache_state_changed = 1; }
 
 void log_state(event_code event, cache_status_report report) {
   _log_event(event, {report.code, report.status});
@@ -74,7 +74,7 @@ void shut_down() {
   const uint32_t dirty = dirtyq_length();
   if (!cache.shutdown_occurred) {
     log_info("DDR Cache starting shutdown! %u lines remaining\n", dirty);
-    write_interlocked<uint8_t>(cache.shutdown_occurred, 1);
+    cache.shutdown_occurred = 1;
     last_drain_report = OS_time_get() - drain_report_ticks;
   }
   cache.dont_post_bits |= dont_post_backup_power_offline;
@@ -109,7 +109,7 @@ void enable() {
   if (cache.shutdown_occurred && current_task() == task_PARSE) {
     debug_printf(0, "DDR Cache has gotten better - Resume\n");
     cache.dont_post_bits &= ~dont_post_backup_power_offline;
-    write_interlocked<uint8_t>(cache.shutdown_occurred, 0);
+    cache.shutdown_occurred = 0;
   }
   if (!(settings().cache_status & cache_status_lacks_backup_power)) return;
   settings().cache_status &= ~cache_status_lacks_backup_power;
@@ -189,7 +189,7 @@ void cache_catastrophic_failure() {
   stack_lock_guard lock;
   set_cache_flags(cache_failed_catastrophically);
   if (cache_memory_failed()) cache.dual_parity_error = 1;
-  write_interlocked<uint16_t>(dma_ecc_error_flag, dma_ecc_error_flag & ~uncorrectable_ecc_error);
+  dma_ecc_error_flag &= ~uncorrectable_ecc_error;
   // First of all: what follows leaves the lock, and the FLUSH task would write the damaged data.
   if (cache_lines_exist() && global_ris) {
     for (const uint32_t unit : set_bits(units_with_dirty_blocks())) {

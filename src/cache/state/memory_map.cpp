@@ -7,15 +7,15 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 
-bool write_region_present;
+interlocked<bool> write_region_present;
 uint32_t cache_size;
 uint32_t non_battery_backed_bytes;
 uint8_t* cache_preserved_header;
 cache_status_line* cache_status_lines;
 uint64_t cache_memory_base;
 uint32_t expand_buffer_offset;
-uint16_t dma_ecc_error_flag;
-uint16_t cache_error_status;
+interlocked<uint16_t> dma_ecc_error_flag;
+interlocked<uint16_t> cache_error_status;
 bool preserved_data_found;
 uint32_t required_backup_count;
 uint16_t battery_count;
@@ -46,7 +46,7 @@ void map_memory() {
 
 uint32_t cache_preinit() {
   debug_printf(0, "Pre-initializing Cache...\n");
-  write_interlocked(write_region_present, wcxc_size != 0);
+  write_region_present = wcxc_size != 0;
   if (!write_region_present && rc_size == 0) return 0;
   map_memory();
   debug_printf(0, "Cache configuration at Cache PreInit:\n");

@@ -9,8 +9,8 @@
 constexpr uint32_t preserved_header_size = 2048;
 constexpr uint32_t expand_buffer_bytes = 128 << 20;
 
-extern bool write_region_present;  // the host path reads it without the lock
-extern uint32_t cache_size;        // MiB of both regions
+extern interlocked<bool> write_region_present;  // the host path reads it without the lock
+extern uint32_t cache_size;                     // MiB of both regions
 extern uint32_t non_battery_backed_bytes;
 extern uint8_t* cache_preserved_header;
 extern cache_status_line* cache_status_lines;  // one for each write line
@@ -22,12 +22,10 @@ inline uint32_t write_region_mib() { return cache_size - read_region_mib(); }
 
 // Set by the memory hardware.
 constexpr uint16_t uncorrectable_ecc_error = 0x0001;
-extern uint16_t dma_ecc_error_flag;  // a move out of the cache's memory met one
-extern uint16_t
-    cache_error_status;  // that bit stays until the memory test; others: a failed access
-inline bool cache_memory_failed() {
-  return read_interlocked(dma_ecc_error_flag) & uncorrectable_ecc_error;
-}
+extern interlocked<uint16_t> dma_ecc_error_flag;  // a move out of the cache's memory met one
+// That bit stays until the memory test; others: a failed access.
+extern interlocked<uint16_t> cache_error_status;
+inline bool cache_memory_failed() { return dma_ecc_error_flag & uncorrectable_ecc_error; }
 
 extern bool preserved_data_found;  // the write region kept its contents; set by the hardware layer
 

@@ -48,7 +48,7 @@ void fill_entry(lreq_log_entry& entry, const lreq_struct& request, uint32_t now,
            .completion_time = now,
            .block_count = request.block_count,
            .host_count = counts_lines ? request.org_host_count : request.block_count,
-           .request_type = read_interlocked(request.request_type),
+           .request_type = request.request_type,
            .watched = watch.address ? *watch.address : 0,
            .block = request.block};
 }
@@ -116,7 +116,7 @@ void log_lreq(const lreq_struct& request) {
       })) {
     return;
   }
-  const uint32_t type = read_interlocked(request.request_type);
+  const uint32_t type = request.request_type;
   if (limits.max_latency && type & req_host &&
       now - submit_time_of(request, now) > limits.max_latency) {
     stop_both_logs();
@@ -138,8 +138,8 @@ void log_preq(const preq_struct& request, uint32_t completion_time) {
         entry = {.drive = request.actual_drive,
                  .opcode = request.scsi_cdb[0],
                  .driver_status = request.driver_status,
-                 .outstanding = read_interlocked(queue.outstanding),
-                 .queued = read_interlocked(queue.queued),
+                 .outstanding = queue.outstanding,
+                 .queued = queue.queued,
                  .submit_time = request.start_time,
                  .completion_time = completion_time,
                  .block_count = cdb_blocks(request),

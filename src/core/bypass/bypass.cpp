@@ -24,7 +24,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
-uint8_t sw_bypass_enabled = 1;
+interlocked<uint8_t> sw_bypass_enabled{1};
 
 namespace {
 
@@ -34,12 +34,12 @@ constexpr int32_t from_the_pool = -1;  // as `bypass_slot`
 
 // Changed with the interlocked services. Units don't share cache lines.
 struct alignas(64) unit_gate {
-  volatile uint32_t commands;  // from before a command looks at the unit's record to its end
-  volatile uint32_t withdrawals;
+  interlocked<uint32_t> commands;  // from before a command looks at the unit's record to its end
+  interlocked<uint32_t> withdrawals;
 };
 unit_gate gates[unit_count];
-volatile uint32_t pauses;
-volatile uint32_t bypass_failures;
+interlocked<uint32_t> pauses;
+interlocked<uint32_t> bypass_failures;
 
 struct host_transfer {
   CommandList_struct& command;
@@ -54,9 +54,8 @@ struct host_transfer {
 // Whether the bypass can serve a command. In all other cases the ordinary way knows the answer.
 
 bool controller_serves_io() {
-  return !(read_interlocked(pauses) || IoPathVars.driver_disabled ||
-           IoPathVars.abnormal_volume_state || read_interlocked(lockup_in_progress) ||
-           (IoPathVars.ua_support && read_interlocked(IoPathVars.PendingUA_Actions)));
+  return !(pauses || IoPathVars.driver_disabled || IoPathVars.abnormal_volume_state ||
+           lockup_in_progress || (IoPathVars.ua_support && IoPathVars.PendingUA_Actions));
 }
 
 bool unit_allows(const host_transfer& transfer, const logical_cfg& unit) {
@@ -112,7 +111,7 @@ bool list_is_plain(const host_transfer& transfer) {
 // The requests.
 
 [[gnu::noinline]] preq_struct* take_from_pool() {
-  const uint32_t free = read_interlocked(IoPathVars.physicals_for_alloc_remaining);
+  const uint32_t free = IoPathVars.physicals_for_alloc_remaining;
   preq_struct* const request = free > requests_left_to_tasks ? preq_alloc_no_wait() : nullptr;
   if (!request) return nullptr;
   request->bypass_slot = from_the_pool;
@@ -269,17 +268,15 @@ void answer_good(const CommandList_struct& command) {
 }  // namespace
 
 bool bypass_submit(CommandList_struct& command) {
-  if (!read_interlocked(sw_bypass_enabled) || !is_unit_command(command)) return false;
+  if (!sw_bypass_enabled || !is_unit_command(command)) return false;
   const uint32_t number = command.lun[0];
-  if (number >= unit_count || !read_interlocked(aio_unit_enabled[number])) return false;
+  if (number >= unit_count || !aio_unit_enabled[number]) return false;
 
   // Counted first and looked at again: a withdrawal either waits for us or is seen here.
   unit_gate& gate = gates[number];
   OS_atomic_increment(&gate.commands);
-  const host_transfer transfer = {command, number, read_interlocked(gate.withdrawals),
-                                  decode_unit_cdb(command.cdb)};
-  if (read_interlocked(aio_unit_enabled[number]) &&
-      bypass_try_request(transfer, ris_unit(number))) {
+  const host_transfer transfer = {command, number, gate.withdrawals, decode_unit_cdb(command.cdb)};
+  if (aio_unit_enabled[number] && bypass_try_request(transfer, ris_unit(number))) {
     return true;
   }
   OS_atomic_decrement(&gate.commands);
@@ -306,10 +303,10 @@ void complete_bypass_request(preq_struct& ended) {
 void bypass_withdraw_unit(uint32_t unit) { OS_atomic_increment(&gates[unit].withdrawals); }
 
 bool bypass_request_is_current(const preq_struct& request) {
-  return request.bypass_withdrawals == read_interlocked(gates[request.bypass_unit].withdrawals);
+  return request.bypass_withdrawals == gates[request.bypass_unit].withdrawals;
 }
 
-bool bypass_is_idle(uint32_t unit) { return read_interlocked(gates[unit].commands) == 0; }
+bool bypass_is_idle(uint32_t unit) { return gates[unit].commands == 0; }
 
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }

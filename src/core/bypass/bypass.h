@@ -5,11 +5,13 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct CommandList_struct;  // src/tasks/intake/command_list.h
 struct preq_struct;         // src/resource/preq.h
 
 // 1: it serves the units whose direct path is enabled. Off in crash mode.
-extern uint8_t sw_bypass_enabled;
+extern interlocked<uint8_t> sw_bypass_enabled;
 
 // True: the bypass has the command, and may have completed it already.
 [[nodiscard]] bool bypass_submit(CommandList_struct& command);

@@ -15,16 +15,13 @@ constexpr uint32_t processor_count = 256;
 constexpr uint32_t column_count = 4;
 
 // Rows don't share cache lines.
-struct alignas(64) count_row : std::array<uint64_t, column_count> {};
+struct alignas(64) count_row : std::array<interlocked<uint64_t>, column_count> {};
 
 count_row by_processor[processor_count];
 count_row by_unit[unit_count];
 count_row by_drive[MAX_BMIC_DRIVES + 1];
 
-void count(count_row& row, bypass_count which) {
-  uint64_t& counter = row[which];
-  write_interlocked(counter, read_interlocked(counter) + 1);
-}
+void count(count_row& row, bypass_count which) { row[which] = row[which] + 1; }
 
 inline void count_command(bypass_count which, uint32_t unit) {
   count(by_unit[unit], which);
@@ -47,23 +44,25 @@ void print_count(uint64_t value) {
   }
 }
 
-void print_counts(const count_row& row) {
+using sums_of_row = std::array<uint64_t, column_count>;
+
+void print_counts(const sums_of_row& row) {
   for (const uint64_t value : row) print_count(value);
   debug_printf(0, "\n");
 }
 
 void print_table(const char* name, std::span<const count_row> table) {
   debug_printf(0, "%-6s    AIO Rds  AIO Wrts  Raid Rds  RaidWrts\n", name);
-  count_row sums = {};
+  sums_of_row sums = {};
   uint64_t all = 0;
   for (uint32_t number = 0; number < table.size(); number++) {
-    count_row row;
+    sums_of_row row;
     for (uint32_t column = 0; column < column_count; column++) {
-      row[column] = read_interlocked(table[number][column]);
+      row[column] = table[number][column];
       sums[column] += row[column];
       all += row[column];
     }
-    if (row == count_row{}) continue;
+    if (row == sums_of_row{}) continue;
     debug_printf(0, "%c%03u:  ", name[0], number);
     print_counts(row);
   }
@@ -86,7 +85,7 @@ void print_tables() {
 
 void clear_table(std::span<count_row> table) {
   for (count_row& row : table) {
-    for (uint64_t& counter : row) write_interlocked<uint64_t>(counter, 0);
+    for (interlocked<uint64_t>& counter : row) counter = 0;
   }
 }
 

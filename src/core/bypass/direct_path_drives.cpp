@@ -54,7 +54,7 @@ bool aio_drive_eligible(uint32_t drive) {
 
 bool drive_becomes_idle(uint32_t drive, uint32_t ticks) {
   const uint32_t start = OS_time_get();
-  while (read_interlocked(drive_queues[drive].outstanding) != 0) {
+  while (drive_queues[drive].outstanding != 0) {
     if (OS_time_get() - start > ticks) return false;
     sleep_ticks(1);
   }
@@ -114,7 +114,7 @@ bool aio_adjust_drive_qdepth(uint32_t drive) {
   if (!params.drive_present || !params.accel_io_path_enabled || drive_is_host_side(drive))
     return false;
 
-  const uint32_t busy = read_interlocked(drive_queues[drive].outstanding);
+  const uint32_t busy = drive_queues[drive].outstanding;
   const uint32_t depth = drive_own_queue_depth(drive);
   const uint32_t before = params.qdepth_limit;
   uint32_t limit = next_firmware_depth(before, busy, depth);
@@ -126,9 +126,9 @@ bool aio_adjust_drive_qdepth(uint32_t drive) {
           drive, params.bmic_qdepth_limit, busy);
     }
   }
-  write_interlocked(params.qdepth_limit, static_cast<uint16_t>(limit));
+  params.qdepth_limit = static_cast<uint16_t>(limit);
 
-  const uint32_t own = read_interlocked(drive_queues[drive].outstanding);
+  const uint32_t own = drive_queues[drive].outstanding;
   debug_printf(0, "  D%03u: AIO=%u/%u, fw=%u/%u, total=%u/%u (WCE=%u)\n", drive, busy,
                params.bmic_qdepth_limit, own, limit, busy + own, depth,
                params.write_cache_status & write_cache_is_enabled ? 1 : 0);

@@ -20,7 +20,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 uint8_t aio_unit_allowed[unit_count];
-uint8_t aio_unit_enabled[unit_count];
+interlocked<uint8_t> aio_unit_enabled[unit_count];
 uint8_t aio_unit_handles_changed[unit_count];
 
 namespace {
@@ -119,7 +119,7 @@ void drain_unit(uint32_t unit) {
 bool close_unit(uint32_t unit) {
   const bool was_enabled = aio_unit_enabled[unit];
   if (was_enabled) {
-    write_interlocked<uint8_t>(aio_unit_enabled[unit], 0);
+    aio_unit_enabled[unit] = 0;
     bypass_withdraw_unit(unit);
   }
   drain_unit(unit);
@@ -130,7 +130,7 @@ bool close_unit(uint32_t unit) {
 bool open_unit(uint32_t unit) {
   if (aio_unit_enabled[unit]) return false;
   give_up_zone_tracking(unit);
-  write_interlocked<uint8_t>(aio_unit_enabled[unit], 1);
+  aio_unit_enabled[unit] = 1;
   return true;
 }
 

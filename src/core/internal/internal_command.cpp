@@ -170,7 +170,7 @@ lreq_struct& given_or_own(lreq_struct* logical) {
 }  // namespace
 
 uint32_t __internal_command(internal_command_desc& command) {
-  if (read_interlocked(lockup_code) != 0 || command.drive >= MAX_BMIC_DRIVES) return FATAL_ERROR;
+  if (lockup_code != 0 || command.drive >= MAX_BMIC_DRIVES) return FATAL_ERROR;
   prepare_logical(command, *command.logical);
   if (has_plain_cdb(command)) {
     memset(command.physical->scsi_cdb, 0, sizeof command.physical->scsi_cdb);
@@ -195,7 +195,7 @@ uint32_t internal_command(internal_command_desc& command) {
 void wait_for_internal_commands(const lreq_struct& logical) {
   do {
     suspend_until_complete();
-  } while (read_interlocked(logical.physical_count) != 0);
+  } while (logical.physical_count != 0);
 }
 
 uint32_t run_internal_command(internal_command_desc command) {

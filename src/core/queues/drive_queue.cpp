@@ -29,7 +29,8 @@ constexpr uint32_t elevator_step_size = 50;
 constexpr uint8_t urgent_rebuild_priority = 64;  // from here on
 
 constexpr uint32_t no_latency_cutoff = 0xFFFFFFFF;
-uint32_t latency_cutoff = no_latency_cutoff;  // in timestamps; written under the stack lock
+interlocked<uint32_t> latency_cutoff{
+    no_latency_cutoff};  // in timestamps; written under the stack lock
 
 // The elevator: two passes over the drive, each in the order of its blocks.
 
@@ -156,26 +157,22 @@ inline preq_struct* dequeue_drive_request(drive_queue_struct& queue, served_queu
 [[gnu::noinline]] bool drive_latency_ok(uint32_t drive) {
   spin_guard lock(drive_queue_lock);
   const preq_struct* oldest = drive_queues[drive].timers.head;
-  return !oldest ||
-         OS_timestamp() - oldest->queue_pop_time + 1 <= read_interlocked(latency_cutoff) ||
+  return !oldest || OS_timestamp() - oldest->queue_pop_time + 1 <= latency_cutoff ||
          pal_device(drive).DeviceType == device_CNTRL;
 }
 
 inline bool has_room(const drive_queue_struct& queue, uint32_t drive) {
   const drive_params_entry& params = drive_params[drive];
-  const uint32_t limit = read_interlocked(params.qdepth_limit);
+  const uint32_t limit = params.qdepth_limit;
   if (limit == 0) return true;
-  return read_interlocked(queue.outstanding) < limit &&
-         (params.rpm == rpm_solid_state || drive_latency_ok(drive));
+  return queue.outstanding < limit && (params.rpm == rpm_solid_state || drive_latency_ok(drive));
 }
 
 bool may_go_at_once(const drive_queue_struct& queue, const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  const bool its_turn = read_interlocked(queue.queued) == 0 ||
-                        read_interlocked(drive_params[drive].qdepth_limit) == 0;
+  const bool its_turn = queue.queued == 0 || drive_params[drive].qdepth_limit == 0;
   // During a discovery nobody knows which drive an index stands for.
-  return its_turn && (!read_interlocked(discovery_in_progress) || is_urgent(request)) &&
-         has_room(queue, drive);
+  return its_turn && (!discovery_in_progress || is_urgent(request)) && has_room(queue, drive);
 }
 
 // True: it is worth trying again.
@@ -185,16 +182,15 @@ bool may_go_at_once(const drive_queue_struct& queue, const preq_struct& request)
   drive_queue_struct& queue = drive_queues[drive];
   enqueue_drive_request(queue, request, queue_as::requeue);
   // A restart that came while the request was in our hands has missed it.
-  if (read_interlocked(queue.restarts) != restarts_before) return true;
+  if (queue.restarts != restarts_before) return true;
   // The drive was full, and has finished everything since: no completion will try again.
-  return reason == reject_queue_full && read_interlocked(queue.outstanding) == 0 &&
-         !rebuild_window_holds(drive);
+  return reason == reject_queue_full && queue.outstanding == 0 && !rebuild_window_holds(drive);
 }
 
 // False: nothing more can go now.
 bool issue_next_drive_request(drive_queue_struct& queue) {
-  const uint32_t restarts = read_interlocked(queue.restarts);
-  const bool discovering = read_interlocked(discovery_in_progress);
+  const uint32_t restarts = queue.restarts;
+  const bool discovering = discovery_in_progress;
   preq_struct* const request =
       dequeue_drive_request(queue, discovering ? served_queues::urgent_only : served_queues::all);
   if (!request) return false;
@@ -204,7 +200,7 @@ bool issue_next_drive_request(drive_queue_struct& queue) {
 
 [[gnu::noinline]] void issue_while_accepted(drive_queue_struct& queue, uint32_t drive) {
   while (has_room(queue, drive) && issue_next_drive_request(queue)) {
-    if (read_interlocked(queue.queued) == 0) return;
+    if (queue.queued == 0) return;
   }
 }
 
@@ -256,13 +252,13 @@ void queue_drive_request(preq_struct& request, queue_as how) {
 
 void issue_queued_drive_requests(uint32_t drive) {
   drive_queue_struct& queue = drive_queues[drive];
-  if (read_interlocked(queue.queued) != 0) issue_while_accepted(queue, drive);
+  if (queue.queued != 0) issue_while_accepted(queue, drive);
 }
 
 void restart_drive_queue(uint32_t drive) {
   drive_queue_struct& queue = drive_queues[drive];
   OS_atomic_increment(&queue.restarts);
-  if (device_port_frozen(drive) || read_interlocked(queue.outstanding) != 0) return;
+  if (device_port_frozen(drive) || queue.outstanding != 0) return;
   issue_queued_drive_requests(drive);
 }
 
@@ -273,7 +269,7 @@ void fail_outstanding_drive_requests(uint32_t drive) {
     mark_not_sent(*request);
     physical_request_complete(*request);
   }
-  if (read_interlocked(queue.outstanding) == 0) return;
+  if (queue.outstanding == 0) return;
   if (pal_roots[device_path(drive).RootIndex].AdapterState == adapter_failed) {
     fail_requests_of_failed_adapter(drive);
   } else {
@@ -318,7 +314,7 @@ void update_elevator_settings(uint32_t setting) {
   debug_printf(0, "  Latency Cutoff = %u\n", settings[setting].cutoff);
   stack_lock_guard lock;
   IoPathVars.max_elevator_trend_count = elevator_step_size;
-  write_interlocked(latency_cutoff, settings[setting].cutoff);
+  latency_cutoff = settings[setting].cutoff;
 }
 
 void boost_queued_requests_of(const lreq_struct& owner) {

@@ -3,19 +3,19 @@
 
 #include <cstdint>
 
-#include "project_ostrel/services.h"
+#include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
 #include "src/pal/device_info.h"
 #include "src/resource/preq.h"
 
 using preq_queue = intrusive_queue<preq_struct, &preq_struct::elevator_down>;
 
-// The counts are read without the lock, by read_interlocked. Drives don't share cache lines.
+// Drives don't share cache lines.
 struct alignas(64) drive_queue_struct {
-  volatile uint32_t outstanding;  // with the device layer
-  volatile uint32_t queued;       // in the queues below
-  preq_queue int_q;               // urgent
-  preq_queue elev_q;              // the current pass, then the next one, each in block order
+  interlocked<uint32_t> outstanding;  // with the device layer
+  interlocked<uint32_t> queued;       // in the queues below
+  preq_queue int_q;                   // urgent
+  preq_queue elev_q;                  // the current pass, then the next one, each in block order
   preq_queue lowP_q;
   preq_queue spil_q;      // what the next pass could not take
   preq_struct* requeued;  // refused by the drive
@@ -25,10 +25,10 @@ struct alignas(64) drive_queue_struct {
   // Submitted requests whose age the latency cutoff watches, oldest first.
   intrusive_list<preq_struct, &preq_struct::timer_next, &preq_struct::timer_prev> timers;
   preq_struct* reserved_preq;  // for the TEST UNIT READY after a port reset
-  volatile uint32_t long_timeout_outstanding;
-  volatile uint32_t restarts;  // how often it was told that the drive takes requests again
-  uint8_t tur_after_reset;     // waits for its TEST UNIT READY after a port reset
-  uint8_t recheck_write_cache;
+  interlocked<uint32_t> long_timeout_outstanding;
+  interlocked<uint32_t> restarts;  // how often it was told that the drive takes requests again
+  interlocked<uint8_t> tur_after_reset;  // waits for its TEST UNIT READY after a port reset
+  interlocked<uint8_t> recheck_write_cache;
 };
 
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];

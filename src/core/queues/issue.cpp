@@ -76,7 +76,7 @@ bool ends_with_device(const preq_struct& request, uint32_t state) {
 // For a request whose path has no root. Nobody restarts the queue of a device that isn't there, and
 // whatever waited at its head would also block the device that takes the index next.
 bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) {
-  if (read_interlocked(discovery_in_progress) && !pal_discovery_done()) return true;
+  if (discovery_in_progress && !pal_discovery_done()) return true;
   return device.PathsPresent != 0 && request.code.originator_code != ORIG_PASS_THROUGH;
 }
 
@@ -111,7 +111,7 @@ bool competes_with_rebuild(uint32_t type, const drive_params_entry& params) {
 [[gnu::noinline]] bool yields_to_rebuild(const preq_struct& request,
                                          const drive_params_entry& params) {
   const uint32_t drive = request.actual_drive;
-  return read_interlocked(drive_queues[drive].outstanding) > params.rebuild_queue_depth ||
+  return drive_queues[drive].outstanding > params.rebuild_queue_depth ||
          (!is_firmware_request(request) && rebuild_window_holds(drive));
 }
 
@@ -145,7 +145,7 @@ void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
       return download_timeout;
     case SCSI_SRV_ACTION_IN:
       return (request.scsi_cdb[1] & service_action_mask) == read_capacity_16 &&
-                     read_interlocked(drive_queues[drive].outstanding) == 1  // this one
+                     drive_queues[drive].outstanding == 1  // this one
                  ? probe_timeout
                  : usual_timeout;
     case SCSI_START_UNIT:
@@ -182,7 +182,7 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
   } else if (seconds > usual_timeout) {
     request.queue_flags = 1;
     OS_atomic_increment(&queue.long_timeout_outstanding);
-  } else if (read_interlocked(queue.long_timeout_outstanding) != 0) {
+  } else if (queue.long_timeout_outstanding != 0) {
     seconds = long_timeout;  // it may have to wait behind the long one
   }
   timeout_list_insert(&request, seconds, timeout_handler_stage1_abort);
@@ -212,7 +212,7 @@ void address_request(preq_struct& request, const PAL_DEVICE_PATH& path) {
     if (request.p_request_type == platform_adapter) platform.RequestType = PAL_REQ_TYPE_ADAPTER;
   }
   platform.PALRootPtr = path.PALRootPtr;
-  platform.Handle = read_interlocked(path.Handle);
+  platform.Handle = path.Handle;
 }
 
 // Counted among the drive's requests already.
@@ -240,12 +240,12 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   }
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
   if (IoPathVars.pms_running) {
-    pms_drive_load(request.actual_drive, read_interlocked(to.queue.queued) + outstanding);
+    pms_drive_load(request.actual_drive, to.queue.queued + outstanding);
   }
 
   PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
   root->SubmitRequest(root, &request.PALPhyReq);
-  write_interlocked(to.params.last_access_time, OS_time_get());
+  to.params.last_access_time = OS_time_get();
 }
 
 [[gnu::cold]] preq_reject refuse(preq_struct& request, preq_reject reason) {
@@ -271,20 +271,20 @@ preq_reject submit_drive_request(preq_struct& request) {
   request.code.reject_code = reject_none;
 
   if (const uint8_t status = refusal_by_unit_now(request)) return finish_unsent(request, status);
-  const uint32_t limit = read_interlocked(params.qdepth_limit);
-  if (limit != 0 && read_interlocked(queue.outstanding) >= limit) {
+  const uint32_t limit = params.qdepth_limit;
+  if (limit != 0 && queue.outstanding >= limit) {
     return refuse(request, reject_queue_full);
   }
   const PAL_DEVICE_PATH& path = choose_path(request, device);
   if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
-  if (const uint32_t state = read_interlocked(device.DevState); state & DevState::blocked) {
+  if (const uint32_t state = device.DevState; state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);
   }
   if (IoPathVars.bus_reset_occurred) {
     if (const preq_reject reason = held_by_bus_reset(request)) return refuse(request, reason);
   }
-  if (read_interlocked(params.media_error_count) != 0 && media_error_fail_listed_read(request)) {
+  if (params.media_error_count != 0 && media_error_fail_listed_read(request)) {
     physical_request_complete(request);
     return reject_none;
   }
@@ -305,8 +305,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   // While no request is counted, a removal may free the device's handle and another drive may get
   // its index. So the looks above prove nothing if we were held up since.
   const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
-  if (read_interlocked(device.DevState) & DevState::blocked || !path.PALRootPtr ||
-      refusal_by_unit_now(request)) {
+  if (device.DevState & DevState::blocked || !path.PALRootPtr || refusal_by_unit_now(request)) {
     return look_again(request, queue);
   }
   address_request(request, path);

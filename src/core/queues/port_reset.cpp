@@ -54,8 +54,8 @@ void freeze_port(uint32_t root_index) {
     for (uint32_t drive = 0; drive < device_count; drive++) {
       if (!is_on_root(drive, root_index)) continue;
       // The reset takes the place of whatever was planned for the device, but brings none back.
-      uint32_t& state = pal_device(drive).DevState;
-      if (!(state & (DevState::FAILED | DevState::HOT_REMOVED))) write_interlocked(state, 0u);
+      interlocked<uint32_t>& state = pal_device(drive).DevState;
+      if (!(state & (DevState::FAILED | DevState::HOT_REMOVED))) state = 0;
       if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) continue;
       drive_queues[drive].recheck_write_cache = 1;
       any_drive = true;
@@ -88,7 +88,7 @@ void port_reset_complete(uint32_t root_index) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (!is_on_root(drive, root_index)) continue;
     drive_queue_struct& queue = drive_queues[drive];
-    const bool in_use = drive_params[drive].drive_present || read_interlocked(queue.queued) != 0;
+    const bool in_use = drive_params[drive].drive_present || queue.queued != 0;
     if (in_use && pal_device(drive).Flags & device_takes_scsi) {
       queue.tur_after_reset = 1;
       to_ask |= 1u << drive;
@@ -120,7 +120,7 @@ void update_port_freeze_state() {
 }
 
 bool device_port_frozen(uint32_t device) {
-  return read_interlocked(bus_reset[device_path(device).RootIndex].countdown) != 0;
+  return bus_reset[device_path(device).RootIndex].countdown != 0;
 }
 
 void io_freeze_timer_tick(uint32_t index) {

@@ -89,7 +89,7 @@ void update_drive_queue_depth(uint32_t drive) {
   drive_params_entry& params = drive_params[drive];
   if (!params.drive_present && !params.non_disk_device_present) return;
   const queue_depths depths = depths_of(drive);
-  write_interlocked(params.qdepth_limit, depths.firmware);
+  params.qdepth_limit = depths.firmware;
   if (std::exchange(params.bmic_qdepth_limit, depths.host) != depths.host) {
     aio_notify_host(aio_change::other);
   }

@@ -42,15 +42,12 @@ inline logical_cfg* unit_record_of(const preq_struct& request) {
 
 // A boost comes from any thread, while the request is under way.
 inline uint32_t request_type_of(const preq_struct& request) {
-  return request.logical ? read_interlocked(request.logical->request_type) : 0;
+  return request.logical ? request.logical->request_type : 0;
 }
-inline void mark_boosted(lreq_struct& request) {
-  __atomic_fetch_or(&request.request_type, req_boosted, __ATOMIC_RELAXED);
-}
+inline void mark_boosted(lreq_struct& request) { request.request_type |= req_boosted; }
 // Of low priority, and neither urgent nor boosted already.
 inline bool is_boostable(const lreq_struct& request) {
-  return (read_interlocked(request.request_type) & (req_boosted | req_flush | req_host)) ==
-         req_flush;
+  return (request.request_type & (req_boosted | req_flush | req_host)) == req_flush;
 }
 
 // The firmware's own commands to a drive, as against those that serve a unit or the host.

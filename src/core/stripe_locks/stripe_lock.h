@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "project_ostrel/services.h"
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 
 struct lreq_struct;  // src/resource/lreq.h
@@ -14,8 +15,8 @@ struct preq_struct;  // src/resource/preq.h
 struct stripe_lock_entry {
   uint8_t unit;
   uint8_t in_use;
-  uint16_t index;                  // the handle: `stripe_index` of a request
-  volatile uint32_t unlock_count;  // unlocks still owed
+  uint16_t index;                      // the handle: `stripe_index` of a request
+  interlocked<uint32_t> unlock_count;  // unlocks still owed
   uint32_t length;
   uint16_t chain;  // of its unit's hash table
   uint64_t start;

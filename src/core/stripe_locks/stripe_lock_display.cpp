@@ -23,8 +23,7 @@ uint32_t walk(const stripe_lock_entry* lock, Visit visit) {
 
 void print_lock(const stripe_lock_entry& lock) {
   debug_printf(0, "  0x%p idx=0x%03X U=%02u ST=0x%09llX L=%04X u_c=%02u lreq=0x%p ", &lock,
-               lock.index, lock.unit, lock.start, lock.length, read_interlocked(lock.unlock_count),
-               lock.owner);
+               lock.index, lock.unit, lock.start, lock.length, lock.unlock_count, lock.owner);
   if (lock.in_use && lock.owner) {
     debug_printf(0, "(blk=0x%09llX, L=0x%04X)", lock.owner->block, lock.owner->block_count);
   }
@@ -106,8 +105,7 @@ void show_pool() {
     }
     if (!is_listed(lock)) debug_printf(0, " *** Lock not in pool!:\n");
     debug_printf(0, "  %08p idx=0x%03X U=%02u ST=0x%09llX L=%04X u_c=%02u lreq=0x%08p\n", &lock,
-                 lock.index, lock.unit, lock.start, lock.length,
-                 read_interlocked(lock.unlock_count), lock.owner);
+                 lock.index, lock.unit, lock.start, lock.length, lock.unlock_count, lock.owner);
   }
 }
 

@@ -45,8 +45,8 @@
 #include "src/task_management/task_management.h"
 #include "src/tasks/intake/deferred_work.h"
 
-uint8_t startup_discovery_done;
-uint8_t discovery_in_progress;
+interlocked<uint8_t> startup_discovery_done;
+interlocked<uint8_t> discovery_in_progress;
 uint8_t devices_enabled = 1;
 uint8_t dual_domain_detected;
 uint8_t swapped_cables;
@@ -79,14 +79,14 @@ void reset_device_tables(entry_part part) {
 
 void set_discovery_in_progress(bool on) {
   stack_lock_guard lock;
-  write_interlocked(discovery_in_progress, uint8_t{on});
+  discovery_in_progress = on;
 }
 
 // Their handles are about to become meaningless. No deferred work is done meanwhile: it could come
 // to wait for memory that only the requests in the stopped queues can give back.
 void await_drive_commands() {
   for (const drive_queue_struct& queue : drive_queues) {
-    while (read_interlocked(queue.outstanding) != 0) sleep_ticks(1);
+    while (queue.outstanding != 0) sleep_ticks(1);
   }
 }
 
@@ -198,7 +198,7 @@ void finish_rescan(const bay_records& bays) {
     encl_reintegrate_drive(drive);
   }
   drive_set_write_cache_all();
-  write_interlocked(encl_init_needed, uint8_t{1});
+  encl_init_needed = 1;
 }
 
 bool has_expander_or_enclosure() {
@@ -308,12 +308,12 @@ void startup_device_discovery() {
     return;
   }
   if (!accept_topology()) return;
-  write_interlocked(startup_discovery_done, uint8_t{1});
+  startup_discovery_done = 1;
   check_phy_errors();
   show_bandwidths();
   mp_read_raid_drive_logs();
 
-  while (!read_interlocked(startup_complete)) sleep_ticks(1);
+  while (!startup_complete) sleep_ticks(1);
   load_config();
   drive_set_write_cache_all();
   fail_unreadable_host_drives();
@@ -322,7 +322,7 @@ void startup_device_discovery() {
 }
 
 bool discover_devices() {
-  const bool is_rescan = read_interlocked(startup_discovery_done);
+  const bool is_rescan = startup_discovery_done;
   set_discovery_in_progress(true);
   await_drive_commands();
   bay_records bays = empty_tables_but_remember_bays();
@@ -392,7 +392,7 @@ void disable_all_devices() {
     if (global_ris) ris_free_metadata();
   }
   reset_device_tables(entry_part::presence);
-  write_interlocked(startup_discovery_done, uint8_t{0});
+  startup_discovery_done = 0;
 }
 
 void discovery_complete() {

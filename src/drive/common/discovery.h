@@ -11,12 +11,11 @@ void device_table_init();
 // The sweep at start; it loads the configuration, too.
 void startup_device_discovery();
 
-// Written by the task that discovers; others read them through read_interlocked or under the stack
-// lock.
-extern uint8_t startup_discovery_done;  // and no topology was refused
+// Written by the task that discovers.
+extern interlocked<uint8_t> startup_discovery_done;  // and no topology was refused
 // The device table and `drive_params` are being built anew: a drive may be missing, or present with
 // its size unknown. Nothing may be written to the reserved areas meanwhile.
-extern uint8_t discovery_in_progress;
+extern interlocked<uint8_t> discovery_in_progress;
 extern uint8_t devices_enabled;  // until disable_all_devices
 extern uint8_t dual_domain_detected;
 extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid

@@ -194,16 +194,19 @@ constexpr uint8_t no_box = 0xFF;
 constexpr uint8_t no_bay = 0xFF;
 constexpr uint8_t no_ses_element = 0xFF;
 
+// Commands read and change the `interlocked` words. Presence and size change under the stack lock,
+// and so do LEDs and monitoring records. The rest is written by the task that sets the drive up,
+// and then by the background.
 struct drive_params_entry {
-  uint16_t qdepth_limit;
+  interlocked<uint16_t> qdepth_limit;
   uint16_t bmic_qdepth_limit;  // as reported to the host
   uint8_t qdepth_exceeded_printed;
-  uint8_t write_cache_status;  // write_cache_bit
-  uint32_t media_error_count;  // guarded by the lock of the media error list
-  uint32_t last_access_time;
-  uint32_t cached_sectors_read;  // not yet in the monitoring records, as the following
-  uint32_t cached_sectors_written;
-  uint32_t rpm;  // 1: a solid-state drive, 0: not reported
+  uint8_t write_cache_status;               // write_cache_bit
+  interlocked<uint32_t> media_error_count;  // guarded by the lock of the media error list
+  interlocked<uint32_t> last_access_time;
+  interlocked<uint32_t> cached_sectors_read;  // not yet in the monitoring records, as the following
+  interlocked<uint32_t> cached_sectors_written;
+  interlocked<uint32_t> rpm;  // 1: a solid-state drive, 0: not reported
   uint8_t form_factor;
   uint32_t max_unmap_size;
 
@@ -226,7 +229,7 @@ struct drive_params_entry {
   uint16_t supported_log_page_flags;  // drive_log_page_flag
   uint8_t smart_supported;            // drive_smart_flag
   uint8_t predictive_failure_logged;
-  uint8_t predictive_failure_detected;
+  interlocked<uint8_t> predictive_failure_detected;
   uint8_t predictive_failure_save_tray_data;
   uint8_t predictive_failure_ascq;
 
@@ -281,7 +284,7 @@ struct drive_params_entry {
   uint8_t ssd_gas_gauge_flags;  // gas_gauge_flag
   uint16_t power_on_hours;
   uint16_t ssd_percentage_used;
-  uint32_t support_flags;  // drive_support_flag
+  interlocked<uint32_t> support_flags;  // drive_support_flag
 
   uint8_t errors_logged_since_last_mp_save;
   uint8_t array_drive_added;
@@ -291,7 +294,7 @@ struct drive_params_entry {
   uint8_t device_handle_swaps;
   uint64_t previous_device_handles[3];
   uint16_t global_spin_up_time;
-  uint32_t last_time_value;
+  interlocked<uint32_t> last_time_value;
   struct {
     uint32_t reading;
     uint32_t test_state;
@@ -309,7 +312,7 @@ struct drive_params_entry {
   uint8_t max_link_rate;        // phy 0 in the low half, phy 1 in the high
   uint8_t* max_link_rate_ptr;   // the same for phys 2 and up
   uint8_t max_link_rate_bytes;  // its size
-  uint8_t ssd_wearout_service_needed;
+  interlocked<uint8_t> ssd_wearout_service_needed;
   struct {
     uint8_t bus;
     uint8_t device;
@@ -364,8 +367,7 @@ FIELD_TABLE(
     FIELD(max_link_rate_ptr), FIELD(ssd_wearout_service_needed), FIELD(pci_info),
     FIELD(bay_first_seen_time));
 
-// MAX_BMIC_DRIVES entries, from drive_init on. Who changes whether a drive is present, or its size,
-// holds the stack lock; the rest of an entry is written by the task that sets the drive up.
+// MAX_BMIC_DRIVES entries, from drive_init on.
 extern drive_params_entry* drive_params;
 
 inline bool drive_is_ssd(uint32_t drive) { return drive_params[drive].rpm == rpm_solid_state; }

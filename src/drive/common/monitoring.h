@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 
 struct lreq_struct;  // src/resource/lreq.h
@@ -146,19 +147,19 @@ void mp_update_drive_stats(const mp_job& job);
 extern uint16_t mp_status;
 constexpr uint16_t mp_status_bae = 0x1;  // a device broadcast an asynchronous event
 
-extern uint8_t mp_log_busy;      // a log is being written or merged
-extern uint8_t mp_command_busy;  // a command is at the logs: no new write starts
+extern interlocked<uint8_t> mp_log_busy;      // a log is being written or merged
+extern interlocked<uint8_t> mp_command_busy;  // a command is at the logs: no new write starts
 // Waits until neither of the two is set, then sets one for its scope.
 class mp_busy_guard {
  public:
-  explicit mp_busy_guard(uint8_t& flag);
+  explicit mp_busy_guard(interlocked<uint8_t>& flag);
   ~mp_busy_guard();
   mp_busy_guard(const mp_busy_guard&) = delete;
 
  private:
-  uint8_t& flag_;
+  interlocked<uint8_t>& flag_;
 };
 
-extern uint8_t mp_drive_error_recorded;  // since the logs were written last
+extern interlocked<uint8_t> mp_drive_error_recorded;  // since the logs were written last
 
-extern uint8_t drive_attention_flag;  // a drive will fail soon, or is worn out
+extern interlocked<uint8_t> drive_attention_flag;  // a drive will fail soon, or is worn out

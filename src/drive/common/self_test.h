@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/pal/device_info.h"
 
 struct lreq_struct;  // src/resource/lreq.h
@@ -19,5 +20,5 @@ uint32_t save_failed_drive_acl(uint32_t drive, uint8_t reason);
 // The same, and then the drive tests itself if it can; the device is marked failed at the end.
 void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason);
 
-extern uint8_t dst_running[MAX_BMIC_DRIVES];  // guarded by the stack lock
-extern uint8_t dst_debug_verbose;             // a debug setting
+extern interlocked<uint8_t> dst_running[MAX_BMIC_DRIVES];  // guarded by the stack lock
+extern uint8_t dst_debug_verbose;                          // a debug setting

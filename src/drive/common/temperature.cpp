@@ -236,10 +236,10 @@ void drive_read_ie_log_page(uint32_t drive, std::span<uint8_t> buffer, lreq_stru
   }
 
   if (page.asc == failure_predicted) count_prediction(drive, page.ascq, request, buffer);
-  if (drive_has_predicted_failure(drive) && !read_interlocked(monitor_insert_countdown)) {
+  if (drive_has_predicted_failure(drive) && !monitor_insert_countdown) {
     entry.predictive_failure_detected = entry.predictive_failure_save_tray_data = 1;
     entry.predictive_failure_ascq = page.asc == failure_predicted ? page.ascq : 0;
-    write_interlocked(drive_attention_flag, uint8_t{1});
+    drive_attention_flag = 1;
   }
 }
 

@@ -116,7 +116,7 @@ bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struc
   if (drive >= MAX_BMIC_DRIVES) return false;
   stack_lock_guard lock;
   // A reset may have brought the drive's default back.
-  if (__atomic_exchange_n(&drive_queues[drive].recheck_write_cache, 0, __ATOMIC_ACQ_REL)) {
+  if (drive_queues[drive].recheck_write_cache.exchange(0)) {
     set_status(drive, is_status_valid, false);
   }
   const drive_params_entry& entry = drive_params[drive];
@@ -152,8 +152,7 @@ void drive_set_write_cache_all() {
 void drive_recheck_write_cache() {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (drive_counts_as_present(drive) &&
-        read_interlocked(drive_queues[drive].recheck_write_cache)) {
+    if (drive_counts_as_present(drive) && drive_queues[drive].recheck_write_cache) {
       drive_set_write_cache(drive);
     }
   }

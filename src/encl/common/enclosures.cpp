@@ -11,7 +11,7 @@
 #include "src/encl/ses/ses_boxes.h"
 #include "src/pal/device_table.h"
 
-uint8_t encl_init_needed;
+interlocked<uint8_t> encl_init_needed;
 
 namespace {
 

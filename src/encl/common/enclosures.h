@@ -4,13 +4,15 @@
 #include <cstdint>
 #include <span>
 
+#include "src/base/interlocked.h"
+
 struct drive_inquiry;    // src/drive/common/drive_params.h
 struct PAL_DEVICE_INFO;  // src/pal/device_table.h
 
 // Finds the boxes anew and places every drive.
 void encl_init();
 // Set by a discovery, which empties the boxes: the background task runs encl_init.
-extern uint8_t encl_init_needed;
+extern interlocked<uint8_t> encl_init_needed;
 
 // Boxes with and without redundant modules must not be cabled together.
 void encl_check_redundant_cabling();

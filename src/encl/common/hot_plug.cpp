@@ -178,7 +178,7 @@ void drive_added(uint32_t device) {
     return _log_event(event_drive_inserted, {device, 0, 0, drive_location(device)});
 
   // Its counters are not the drive's own until the monitoring has taken it over.
-  write_interlocked(monitor_insert_countdown, uint8_t{UINT8_MAX});
+  monitor_insert_countdown = UINT8_MAX;
   hot_plug_drive = device;
   take_in(device);
   hot_plug_drive = MAX_BMIC_DRIVES;

@@ -432,7 +432,7 @@ handler_result bmic_kivo_init(lreq_struct& request) {
     kivo_build_status_buffer(out, page_of(request, options));
     if (options & kivo_health_log) add_health_log(out);
   }
-  const bool paused = read_interlocked(background_paused_by_host);
+  const bool paused = background_paused_by_host;
   const uint32_t flags =
       (out.cut() || out.length() > room ? kivo_cut : 0) | (paused ? kivo_background_paused : 0);
   const kivo_header header = {

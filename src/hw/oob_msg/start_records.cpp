@@ -248,7 +248,7 @@ health_drive_record drive_record_of(uint32_t drive) {
       .carrier_authentication = entry.authentic_kr_yarrow_carrier,
       .logical_link_rate = static_cast<uint8_t>(rate & link_rate_mask),
       .size = entry.blocks << entry.logical_block_size_shift_factor,
-      .rpm = entry.rpm,
+      .rpm = uint32_t{entry.rpm},
       .max_link_rate = static_cast<uint8_t>(entry.max_link_rate & link_rate_mask),
       .form_factor = entry.form_factor,
       .physical_link_rate = static_cast<uint8_t>(rate >> 4)};

@@ -377,5 +377,5 @@ void AhciInitAdapter(PAL_ROOT* adapter, void* context) {
   fill_operations(*adapter);
   if (adapter_count++ == 0) debug_printf(0, "Ahci Compile: Atomic Bal DPC Across HBA Col Comp \n");
   debug_printf(0, AhciInitPal(*adapter) ? "AhciInitPal PASSED\n\n" : "AhciInitPal FAILED!!\n");
-  write_interlocked<uint8_t>(adapter->ready, 1);
+  adapter->ready = 1;
 }

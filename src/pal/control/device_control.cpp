@@ -57,7 +57,7 @@ uint32_t start_function(uint32_t device, uint32_t path, uint32_t running, Operat
 uint32_t reset_result(uint32_t device, uint32_t status) {
   if (status == pal_success) return status;
   if (!device_is(device, FAILED)) PAL_API_PostDeviceFailEvent(device);
-  return read_interlocked(drive_queues[device].outstanding) ? status : uint32_t{pal_success};
+  return drive_queues[device].outstanding ? status : uint32_t{pal_success};
 }
 
 void have_reset_watched(uint32_t device) {
@@ -153,7 +153,7 @@ void note_reset_start(uint32_t device, uint32_t path) {
 
 void have_write_cache_checked(uint32_t device) {
   if (device >= PALMGR.MaxDrivesOnCtlr || !drive_params[device].drive_present) return;
-  write_interlocked<uint8_t>(drive_queues[device].recheck_write_cache, 1);
+  drive_queues[device].recheck_write_cache = 1;
   bkgnd_queue_work(drive_recheck_write_cache);
 }
 
@@ -202,7 +202,7 @@ uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path) {
     fail_device(device, nullptr, failure_too_many_handle_swaps);
     return pal_failed;
   }
-  write_interlocked(device_path(device, at.path).Handle, handle);
+  device_path(device, at.path).Handle = handle;
   if (!may_go_on_with(device, handle)) {
     fail_device(device, nullptr, failure_too_many_handle_swaps);
     return pal_success;

@@ -17,9 +17,7 @@ constexpr uint32_t reset_retries = 2;
 
 constexpr uint32_t frozen_by_others = IO_FREEZE_BY_PALMGR | IO_FREEZE_BY_PL_REQ;
 
-uint32_t requests_outstanding(uint32_t index) {
-  return read_interlocked(drive_queues[index].outstanding);
-}
+uint32_t requests_outstanding(uint32_t index) { return drive_queues[index].outstanding; }
 
 void freeze(uint32_t index) {
   stack_lock_guard lock;

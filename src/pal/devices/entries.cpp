@@ -40,16 +40,17 @@ void replace_entry(uint32_t index, const PAL_DEVICE_INFO& content) {
   constexpr size_t behind_state = state + sizeof content.DevState;
   auto* const to = reinterpret_cast<uint8_t*>(&pal_device(index));
   const auto* const from = reinterpret_cast<const uint8_t*>(&content);
-  write_interlocked<uint32_t>(pal_device(index).DevState, DevState::HOT_REMOVED);
+  pal_device(index).DevState = DevState::HOT_REMOVED;
   memcpy(to, from, state);
   memcpy(to + behind_state, from + behind_state, sizeof content - behind_state);
-  write_interlocked(pal_device(index).DevState, content.DevState);
+  pal_device(index).DevState = uint32_t{content.DevState};
 }
 
 void fill_entry(const device_placement& place, const PAL_DEVICE_DESCRIPTOR& descriptor) {
   constexpr uint32_t reported_flags = device_unsupported_upstream | device_fan_out_expander;
   PAL_DEVICE_INFO& device = pal_device(place.index);
-  replace_entry(place.index, {.DevPresStatus = 1, .DevState = DevState::HOT_REMOVED});
+  replace_entry(place.index,
+                {.DevPresStatus = 1, .DevState = interlocked<uint32_t>(DevState::HOT_REMOVED)});
   device.Flags = place.flags | (descriptor.Flags & reported_flags);
   device.External = PAL_API_IsExternal(descriptor);
   device.DeviceType = descriptor.DeviceType;
@@ -253,7 +254,7 @@ void PAL_MGR_RemovePath(uint32_t index, uint32_t chosen, vacated_entry what) {
     device.PathsPresent--;
     if (device.Flags & device_has_temporary_entry) PAL_MGR_SetParentPhytoIndex(index, path);
     // The root may free the handle now, while a stray request may still name this path.
-    write_interlocked(device.Path[path].Handle, no_handle);
+    device.Path[path].Handle = no_handle;
   }
   if (device.PathsPresent) {
     PAL_API_SetDeviceActivePath(index);

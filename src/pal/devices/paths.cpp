@@ -52,7 +52,7 @@ void end_affiliation(uint32_t index) {
 }
 
 void activate_path(uint32_t index, uint32_t path) {
-  write_interlocked<uint8_t>(pal_device(index).ActivePath, path);
+  pal_device(index).ActivePath = path;
   if (drive_or_non_disk_present(index) && aio_drive_path_allowed(index)) {
     aio_notify_host(aio_change::other);
   }

@@ -27,7 +27,7 @@ device_placement as_further_path(uint32_t index, const PAL_DEVICE_DESCRIPTOR& de
 
 // While events are held back nobody would clear the old entry, so the device continues in it.
 device_placement with_new_handle(uint32_t index, const PAL_DEVICE_DESCRIPTOR& descriptor) {
-  write_interlocked(device_path(index).Handle, descriptor.Handle);
+  device_path(index).Handle = descriptor.Handle;
   return {device_placement::done, index};
 }
 

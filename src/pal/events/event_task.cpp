@@ -150,7 +150,7 @@ void handle_link_down(const device_event& event) {
   if (phy < device_phy_limit && block.PhyRouteAttr[phy] != route_vacant) {
     add_phy(block.PhyDisableEvents, phy);
     block.PhyDisableEventsOccurred = 1;
-    write_interlocked<uint8_t>(bkgnd_phy_event_flag, 1);
+    bkgnd_phy_event_flag = 1;
   }
   if (is_expander(event.index) && block.Flags & expander_x8_wide_port) {
     follow_port_width(event.index, false);
@@ -276,7 +276,7 @@ uint32_t give_up_drives_that_stay_away() {
     if (away) next_look = ticks_per_second;
     if (away && drive_cache_is_on(drive)) {
       fail_device(drive, nullptr, failure_removed);
-    } else if (!away || read_interlocked(drive_queues[drive].queued) == 0) {
+    } else if (!away || drive_queues[drive].queued == 0) {
       since.reset();
     } else if (!since) {
       since = OS_time_get();

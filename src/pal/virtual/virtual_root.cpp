@@ -53,7 +53,7 @@ uint32_t PAL_VM_Interrupt(PAL_ROOT* root, uint64_t message) {
   uint32_t ours = 0;
   interrupts_running++;
   for (PAL_ROOT* adapter = first_adapter(*root); adapter; adapter = next_adapter(*adapter)) {
-    if (read_interlocked(adapter->ready) && adapter->vCallIn.interrupt) {
+    if (adapter->ready && adapter->vCallIn.interrupt) {
       ours |= adapter->vCallIn.interrupt(adapter, message);
     }
   }
@@ -92,7 +92,7 @@ void withdraw_handles(PAL_ROOT& root) {
     for (PAL_DEVICE_PATH& path : pal_device(index).Path) {
       PAL_VM_HANDLE* const handle = vm_handle_of(path.Handle);
       if (!handle || path.PALRootPtr != &root) continue;
-      write_interlocked(path.Handle, no_handle);
+      path.Handle = no_handle;
       root.FreeMemory(pal_general_pool, handle);
     }
   }
@@ -103,7 +103,7 @@ void PAL_VM_ShutdownAdapter(uint32_t root_index) {
   PAL_ROOT& root = pal_roots[root_index];
   withdraw_handles(root);
   for (PAL_ROOT* adapter = first_adapter(root); adapter; adapter = RemoveVirtualPal(adapter)) {
-    write_interlocked<uint8_t>(adapter->ready, 0);
+    adapter->ready = 0;
     await_running_interrupts();
     if (adapter->vCallIn.clean_up) adapter->vCallIn.clean_up(adapter);
   }

@@ -35,7 +35,7 @@ constexpr int32_t idle_ticks = 1000;
 constexpr uint32_t requests_per_deferred_section = 128;
 
 VM_TASK vm_tasks[vm_task_limit];
-volatile uint32_t vm_task_count;
+interlocked<uint32_t> vm_task_count;
 event_group vm_events;
 
 submission_queue take_batch(VM_TASK& task) {

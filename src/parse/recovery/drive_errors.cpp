@@ -114,7 +114,7 @@ bool is_expected_answer(const preq_struct& request, const decoded_sense& sense) 
   constexpr uint8_t asc_power_on_or_reset = 0x29;
   if (request.iop_scsi_status == scsi_task_set_full) return true;
   if (sense.key == sense_unit_attention && sense.asc == asc_power_on_or_reset) {
-    return !read_interlocked(startup_discovery_done) || read_interlocked(discovery_in_progress);
+    return !startup_discovery_done || discovery_in_progress;
   }
   switch (request.scsi_cdb[0]) {
     case SCSI_TEST_UNIT_READY:
@@ -206,7 +206,7 @@ void append_locked(uint32_t drive, drive_error_record entry) {
   }
   if (params.errors_logged_since_last_mp_save > errors_worth_saving &&
       ris_performance_time_delay() == hourly_monitoring) {
-    write_interlocked<uint8_t>(mp_drive_error_recorded, 1);
+    mp_drive_error_recorded = 1;
   }
 }
 
@@ -262,7 +262,7 @@ void count_reallocation(const preq_struct& request) {
   mp_increment_counter(request.actual_drive, mp_reallocated_sectors);
   if (is_bypass(request) || !request.logical) return;
   const lreq_struct& parent = *request.logical;
-  if (read_interlocked(parent.request_type) == req_surface_analysis && parent.volume_data) {
+  if (parent.request_type == req_surface_analysis && parent.volume_data) {
     parent.volume_data->surface.blocks_reassigned++;
   }
 }
@@ -271,7 +271,7 @@ void drive_predictive_failure_sense(uint32_t drive, uint8_t ascq) {
   stack_lock_guard lock;
   drive_params_entry& params = drive_params[drive];
   mp_increment_counter(drive, mp_predictive_failure_errors);
-  write_interlocked<uint8_t>(drive_attention_flag, 1);
+  drive_attention_flag = 1;
   params.predictive_failure_logged = params.predictive_failure_detected = 1;
   params.predictive_failure_ascq = ascq;
   const uint8_t gauge = params.ssd_gas_gauge_flags & (gas_gauge_workload_page | gas_gauge_worn_out);

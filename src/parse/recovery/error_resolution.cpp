@@ -51,7 +51,7 @@ next_step give_drive_up(preq_struct& request, failure_reason reason) {
 }
 
 void check_phys_now_and_then() {
-  const uint32_t last = read_interlocked(last_phy_error_check_time);
+  const uint32_t last = last_phy_error_check_time;
   if (last && OS_time_get() - last <= phy_check_interval) return;
   check_phy_errors(error_task_lreq, {recovery.work_buffer, recovery_work_sectors * block_size});
 }

@@ -97,7 +97,7 @@ uint32_t raid0_check_sub_operations(const logical_cfg&, uint32_t* buffers) {
 
 stripe_order raid0_stripe_order(const lreq_struct& request) {
   if (request.command == BMIC_WRITE) return order_for(request, stripe_order::hold_lock);
-  const bool shared = read_interlocked(IoPathVars.background_stripe_lock_unit) == request.unit;
+  const bool shared = IoPathVars.background_stripe_lock_unit == request.unit;
   return shared ? read_order(request) : stripe_order::ignore_locks;
 }
 

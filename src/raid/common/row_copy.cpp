@@ -107,7 +107,7 @@ preq_struct* build_chunk(const row_operation& operation, const row_plan& plan, l
     use_buffer(read, accumulates ? result + uint64_t{i + 1} * count * block_size : result, node);
     if (accumulates) xor_on_completion(read, result);
     read.sequence = &head;
-    write_interlocked(sa.current_block[plan.drives[i]], block);
+    sa.current_block[plan.drives[i]] = block;
     reads.append(read);
   }
   return reads.first;

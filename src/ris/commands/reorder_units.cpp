@@ -127,7 +127,7 @@ void follow_with_running_work(const unit_order& order) {
     rebuild_cfg = IoPathVars.expand_needed ? &ris_previous_unit(unit) : &ris_unit(unit);
   }
   if (!IoPathVars.rebuild_running) return;
-  write_interlocked(IoPathVars.background_stripe_lock_unit, int32_t{rebuild_state.rebuild_unit});
+  IoPathVars.background_stripe_lock_unit = rebuild_state.rebuild_unit;
   rebuild_needed = 1;
 }
 

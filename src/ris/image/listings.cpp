@@ -118,7 +118,7 @@ void print_state(uint32_t unit, const logical_cfg& layout) {
                layout.primary_drive_count * layout.num_parity_groups, layout.num_parity_groups,
                enabled(ris_unit_cache_enabled(unit)),
                layout.more_unit_flags & unit_direct_path_allowed ? "all" : "dis",
-               enabled(read_interlocked(aio_unit_enabled[unit])), "dis");
+               enabled(aio_unit_enabled[unit]), "dis");
   debug_printf(0, "  offset=0x%llX logical_blks=0x%llX(%uGiB) blksize=%u\n", layout.offset_to_data,
                layout.blocks_on_volume, layout.blocks_on_volume >> 21, 512);
   debug_printf(0, "  uf=0x%X srf=0x%X dt=%u pdm=%u psf=%u bd=0x%X naz/wz=0x%X/%X muf=0x%X\n",

@@ -98,7 +98,7 @@ uint32_t ris_repair_copies(const ris_metadata& adopted,
                            std::span<const uint16_t, MAX_BMIC_DRIVES> index_in_image) {
   stack_lock_guard lock;
   while (ris_save_in_progress) sleep_ticks(1);
-  write_interlocked(ris_save_in_progress, uint8_t{1});
+  ris_save_in_progress = 1;
   xrram_node* node;
   auto& scratch = *static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &node, 1));
 
@@ -110,6 +110,6 @@ uint32_t ris_repair_copies(const ris_metadata& adopted,
   });
 
   XRRAM_Free(node);
-  write_interlocked(ris_save_in_progress, uint8_t{0});
+  ris_save_in_progress = 0;
   return repaired;
 }

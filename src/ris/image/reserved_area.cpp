@@ -237,8 +237,7 @@ uint8_t ris_write_drive_region(uint32_t drive, uint32_t sector, uint32_t length,
   const ris_write write = {.drive = drive, .sector = sector, .data = buffer, .length = length};
   internal_command_desc command;
   uint8_t status = 0;
-  if (!read_interlocked(discovery_in_progress) &&
-      ris_prepare_write(write, command, physical, logical)) {
+  if (!discovery_in_progress && ris_prepare_write(write, command, physical, logical)) {
     for (uint32_t attempt = 0; attempt < tries; attempt++) {
       status = transfer_once(command);
       if (!command_failed(status) || trying_again_is_useless(physical)) break;

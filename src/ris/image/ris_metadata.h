@@ -175,7 +175,7 @@ struct ris_ctlr {
   uint16_t max_drive_queue_depth;
   uint16_t elevator_trend_count;
   uint16_t reserved_120;
-  uint16_t performance_time_delay;  // minutes between monitoring passes; 0: none
+  interlocked<uint16_t> performance_time_delay;  // minutes between monitoring passes; 0: none
   uint8_t drive_cfg_flags;
   uint8_t post_prompt_timeout;
   uint8_t rebuild_priority;
@@ -184,7 +184,7 @@ struct ris_ctlr {
   uint8_t dev_path_sel_method;
   uint8_t misc_cfg_flags;
   uint8_t ris_migration_flags;
-  uint32_t surface_time_delay;  // in tenths of a second; 0: no surface analysis
+  interlocked<uint32_t> surface_time_delay;  // in tenths of a second; 0: no surface analysis
   uint32_t os_specific;
   uint32_t ctlr_pci_id;
   uint16_t ctlr_fw_version;  // major * 100 + minor

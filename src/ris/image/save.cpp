@@ -26,7 +26,7 @@
 
 uint8_t ris_is_valid_for_saving;
 interlocked<uint8_t> ris_save_pending;
-uint8_t ris_save_in_progress;
+interlocked<uint8_t> ris_save_in_progress;
 uint8_t ris_save_redo;
 uint8_t ris_old_layout_on_drives;
 uint32_t ris_last_save_time;
@@ -217,7 +217,7 @@ void save_once() {
 bool claim_saving() {
   stack_lock_guard lock;
   if (ris_save_in_progress) return false;
-  write_interlocked(ris_save_in_progress, uint8_t{1});
+  ris_save_in_progress = 1;
   saving_task = current_task();
   return true;
 }
@@ -253,7 +253,7 @@ void save_ris() {
     save_once();
     if (!ris_save_redo && may_go_on()) remember_signature();
   } while (ris_save_redo && may_go_on());
-  write_interlocked(ris_save_in_progress, uint8_t{0});
+  ris_save_in_progress = 0;
 }
 
 bool ris_suspend_saves(uint32_t longest_wait) {
@@ -267,7 +267,7 @@ bool ris_suspend_saves(uint32_t longest_wait) {
 
 void ris_resume_saves() {
   stack_lock_guard lock;
-  write_interlocked(ris_save_in_progress, uint8_t{0});
+  ris_save_in_progress = 0;
   if (std::exchange(ris_save_redo, 0)) ris_save_pending = 1;
 }
 

@@ -19,7 +19,7 @@ namespace {
 
 // Bit maps of units. The stack lock guards everything here; `held` is also read without it.
 uint64_t changed_since_snapshot;
-uint64_t held;  // those, and the units whose change is being written
+interlocked<uint64_t> held;  // those, and the units whose change is being written
 
 using write_queue = intrusive_queue<lreq_struct, &lreq_struct::next_retry>;
 write_queue kept_writes;
@@ -62,13 +62,11 @@ void complete_writes_that_may_end() {
 void ris_hold_writes_until_saved(uint32_t unit) {
   stack_lock_guard lock;
   changed_since_snapshot |= unit < unit_count ? uint64_t{1} << unit : UINT64_MAX;
-  write_interlocked(held, held | changed_since_snapshot);
+  held |= changed_since_snapshot;
   ris_save_pending = 1;
 }
 
-bool ris_writes_are_held(uint32_t unit) {
-  return unit < unit_count && read_interlocked(held) >> unit & 1;
-}
+bool ris_writes_are_held(uint32_t unit) { return unit < unit_count && held >> unit & 1; }
 
 bool ris_keep_write_until_saved(lreq_struct& request) {
   if (!ris_writes_are_held(request.unit) || !acknowledges_write(request)) return false;
@@ -87,7 +85,7 @@ bool ris_keep_write_until_saved(lreq_struct& request) {
 void ris_note_snapshot_taken() { changed_since_snapshot = 0; }
 
 void ris_note_snapshot_saved() {
-  write_interlocked(held, changed_since_snapshot);
+  held = changed_since_snapshot;
   if (!kept_writes.empty()) wake_idle_task();
 }
 
@@ -95,7 +93,7 @@ bool ris_save_held_changes() {
   constexpr uint32_t longest_wait =
       60 * ticks_per_second;  // for a removal that is being dealt with
   const uint32_t begin = OS_time_get();
-  const auto unsaved = [] { return global_ris && read_interlocked(held) != 0; };
+  const auto unsaved = [] { return global_ris && held != 0; };
   while (unsaved() && ris_can_be_saved_later() && OS_time_get() - begin < longest_wait) {
     save_ris();
     if (unsaved()) sleep_serving_deferred_work();

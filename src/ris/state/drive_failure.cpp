@@ -252,7 +252,7 @@ bool bring_up(uint32_t drive) {
     return false;
   }
   drive_params[drive].drive_spin_state = drive_spinning;
-  write_interlocked(pal_device(drive).DevState, 0u);
+  pal_device(drive).DevState = 0;
   debug_printf(0, "Spinning up failed D%03u...\n", drive);
   encl_bring_up_drive(drive, drive_setup_buffer(buffer, drive_setup_buffer_size));
   SHRAM_Free(buffer);

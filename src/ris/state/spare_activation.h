@@ -10,8 +10,8 @@ struct logical_cfg;
 
 struct unit_pending {
   uint8_t media_exchanged;
-  uint8_t spare_activation;            // its spares turn: the PARSE task may put one in
-  uint8_t spare_activation_requested;  // the background spins its spares up first
+  interlocked<uint8_t> spare_activation;  // its spares turn: the PARSE task may put one in
+  interlocked<uint8_t> spare_activation_requested;  // the background spins its spares up first
 };
 extern unit_pending unit_pending_flags[unit_count];
 

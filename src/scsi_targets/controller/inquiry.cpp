@@ -240,7 +240,7 @@ handler_result send_unit_page(lreq_struct& request, const logical_cfg& unit) {
               uint16_t{bios.cylinders}, bios.heads, bios.sectors, unit.fault_tolerance_mode, {}});
     }
     case page_direct_path: {
-      const bool enabled = read_interlocked(aio_unit_enabled[number]);
+      const bool enabled = aio_unit_enabled[number];
       const auto state = static_cast<uint8_t>(aio_unit_configured(number) | enabled << 1);
       return send_page(request, direct_path{state, {}});
     }

@@ -37,7 +37,7 @@ constexpr uint32_t fine_step = 16;
 constexpr uint32_t coarse_step = 256;
 constexpr uint32_t most_steps = 0x7F;
 
-uint32_t verbosity;  // of the host's reports; written by the debug command line only
+interlocked<uint32_t> verbosity;  // of the host's reports; written by the debug command line only
 
 uint8_t flags_in_effect(uint8_t flags) { return flags & ext_older_formats ? flags & 0x0F : flags; }
 
@@ -151,7 +151,7 @@ void show_report(uint8_t flags) {
 handler_result scsi_report_luns(lreq_struct& request) {
   lun_list list = list_for(request.CmdCdb[1], lun_list::memory::wait);
   rll_build_reply(list);
-  print_report_logical_luns(list, read_interlocked(verbosity));
+  print_report_logical_luns(list, verbosity);
   return reply_allocated(request, &list.header(), list.length(),
                          from_bytes<be32>(&request.CmdCdb[6]));
 }
@@ -161,7 +161,7 @@ void cli_set_rll_dbg(uint32_t argc, char** argv) {
     debug_printf(0, "   Usage:set rll_dbg <#>\n");
     return;
   }
-  write_interlocked(verbosity, static_cast<uint32_t>(cli_parse_number(argv[0])));
+  verbosity = static_cast<uint32_t>(cli_parse_number(argv[0]));
   debug_printf(0, "   ReportLogicalLuns debug output verbosity is %d\n", verbosity);
 }
 

@@ -138,8 +138,7 @@ bool add_pages(mode_reply& reply, uint8_t code, const logical_cfg& unit) {
                                        .precompensation_start = cylinders,
                                        .reduced_current_start = cylinders});
   }
-  if (wanted(page_caching))
-    reply.add_page(caching_page{.read_cache_disabled = !read_interlocked(cache.enabled)});
+  if (wanted(page_caching)) reply.add_page(caching_page{.read_cache_disabled = !cache.enabled});
   if (wanted(page_control)) reply.add_page(control_page);
   if (code == page_protocol_port) reply.add_page(protocol_port_page);
   if (wanted(page_exceptions)) reply.add_page(exceptions_page);

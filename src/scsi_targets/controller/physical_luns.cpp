@@ -23,7 +23,7 @@
 #include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/tasks/intake/cfg_table.h"
 
-uint32_t ciss_rpl_verbosity;
+interlocked<uint32_t> ciss_rpl_verbosity;
 
 namespace {
 
@@ -407,7 +407,7 @@ lun_address_mode rpl_lun_address_mode(uint32_t device) {
 
 handler_result ciss_report_physical_luns(lreq_struct& request) {
   const uint8_t ext_flags = request.CmdCdb[1];
-  const uint32_t verbosity = read_interlocked(ciss_rpl_verbosity);
+  const uint32_t verbosity = ciss_rpl_verbosity;
   if (format_of(ext_flags) >= report_format::first_unknown) {
     if (verbosity) debug_printf(0, "CISS RPL DATA (ExtFlags=0x%X) Not Supported\n", ext_flags);
     return refuse(request, sense_invalid_field, command_invalid);
@@ -430,7 +430,7 @@ void cli_set_ciss_rpl_dbg(uint32_t argc, char** argv) {
     debug_printf(0, "   Usage:set ciss_rpl_dbg <#>\n");
     return;
   }
-  write_interlocked(ciss_rpl_verbosity, static_cast<uint32_t>(cli_parse_number(argv[0])));
+  ciss_rpl_verbosity = static_cast<uint32_t>(cli_parse_number(argv[0]));
   debug_printf(0, "   CISS ReportPhysicalLuns debug output verbosity is %d\n", ciss_rpl_verbosity);
 }
 

@@ -94,7 +94,7 @@ void tape_record_refresh(const conversation& with) {
 
 std::optional<tape_record> current_record(const conversation& with) {
   if (!drive_is_tape(with.device)) return tape_record_collect(with);
-  if (read_interlocked(drive_queues[with.device].outstanding) == 0) tape_record_refresh(with);
+  if (drive_queues[with.device].outstanding == 0) tape_record_refresh(with);
   stack_lock_guard lock;
   return tape_record_cache[with.device];
 }

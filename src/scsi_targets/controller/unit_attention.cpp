@@ -48,8 +48,7 @@ void log_attention(const lreq_struct& request, uint8_t attentions) {
   const uint64_t tag = request.host_object.transport.data->command_list->tag;
   debug_printf(0, "Returning Unit Attention, U%02u uabm=0x%02X tag=0x%X%08X cmds=%u\n",
                request.unit, attentions, static_cast<uint32_t>(tag >> 32),
-               static_cast<uint32_t>(tag),
-               read_interlocked(IoPathVars.cmds) + read_interlocked(IoPathVars.oob_cmds));
+               static_cast<uint32_t>(tag), IoPathVars.cmds + IoPathVars.oob_cmds);
 }
 
 }  // namespace

@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t large_write = 64;  // blocks
 
-uint32_t& host_requests_of(const lreq_struct& request) {
+interlocked<uint32_t>& host_requests_of(const lreq_struct& request) {
   return IoPathVars.io_vars[request.unit].active_host_request_count;
 }
 
@@ -41,7 +41,7 @@ void count_host_write(lreq_struct& request) {
 callback_result host_read_done_accounting(lreq_struct* request, void*, uint8_t) {
   OS_atomic_decrement(&host_requests_of(*request));
   if (OS_atomic_decrement(&IoPathVars.active_host_read_count) == 0) {
-    write_interlocked(IoPathVars.last_host_read_completion_time, OS_timestamp());
+    IoPathVars.last_host_read_completion_time = OS_timestamp();
   }
   return callback_result::answer_host;
 }

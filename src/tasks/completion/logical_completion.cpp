@@ -53,7 +53,7 @@ void wake_waiter(lreq_struct& request) {
     if (task != task_PARSE) return retry_logical_request(request);
     reason = wake_to_retry;
   }
-  write_interlocked(request.wake_id, reason);
+  request.wake_id = reason;
   wake_suspended_task(task);
 }
 
@@ -184,7 +184,7 @@ void logical_request_complete(lreq_struct* request) {
 void wait_for_logical_request(lreq_struct& request) {
   while (true) {
     suspend_until_complete();
-    const uint16_t reason = read_interlocked(request.wake_id);
+    const uint16_t reason = request.wake_id;
     if (reason == wake_nobody) return;
     if (reason != wake_to_retry) continue;  // woken for something else
     request.wake_id = task_PARSE;

@@ -46,7 +46,7 @@ void note_drive_start(const preq_struct& request) {
 void reset_after_overrun(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   const uint32_t status = PAL_API_ResetDevice(drive, the_active_path);
-  const uint32_t commands = read_interlocked(drive_queues[drive].outstanding);
+  const uint32_t commands = drive_queues[drive].outstanding;
   debug_printf(0, "Overrun on D%03u - Resetting device, cmds=%u\n", drive, commands);
   if (status != pal_success && status != pal_reset_busy) {
     debug_printf(0, "D%03u reset failed, cmds=%u\n", drive, commands);

@@ -21,8 +21,7 @@ bool drive_was_full(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   return request.iop_error == SMGR_ERR_COMPLETION &&
          request.iop_scsi_status == scsi_task_set_full &&
-         (read_interlocked(drive_queues[drive].outstanding) != 0 ||
-          drive_params[drive].accel_io_path_enabled);
+         (drive_queues[drive].outstanding != 0 || drive_params[drive].accel_io_path_enabled);
 }
 
 void freeze_if_unreachable(const preq_struct& request, const PAL_DEVICE_INFO& device) {
@@ -92,7 +91,7 @@ verdict prepare_retry(preq_struct& request, const PAL_DEVICE_INFO& device) {
   }
   if (drive_was_full(request)) {
     request.driver_status = 0;
-    if (drive_is_host_side(request.actual_drive)) write_interlocked(wear_poll_time, 0u);
+    if (drive_is_host_side(request.actual_drive)) wear_poll_time = 0;
     return verdict::retry;
   }
   if (request.retry_count == 0) return verdict::give_up;

@@ -146,8 +146,7 @@ void take_over(ciss_cmd& command, lreq_struct& request) {
 }
 
 bool must_report_attention(const lreq_struct& request) {
-  return IoPathVars.ua_support &&
-         (read_interlocked(IoPathVars.PendingUA_Actions) || request.unit >= unit_count);
+  return IoPathVars.ua_support && (IoPathVars.PendingUA_Actions || request.unit >= unit_count);
 }
 
 // A diagnostic option: such reads are good without being done.

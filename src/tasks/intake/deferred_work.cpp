@@ -17,7 +17,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint8_t debug_request_in_progress;
+interlocked<uint8_t> debug_request_in_progress;
 uint32_t total_logical_retries;
 uint32_t total_flush_lgcl_retries;
 
@@ -84,7 +84,7 @@ void note_end_of_work() {
 void request_deferred_work() {
   {
     stack_lock_guard lock;
-    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{1});
+    IoPathVars.dispatch_ready_logical_needed = 1;
   }
   wake_parse_task();
 }
@@ -143,7 +143,7 @@ void dispatch_queued_requests() {
 }
 
 void process_deferred_work() {
-  if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
+  if (!IoPathVars.dispatch_ready_logical_needed) return;
   while (auto* request = take_first(IoPathVars.retry_q)) {
     dispatch_again(*request);
   }
@@ -156,7 +156,7 @@ void process_deferred_work() {
 }
 
 void process_deferred_work_between_commands() {
-  if (!read_interlocked(IoPathVars.dispatch_ready_logical_needed)) return;
+  if (!IoPathVars.dispatch_ready_logical_needed) return;
   process_deferred_work();
   dispatch_debug_request();
   take_mailbox_command();

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct lreq_struct;
 
 void queue_for_dispatch(lreq_struct* request);
@@ -17,7 +19,7 @@ extern uint32_t total_flush_lgcl_retries;  // of cache flushes
 // For the debug command line, one at a time: dispatched like a host command, once no other command
 // is being handled. Clear the flag when the request has completed. False when the tasks are to stop: nobody would dispatch it.
 [[nodiscard]] bool queue_debug_request(lreq_struct& request);
-extern uint8_t debug_request_in_progress;
+extern interlocked<uint8_t> debug_request_in_progress;
 // For work in a queue of another room that the PARSE task serves. Queue the work first.
 void request_deferred_work();
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "project_ostrel/services.h"
+#include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/scsi_codes.h"
 #include "src/cli/print/severity.h"

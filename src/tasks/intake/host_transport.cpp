@@ -27,7 +27,7 @@ const host_transport_row* find_transport(uint32_t identifier) {
 
 // The throttled intake waits for a number of completions.
 void count_down_suspension() {
-  const uint32_t awaited = read_interlocked(IoPathVars.parse_suspend_reqs);
+  const uint32_t awaited = IoPathVars.parse_suspend_reqs;
   if (awaited == 0 || awaited > max_parse_suspend_reqs) return;
   if (OS_atomic_decrement(&IoPathVars.parse_suspend_reqs) == 0) {
     OS_event_flags_set(&IoPathVars.parse_events, event_parse_throttle, event_set);
@@ -48,9 +48,8 @@ void host_transport_select(uint32_t identifier) {
 uint32_t host_transport_shutdown() {
   const host_transport_row& transport = IoPathVars.transport;
   if (transport.identifier == transport_none) return 0;
-  if (read_interlocked(IoPathVars.cmds) || read_interlocked(IoPathVars.oob_cmds) ||
-      read_interlocked(IoPathVars.logical_io_submitted) !=
-          read_interlocked(IoPathVars.logical_io_completed)) {
+  if (IoPathVars.cmds || IoPathVars.oob_cmds ||
+      IoPathVars.logical_io_submitted != IoPathVars.logical_io_completed) {
     log_error("cannot shutdown host transport %u while there is outstanding host I/O\n",
               transport.identifier);
     return 1;
@@ -82,6 +81,6 @@ uint32_t complete_host_request(host_object& object) {
   const host_transport_row* row = find_transport(object.type);
   if (!row || !row->complete) return 0;
   const uint32_t result = row->complete(object.transport);
-  if (IoPathVars.pms_running && read_interlocked(IoPathVars.cmds) == 0) pms_host_idle();
+  if (IoPathVars.pms_running && IoPathVars.cmds == 0) pms_host_idle();
   return result;
 }

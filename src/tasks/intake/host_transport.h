@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 
 struct ciss_cmd;     // src/tasks/intake/command_list.h
@@ -49,7 +50,7 @@ const char* print_host_object(const void* object, uint32_t size, uint32_t depth)
 // One buffer for scatter-gather lists of any length, which requests share when LPRAM has no room.
 struct shared_sg_buffer {
   void* list;  // null until the array stack has started
-  volatile uint32_t users;
+  interlocked<uint32_t> users;
 };
 extern shared_sg_buffer host_sg_buffer;
 

@@ -64,8 +64,8 @@ lreq_struct* accept(ciss_cmd& command) {
   const uint8_t stamped = IoPathVars.pms_running;
   const uint32_t now = stamped ? OS_timestamp() : 0;
   if (stamped) pms_command_taken(held);
-  uint32_t& average = IoPathVars.accumulated_cmds;
-  average = average * 1023 / 1024 + read_interlocked(IoPathVars.oob_cmds) + held;
+  interlocked<uint32_t>& average = IoPathVars.accumulated_cmds;
+  average = average * 1023 / 1024 + IoPathVars.oob_cmds + held;
 
   lreq_struct* request = IoPathVars.transport.accept(command);
   if (!request) {
@@ -84,7 +84,7 @@ struct intake {
 
 bool has_request_for_a_command() {
   // Some free requests may be at hand for single processors: counting those takes longer.
-  return read_interlocked(IoPathVars.logical_list_index) > reserved_logical_requests ||
+  return IoPathVars.logical_list_index > reserved_logical_requests ||
          lreq_free_count() > reserved_logical_requests;
 }
 
@@ -164,17 +164,17 @@ void throttle() {
   const uint32_t limit = IoPathVars.max_lreqs_to_submit;
   const uint32_t share = limit / 8;
   if (share <= 4 || outstanding_logical_io() <= limit) return;
-  write_interlocked(IoPathVars.parse_suspend_reqs, std::min(share, max_parse_suspend_reqs));
+  IoPathVars.parse_suspend_reqs = std::min(share, max_parse_suspend_reqs);
   uint32_t seen;
   OS_event_flags_get(&IoPathVars.parse_events, event_parse_throttle, event_wait, &seen, 1);
-  write_interlocked(IoPathVars.parse_suspend_reqs, 0u);
+  IoPathVars.parse_suspend_reqs = 0;
 }
 
 }  // namespace
 
 void take_mailbox_command() {
   if (!kivo_channel.periodic_sampling_command_ready_for_parse) return;
-  if (read_interlocked(threads_stop_requested)) return;  // the drives are gone
+  if (threads_stop_requested) return;  // the drives are gone
   const bool sound = kivo_take_command();
   lreq_struct* request = sound ? IoPathVars.transport.accept(kivo_command) : nullptr;
   // Either way it counts as outstanding until it is complete, like a host's command.
@@ -211,8 +211,8 @@ void parse_after_lockup() {
 
 uint32_t outstanding_logical_io() {
   // Completed first: a command that ends between the two reads must not make the difference wrap.
-  const uint32_t completed = read_interlocked(IoPathVars.logical_io_completed);
-  return read_interlocked(IoPathVars.logical_io_submitted) - completed;
+  const uint32_t completed = IoPathVars.logical_io_completed;
+  return IoPathVars.logical_io_submitted - completed;
 }
 
 bool counts_as_outstanding(const lreq_struct& request) {

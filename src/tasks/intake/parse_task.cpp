@@ -18,7 +18,7 @@ const lreq_struct* quiesce_wait_logical;
 void parse_task(uintptr_t) {
   wait_for_secondary_adapters();
   controller_stack_start();
-  write_interlocked(stack_ready, uint8_t{1});
+  stack_ready = 1;
 
   uint32_t seen;
   OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen, no_time_limit);
@@ -30,7 +30,7 @@ void parse_task(uintptr_t) {
     process_deferred_work_between_commands();
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
-      if (read_interlocked(cache.enabled)) wake_parse_task();
+      if (cache.enabled) wake_parse_task();
     }
     run_spare_activation();
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,

@@ -138,7 +138,7 @@ void heartbeat_task(uintptr_t) {
   uint32_t seen;
   while (true) {
     OS_event_flags_get(&heartbeat_events, event_heartbeat, event_wait_main, &seen, no_time_limit);
-    if (read_interlocked(threads_stop_requested)) break;
+    if (threads_stop_requested) break;
     heartbeat_tick();
   }
   // Before the farewell: after the last one the host may free everything.

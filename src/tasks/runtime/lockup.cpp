@@ -21,8 +21,8 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
-volatile uint32_t lockup_in_progress;
-uint32_t lockup_code;
+interlocked<uint32_t> lockup_in_progress;
+interlocked<uint32_t> lockup_code;
 uint32_t lockup_detail;
 uint32_t lockup_time;
 std::atomic<uint32_t> lockup_raised;

@@ -6,10 +6,11 @@
 #include <cstdint>
 #include <source_location>
 
+#include "src/base/interlocked.h"
 #include "src/tasks/runtime/lockup_codes.h"
 
-extern volatile uint32_t lockup_in_progress;
-extern uint32_t lockup_code;  // 0 while no lock-up is recorded
+extern interlocked<uint32_t> lockup_in_progress;
+extern interlocked<uint32_t> lockup_code;  // 0 while no lock-up is recorded
 extern uint32_t lockup_detail;
 extern uint32_t lockup_time;  // OS_timestamp
 // The latest code, also of a lock-up that comes during another one; dumps don't count.

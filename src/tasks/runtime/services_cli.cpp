@@ -11,7 +11,7 @@
 namespace {
 
 const char* running_text(const service_state& state) {
-  return read_interlocked(state.running) ? "Running" : "Stopped";
+  return state.running ? "Running" : "Stopped";
 }
 
 void show(uint32_t, char**) {
@@ -65,7 +65,7 @@ void restart(uint32_t argc, char** argv) {
 void stop(uint32_t argc, char** argv) {
   service_state* state = find_service(argc, argv, "stop");
   if (!state) return;
-  if (read_interlocked(state->running)) {
+  if (state->running) {
     service_stop(*state);
   } else {
     debug_printf(0, "Service %d is already stopped\n", state->id);

@@ -49,7 +49,7 @@ void announce(void (*hook)(service_state&), service_state& state, const char* te
 
 int32_t service_announce_start(service_state& state) {
   if (!service_start_allowed(state)) {
-    write_interlocked<uint8_t>(state.running, 0);
+    state.running = 0;
     return -1;
   }
   const service_desc& service = *state.descriptor;
@@ -72,7 +72,7 @@ bool set_running(service_state& state, uint32_t delay) {
   state.delay_start = OS_time_get();
   state.delay_pending = delay != 0;
   // Last: from here on the SERVICES task reads the rest.
-  write_interlocked<uint8_t>(state.running, 1);
+  state.running = 1;
   return true;
 }
 
@@ -91,7 +91,7 @@ int32_t start_now_or_later(service_state& state, uint32_t delay_ms) {
 uint32_t serve(service_state& state) {
   constexpr uint32_t nothing_to_do = 1000;
   const service_desc& service = *state.descriptor;
-  if (!read_interlocked(state.running)) return nothing_to_do;
+  if (!state.running) return nothing_to_do;
   if (service.ready && !service.ready(state)) return nothing_to_do;
 
   const uint32_t now = OS_time_get();
@@ -144,5 +144,5 @@ int32_t service_restart(uint32_t index, uint32_t delay_ms) {
 void service_stop(service_state& state) {
   announce(state.descriptor->stop, state, "  %s is stopped\n");
   spin_guard lock(services_lock);
-  write_interlocked<uint8_t>(state.running, 0);
+  state.running = 0;
 }

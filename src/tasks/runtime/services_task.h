@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/base/interlocked.h"
 
 struct service_state;
 
@@ -25,7 +26,7 @@ struct service_state {
   const service_desc* descriptor;
   uint32_t id;
   uint32_t disable_mask;  // its bit of service_flags in the local NVRAM
-  uint8_t running = 0;
+  interlocked<uint8_t> running{0};
   uint32_t last_run_ticks = 0;
   uint32_t delay = 0;  // of the start, in ticks
   uint32_t delay_start = 0;

@@ -21,7 +21,7 @@
 #include "src/tasks/runtime/services_task.h"
 
 thread_block task_thread_blocks[task_count];
-volatile uint32_t live_thread_count;
+interlocked<uint32_t> live_thread_count;
 uint8_t elevate_background;
 
 namespace {
@@ -52,7 +52,7 @@ constexpr task_row task_table[] = {
 };
 
 queue_object task_queues[task_count];
-uint32_t tasks_created;
+interlocked<uint32_t> tasks_created;
 
 constexpr auto rows_by_id = [] {
   std::array<const task_row*, task_count> rows = {};
@@ -115,14 +115,14 @@ void Task_Init_Ostrel() {
     created++;
     started += row->auto_start;
   }
-  write_interlocked<uint32_t>(tasks_created, 1);
+  tasks_created = 1;
   debug_printf(0, "Num threads created=%d started=%d\n", created, started);
 }
 
 void task_resume(uint32_t id) {
   if (!find_task(id)) return;
   // PARSE runs, and resumes others, while tasks are still being created.
-  while (!read_interlocked(tasks_created)) {
+  while (!tasks_created) {
     sleep_ticks(1);
   }
   OS_thread_resume(&task_thread_blocks[id]);
@@ -173,7 +173,7 @@ void wake_suspended_task(uint32_t id) {
 }
 
 uint8_t task_should_exit() {
-  if (!read_interlocked(threads_stop_requested)) return 0;
+  if (!threads_stop_requested) return 0;
   const uint32_t id = current_task();
   const uint32_t left = OS_atomic_decrement(&live_thread_count);
   if (id == task_external) {

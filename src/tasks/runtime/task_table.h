@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
+#include "src/base/interlocked.h"
 
 enum task_id : uint32_t {
   task_PAL_EVENT = 0,
@@ -38,7 +39,7 @@ enum event_number : uint32_t {
 };
 
 extern thread_block task_thread_blocks[task_count];
-extern volatile uint32_t live_thread_count;
+extern interlocked<uint32_t> live_thread_count;
 extern uint8_t elevate_background;  // a debug setting
 void set_elevate_background(bool on);
 void cli_set_elevate_background(uint32_t argc, char** argv);

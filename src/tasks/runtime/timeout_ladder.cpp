@@ -129,7 +129,7 @@ void start_action(const action_row& row, uint32_t index) {
   PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[index];
   const uint32_t path = device.stored_path_for_action;
   if (bus_reset[device.Path[path].RootIndex].countdown != 0) {
-    write_interlocked(device.DevState, 0u);  // the reset of the whole bus does it
+    device.DevState = 0;  // the reset of the whole bus does it
     return;
   }
   if (row.function) log_alert(row.begins, index, path);
@@ -182,7 +182,7 @@ bool watch_reset(uint32_t index) {
   if (device.DevResetTime == 0 || heartbeat_seconds - device.DevResetTime <= reset_seconds) {
     return true;
   }
-  write_interlocked(device.DevState, device.DevState & ~DevState::UNDER_RESET);
+  device.DevState &= ~DevState::UNDER_RESET;
   device.DevResetTime = 0;
   if (device.ResetRetryCnt >= 2) {
     PAL_API_PostDeviceFailEvent(index);
@@ -293,7 +293,7 @@ void request_device_action(uint32_t device, uint32_t path, device_action action)
   stack_lock_guard lock;
   PAL_DEVICE_INFO& record = PALMGR.PALDeviceInfo[device];
   record.stored_path_for_action = path;
-  write_interlocked(record.DevState, record.DevState | action_table[index].bit);
+  record.DevState |= action_table[index].bit;
   action_pending[index] = true;
 }
 

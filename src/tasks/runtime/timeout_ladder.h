@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/pal/pal_root.h"
 
 struct preq_struct;
@@ -26,7 +27,7 @@ void device_action_tick();
 
 // A root's ports are frozen for a bus reset while its countdown runs.
 struct bus_reset_state {
-  uint8_t countdown;  // seconds
+  interlocked<uint8_t> countdown;  // seconds
   uint8_t retries;
 };
 extern bus_reset_state bus_reset[pal_root_limit];

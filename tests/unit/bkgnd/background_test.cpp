@@ -232,12 +232,12 @@ TEST_F(BackgroundTest, TheParseTaskDispatchesTheRetryOfWhatItWaitsFor) {
 
 TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
   // The surface scan's last operation, and the background's rest, each wait for a dispatch.
-  const auto after_a_dispatch = [](uint32_t* done_at_0) {
+  const auto after_a_dispatch = [](interlocked<uint32_t>* done_at_0) {
     lreq_struct& request = no_op_for(task_PARSE);
     request.request_type = 0;
     request.private_ = done_at_0;
     request.callback = [](lreq_struct*, void* count, uint8_t) {
-      *static_cast<uint32_t*>(count) = 0;
+      *static_cast<interlocked<uint32_t>*>(count) = 0;
       background_paused_by_host = 1;
       return callback_result::free_request;
     };
@@ -250,7 +250,7 @@ TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
     bkgnd_pause_for_config();
     bkgnd_resume_after_config();
 
-    uint32_t waiting;
+    interlocked<uint32_t> waiting;
     background_paused_by_host = 0;
     stack_ready = 1;
     after_a_dispatch(&waiting);

@@ -69,7 +69,7 @@ preq_struct& RequestCoreTest::request(uint16_t drive, uint64_t block, uint32_t t
 preq_struct& RequestCoreTest::piece_of(lreq_struct& logical, uint16_t drive, uint64_t block,
                                        uint8_t opcode) {
   preq_struct& request = *preq_alloc();
-  logical.physical_count++;
+  ++logical.physical_count;
   request.logical = &logical;
   request.code = {.originator_code = ORIG_HOST_IO};
   request.operation_type = DISK_OPERATION;

@@ -219,7 +219,7 @@ TEST_F(HostListTest, ChainsBecomeOneList) {
 
 TEST_F(HostListTest, WhenMemoryIsShortOneLongListAtATimeIsServed) {
   const host::buffer shared(max_host_elements * sizeof(scatter_gather_element));
-  host_sg_buffer = {shared.data(), 0};
+  host_sg_buffer = {.list = shared.data()};
   lreq_struct* requests[2];
   for (lreq_struct*& request : requests) {
     sent& command = make({0});

@@ -87,9 +87,9 @@ TEST_F(IntakeTest, WithALimitItWaitsForAShareOfTheOutstandingCommands) {
     start_intake();
     uint32_t completions = 0;
     host_object completed_one = {};
-    while (read_interlocked(IoPathVars.parse_task_triggered)) {
+    while (IoPathVars.parse_task_triggered) {
       OS_thread_relinquish();
-      if (!read_interlocked(IoPathVars.parse_suspend_reqs)) continue;
+      if (!IoPathVars.parse_suspend_reqs) continue;
       complete_host_request(completed_one);
       completions++;
     }

@@ -116,7 +116,7 @@ TEST_F(UnitIoTest, ProtectionIsForReadsAndWritesApart) {
 }
 
 TEST_F(UnitIoTest, RequestsAreCountedWhileTheyAreAtTheDrives) {
-  const uint32_t& of_unit = IoPathVars.io_vars[unit_number].active_host_request_count;
+  const interlocked<uint32_t>& of_unit = IoPathVars.io_vars[unit_number].active_host_request_count;
   read(0, 1);
   lreq_struct* first = std::exchange(at_drives, nullptr);
   read(1, 1);

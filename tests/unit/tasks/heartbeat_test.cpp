@@ -57,8 +57,8 @@ TEST_F(HeartbeatTest, EveryMinuteTheSectorsOfADriveAreBooked) {
   drive = {};
   drive.drive_present = 1;
   for (int i = 0; i < 120; i++) {
-    drive.cached_sectors_read += 2;
-    drive.cached_sectors_written += 1;
+    OS_atomic_add(&drive.cached_sectors_read, 2);
+    OS_atomic_add(&drive.cached_sectors_written, 1);
     heartbeat_tick();
   }
   const uint64_t booked = drive.factory_monitor_data.sectors_read;

@@ -28,9 +28,9 @@ std::optional<uint32_t> parse_drive(const char* text) {
   return {};
 }
 
-void call_for_attention(uint8_t& reason) {
-  write_interlocked(reason, uint8_t{1});
-  write_interlocked(drive_attention_flag, uint8_t{1});
+void call_for_attention(interlocked<uint8_t>& reason) {
+  reason = 1;
+  drive_attention_flag = 1;
 }
 
 }  // namespace
@@ -79,7 +79,7 @@ void cli_test_ssd_wearout(uint32_t argc, char** argv) {
   }
   const std::optional<uint32_t> drive = parse_drive(argv[0]);
   if (!drive) return;
-  uint8_t& service_needed = drive_params[*drive].ssd_wearout_service_needed;
+  interlocked<uint8_t>& service_needed = drive_params[*drive].ssd_wearout_service_needed;
   const std::string_view action = argv[1];
   if (action.starts_with("set")) {
     call_for_attention(service_needed);

@@ -6,7 +6,7 @@
 #include "src/drive/common/monitoring.h"
 #include "src/drive/common/monitoring/counter_layout.h"
 
-uint8_t drive_attention_flag;
+interlocked<uint8_t> drive_attention_flag;
 uint16_t mp_status;
 
 namespace {
@@ -87,8 +87,8 @@ void mp_reset_drive(uint32_t drive, mp_reset what) {
   params.monitor_saves = 0;
   std::ranges::copy(mp_default_control_words, params.mp_control_data);
   params.power_monitor_data = params.factory_monitor_data = {};
-  write_interlocked(params.cached_sectors_read, 0u);
-  write_interlocked(params.cached_sectors_written, 0u);
+  params.cached_sectors_read = 0;
+  params.cached_sectors_written = 0;
   mp_reset_control_words(drive);
   if (what == mp_reset::full) params.drive_error_log = {};
 }
@@ -106,5 +106,5 @@ void mp_copy_current_to_lifetime(uint32_t drive) {
 }
 
 void drive_update_access_time(uint32_t drive) {
-  write_interlocked(drive_params[drive].last_time_value, OS_timestamp());
+  drive_params[drive].last_time_value = OS_timestamp();
 }

@@ -21,9 +21,9 @@
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
-uint8_t mp_log_busy;
-uint8_t mp_command_busy;
-uint8_t mp_drive_error_recorded;
+interlocked<uint8_t> mp_log_busy;
+interlocked<uint8_t> mp_command_busy;
+interlocked<uint8_t> mp_drive_error_recorded;
 
 namespace {
 
@@ -97,7 +97,7 @@ class log_transfer {
     return status <= NON_FATAL_ERROR;
   }
   void write(uint32_t drive) {
-    write_interlocked(mp_drive_error_recorded, uint8_t{0});
+    mp_drive_error_recorded = 0;
     drive_params[drive].errors_logged_since_last_mp_save = 0;
     ris_write_drive_region(drive, reserved_monitoring_log, sizeof image, &image, request_);
   }
@@ -243,7 +243,7 @@ void report_predicted_failures() {
     if (!params.drive_present || !drive_has_predicted_failure(drive)) continue;
     params.predictive_failure_detected = 1;
     params.predictive_failure_save_tray_data = 1;
-    write_interlocked(drive_attention_flag, uint8_t{1});
+    drive_attention_flag = 1;
   }
 }
 
@@ -339,13 +339,13 @@ void mp_drive_inserted(uint32_t drive, lreq_struct* request) {
     drive_params[drive].global_spin_up_time = 0;
   }
   constexpr uint8_t seconds_until_monitoring_pass = 6;
-  write_interlocked(monitor_insert_countdown, seconds_until_monitoring_pass);
+  monitor_insert_countdown = seconds_until_monitoring_pass;
 }
 
-mp_busy_guard::mp_busy_guard(uint8_t& flag) : flag_(flag) {
+mp_busy_guard::mp_busy_guard(interlocked<uint8_t>& flag) : flag_(flag) {
   stack_lock_guard lock;
-  while (read_interlocked(mp_log_busy) || read_interlocked(mp_command_busy)) sleep_ticks(1);
-  write_interlocked(flag_, uint8_t{1});
+  while (mp_log_busy || mp_command_busy) sleep_ticks(1);
+  flag_ = 1;
 }
 
-mp_busy_guard::~mp_busy_guard() { write_interlocked(flag_, uint8_t{0}); }
+mp_busy_guard::~mp_busy_guard() { flag_ = 0; }

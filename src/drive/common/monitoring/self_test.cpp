@@ -14,7 +14,7 @@
 #include "src/resource/xrram.h"
 #include "src/ris/state/drive_failure.h"
 
-uint8_t dst_running[MAX_BMIC_DRIVES];
+interlocked<uint8_t> dst_running[MAX_BMIC_DRIVES];
 uint8_t dst_debug_verbose;
 
 namespace {
@@ -86,7 +86,7 @@ void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason) {
 
 void drive_forget_self_test(uint32_t drive) {
   stack_lock_guard lock;
-  write_interlocked(dst_running[drive], uint8_t{0});
+  dst_running[drive] = 0;
 }
 
 void drive_set_failed_state(uint32_t drive, lreq_struct& request) {
@@ -98,7 +98,7 @@ void drive_set_failed_state(uint32_t drive, lreq_struct& request) {
 }
 
 void drive_self_test_control(uint32_t drive) {
-  if (!read_interlocked(dst_running[drive])) return;
+  if (!dst_running[drive]) return;
   stack_lock_guard lock;
   xrram_node* node;
   void* buffer = XRRAM_Alloc_No_Wait(1, &node);

@@ -14,7 +14,7 @@
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/state/spare_activation.h"
 
-uint32_t last_phy_error_check_time;
+interlocked<uint32_t> last_phy_error_check_time;
 
 namespace {
 
@@ -101,7 +101,7 @@ void check_drives(lreq_struct& request, std::span<uint8_t> buffer) {
 void check_phy_errors(lreq_struct* request, std::span<uint8_t> buffer) {
   stack_lock_guard lock;
   if (discovery_in_progress) return;
-  write_interlocked(last_phy_error_check_time, OS_time_get());
+  last_phy_error_check_time = OS_time_get();
   if (!request) request = get_thread_logical();
   check_controller_phy_errors();
   check_expanders(*request, buffer);

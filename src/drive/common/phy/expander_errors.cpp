@@ -21,7 +21,7 @@
 #include "src/pal/devices/phys.h"
 #include "src/resource/memory.h"
 
-uint8_t bkgnd_phy_event_flag;
+interlocked<uint8_t> bkgnd_phy_event_flag;
 
 namespace {
 
@@ -48,8 +48,8 @@ struct error_counter {
 bool is_worth_asking(uint32_t expander, uint32_t phy) {
   const PAL_DEVICE_INFO& device = pal_device(expander);
   const uint32_t attached = device.PhytoIndex[phy];
-  const bool being_reset = attached < device_not_found &&
-                           read_interlocked(pal_device(attached).DevState) == DevState::UNDER_RESET;
+  const bool being_reset =
+      attached < device_not_found && pal_device(attached).DevState == DevState::UNDER_RESET;
   return (device.NegLinkRate[phy] & link_rate_mask) != link_rate_disabled &&
          expander_info(expander).PhyRouteAttr[phy] != route_vacant && !being_reset;
 }

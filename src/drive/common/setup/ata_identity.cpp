@@ -133,7 +133,7 @@ void drive_apply_ata_security(uint32_t drive, uint16_t security) {
                                              : 0u;
 
   stack_lock_guard lock;
-  uint32_t& flags = drive_params[drive].support_flags;
+  interlocked<uint32_t>& flags = drive_params[drive].support_flags;
   if (hold) drive_hold_as_non_disk(drive);
   if ((flags & both) == hold) return;
   flags = (flags & ~both) | hold;

@@ -269,7 +269,7 @@ bool HandleATADownloadMicrocode(preq_struct& request, AhciSlot& slot) {
                  length);
     return refuse(request);
   }
-  const uint32_t support_flags = read_interlocked(drive_params[request.actual_drive].support_flags);
+  const uint32_t support_flags = drive_params[request.actual_drive].support_flags;
   const uint8_t subcommand = microcode_subcommand(mode, support_flags);
   if (subcommand == 0) {
     debug_printf(0, "HandleATADownloadMicrocode: Not supported.  Mode[0x%x], support_flags[0x%x]\n",

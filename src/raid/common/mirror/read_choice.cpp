@@ -40,7 +40,7 @@ class read_candidates {
   bool usable_ssd(uint32_t copy) const { return usable(copy) && drive_is_ssd(drive(copy)); }
   uint32_t load(uint32_t copy) const {
     const drive_queue_struct& queue = drive_queues[drive(copy)];
-    const uint32_t requests = read_interlocked(queue.outstanding) + read_interlocked(queue.queued);
+    const uint32_t requests = queue.outstanding + queue.queued;
     return drive_is_ssd(drive(copy)) ? requests * 8 + 8 : requests;
   }
 

@@ -22,7 +22,7 @@ uint32_t parity_degraded_row_reads;
 namespace {
 
 // The row of each unit's latest piece. Only a hint, so any task writes it without a lock.
-uint64_t raid5_last_row[unit_count];
+interlocked<uint64_t> raid5_last_row[unit_count];
 
 // Read-modify-write carries over whatever is wrong with the old parity.
 bool parity_is_trusted(const lreq_struct& request, const logical_cfg& unit) {
@@ -37,8 +37,7 @@ uint32_t rmw_threshold(const lreq_struct& request, const logical_cfg& unit) {
   if (unit.drives_per_parity_group < 2 * unit.parity_drive_count + 2) return 0;
   // Rotating drives still have the rest of a row in their caches when it is written again.
   if (!mix_is_solid_state(unit.drive_type_mix_allowance) &&
-      raid_locate_block(unit, request.block).row ==
-          read_interlocked(raid5_last_row[request.unit])) {
+      raid_locate_block(unit, request.block).row == raid5_last_row[request.unit]) {
     return 0;
   }
   const uint32_t strips =
@@ -222,7 +221,7 @@ void raid5_submit(lreq_struct& request, logical_cfg& unit) {
   const uint32_t total = request.block_count;
   for (uint32_t done = 0; done < total;) {
     const raid5_piece piece(plan, done);
-    write_interlocked(raid5_last_row[request.unit], piece.row);
+    raid5_last_row[request.unit] = piece.row;
     done += serve(piece);
   }
 }
