@@ -77,7 +77,7 @@ void keep_statistics(const preq_struct& request) {
   if (request_type_of(request) != req_marked_block) log_media_error(request);
   count_drive_error(request);
   record_drive_error(request);
-  if (request.driver_status > last_good_status) PAL_API_LogRequestError(request);
+  if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 
 // False: the request is still ours, to be finished.
@@ -86,7 +86,7 @@ bool hand_back(preq_struct& request) {
     complete_bypass_request(request);
     return true;
   }
-  return request.driver_status > last_good_status && retry_physical_request(request);
+  return has_failed(request) && retry_physical_request(request);
 }
 
 void complete(preq_struct& request) {

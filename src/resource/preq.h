@@ -251,6 +251,11 @@ struct alignas(64) preq_struct {
 static_assert(offsetof(preq_struct, PALPhyReq) == 48);
 static_assert(offsetof(preq_struct, transfer) % 8 == 0);
 
+// By `driver_status`, which functions that send commands return: neither the drive nor the
+// redundancy in its place has done what was asked.
+constexpr bool command_failed(uint32_t driver_status) { return driver_status > last_good_status; }
+inline bool has_failed(const preq_struct& request) { return command_failed(request.driver_status); }
+
 constexpr uint32_t sense_length = 56;
 static_assert(offsetof(preq_struct, iop_sense_code) - offsetof(preq_struct, iop_sense_byte_0) ==
               12);

@@ -182,7 +182,7 @@ void pause_or_reissue(ddff_job& job) {
 }
 
 bool outcome_is_expected(const ddff_instruction& instruction, const preq_struct& request) {
-  if (command_failed(request.driver_status) && !has_sense_data(request)) return false;
+  if (has_failed(request) && !has_sense_data(request)) return false;
   const decoded_sense sense = preq_decode_sense(request);
   const bool key = sense.key == instruction.expected_key;
   const bool asc = sense.asc == instruction.expected_asc;

@@ -96,7 +96,7 @@ bool mark_current_block_bad() {
   const uint8_t status = mark_bad_permanently(rebuild_state.drive_rebuilding,
                                               rebuild_state.large_current_block, 0, 0, *owner);
   lreq_free(owner);
-  return status <= last_good_status;
+  return !command_failed(status);
 }
 
 // Returns 0 when the block is rebuilt or marked.

@@ -11,6 +11,7 @@
 #include "src/cache/flush/selection.h"
 #include "src/cache/lines/hash_sets.h"
 #include "src/cache/state/memory_map.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/logical_cfg.h"
 
 namespace {
@@ -175,8 +176,8 @@ class flush_builder {
   // The parity is made from the lines themselves, and the drives write from them: that saves a
   // copy, but new data for the lines has to wait.
   bool uses_partial_write_mode() const {
-    const uint8_t level = layout_.fault_tolerance_mode;
-    if (!unit_.parity_unit || (level != raid_4 && level != raid_5)) return false;
+    if (!unit_.parity_unit || facts_of(layout_.fault_tolerance_mode).parity_strips != 1)
+      return false;
     const uint8_t options = global_ris->ctlr.cache.cache_cfg_flags;
     return options & cache_cfg_always_partial_write_mode ||
            (unit_.disable_DPW < partial_write_penalty_limit &&

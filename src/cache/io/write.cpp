@@ -12,6 +12,7 @@
 #include "src/cache/lines/hash_sets.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cache/state/memory_map.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 
@@ -110,8 +111,7 @@ uint8_t write_without_room(lreq_struct& request, bool sequential) {
 
 // Writes that meet flushes raise the penalty that turns the unit's partial-write mode off.
 obstacle find_closed_line(lreq_struct& request, const logical_cfg& unit) {
-  const uint8_t level = unit.fault_tolerance_mode;
-  if (level != raid_4 && level != raid_5 && level != raid_6 && !cache.flush_read_requests_pending) {
+  if (!is_parity_level(unit.fault_tolerance_mode) && !cache.flush_read_requests_pending) {
     return obstacle::none;
   }
   cache_unit& cached = cache.unit[request.unit];

@@ -36,10 +36,7 @@ struct test_list {
 intrusive_queue<test_list, &test_list::next> diag_queue;  // guarded by the stack lock
 
 // The host has the background pause when it sends the stack to sleep.
-bool must_end() {
-  return read_interlocked(threads_stop_requested) ||
-         read_interlocked(background_pause_requested_by_host);
-}
+bool must_end() { return threads_stop_requested || background_pause_requested_by_host; }
 
 void run_memory_test(const diag_test_entry& test) {
   debug_printf(0, "MEMORY TEST <TestID=0x%02X SubTestID=0x%04X Iter=%u>\n", test.test_id,

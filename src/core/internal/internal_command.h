@@ -12,8 +12,6 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 
-constexpr bool command_failed(uint32_t result) { return result > last_good_status; }
-
 // Opcodes that the table of SCSI opcodes lacks.
 constexpr uint8_t SMP_REQUEST_OPCODE = 0x40;  // with `p_request_type` platform_SMP
 constexpr uint8_t SCSI_SECURITY_IN = 0xA2;

@@ -271,7 +271,7 @@ bool encl_ses_show_box_number(uint32_t index) {
     for (display_element& element : written)
       element.common &= static_cast<uint8_t>(~display_element::select);
   }
-  return status <= last_good_status;
+  return !command_failed(status);
 }
 
 uint32_t encl_signal_group_first_phy(uint32_t signal_group, connector_side side) {

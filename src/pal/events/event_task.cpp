@@ -98,9 +98,10 @@ void wait_until_idle(uint32_t index) {
   }
 }
 
-// A submitter that found the device still there has counted its request by now.
+// Whoever found the device still there has counted its request by now, and may use the handle until
+// the request has ended.
 void release_handle(const device_event& event) {
-  if (drive_requests_counted(event.index)) wait_until_idle(event.index);
+  while (drive_requests_counted(event.index) != 0) sleep_ticks(1);
   PAL_ROOT* const root = PALMGR.PALRootPtr[event.root_index];
   root->RemoveHandle(root, event.handle);
 }

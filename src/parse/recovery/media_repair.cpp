@@ -24,6 +24,7 @@
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
@@ -405,8 +406,7 @@ void handle_ure_overwrite(preq_struct& request) {
   if (request.code.originator_code != ORIG_HOST_IO || !unit) return;
   if (unit->volume_state == volume_FAILED) return;
   if (parent.command != BMIC_WRITE && parent.command != BMIC_WRITE_TO_MEDIA) return;
-  const uint8_t level = unit->fault_tolerance_mode;
-  if (level != raid_4 && level != raid_5 && level != raid_6) return;
+  if (!is_parity_level(unit->fault_tolerance_mode)) return;
   preq_struct* const write = request.sequence;
   if (!is_drive_read(request) || !write || !is_drive_write(*write)) return;
 

@@ -3,14 +3,31 @@
 #pragma once
 
 #include <cstdint>
+#include <iterator>
 
 #include "src/ris/logical_cfg.h"
 
-inline bool is_mirror_level(uint32_t level) {
-  return level == raid_mirror || level == raid_n_way_mirror;
+// What a level is, whether or not this build has an engine for it.
+struct level_facts {
+  uint8_t parity_strips;  // of each row
+  bool mirrored;          // every block, or every row, is there twice or more
+  uint8_t fewest_drives;
+};
+inline constexpr level_facts level_table[] = {
+    {0, false, 1},  // raid_0
+    {1, false, 3},  // raid_4
+    {0, true, 2},   // raid_mirror
+    {1, false, 3},  // raid_5
+    {1, true, 6},   // raid_5_1
+    {2, false, 4},  // raid_6
+    {0, true, 3},   // raid_n_way_mirror
+};
+constexpr level_facts facts_of(uint32_t level) {
+  return level < std::size(level_table) ? level_table[level] : level_facts{};
 }
-inline bool is_parity_level(uint32_t level) {
-  return level == raid_4 || level == raid_5 || level == raid_5_1 || level == raid_6;
+constexpr bool is_parity_level(uint32_t level) { return facts_of(level).parity_strips != 0; }
+constexpr bool is_mirror_level(uint32_t level) {
+  return facts_of(level).mirrored && !is_parity_level(level);
 }
 
 // The place of one block of a striped unit, before any parity is rotated in.

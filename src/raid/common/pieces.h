@@ -81,7 +81,3 @@ class piece_counter {
   lreq_struct& request_;
   uint32_t announced_ = 0;
 };
-
-inline bool has_failed(const preq_struct& request) {
-  return request.driver_status > last_good_status;
-}

@@ -34,7 +34,7 @@ bool read_block_from_twin(const logical_cfg& unit, uint32_t position, uint32_t d
                           uint64_t block) {
   const uint16_t twin = raid_effective_drive(unit, unit.drive_map[position]);
   return twin != drive && unit.drive_state[twin] == drive_good &&
-         drive_read_block(twin, block) <= last_good_status;
+         !command_failed(drive_read_block(twin, block));
 }
 
 bool range_check::initialised() const { return unit.surface.status & surface_initialised; }

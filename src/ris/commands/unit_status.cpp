@@ -265,7 +265,7 @@ void describe_layout(const logical_cfg& cfg, config_buffer& data) {
 // False for a unit that is no mirror.
 bool describe_pairs(const logical_cfg& cfg, mirror_pairs_reply& data) {
   const uint8_t level = cfg.fault_tolerance_mode;
-  if (!is_mirror_level(level) && level != raid_5_1) return false;
+  if (!facts_of(level).mirrored) return false;
   for (uint16_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) data.partner[drive] = drive;
   const uint32_t half = cfg.physical_drive_count / 2u;
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {

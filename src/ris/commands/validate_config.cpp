@@ -95,7 +95,7 @@ bool check_block_size(const validation& request) {
 
 uint32_t strip_limit(uint32_t level) {
   const uint32_t preferred = hw_board.max_preferred_parity_strip_size_in_512_blocks;
-  const bool single_parity = level == raid_4 || level == raid_5 || level == raid_5_1;
+  const bool single_parity = facts_of(level).parity_strips == 1;
   return single_parity && preferred ? std::min(preferred, largest_parity_strip) : largest_strip;
 }
 
@@ -255,7 +255,7 @@ bool check_parity_level(const validation& request) {
     return refused("set_cfg: multi-group but not enough parity disks! (pg=%u, pdc=%u, dppg=%u)\n",
                    groups, parity, per_group);
   }
-  if (request.params.drive_count < 3 * groups) {
+  if (request.params.drive_count < facts_of(request.level).fewest_drives * groups) {
     return refused("set_cfg: insufficient drive count for parity volume! (pg=%u, pdc=%u)\n", groups,
                    request.params.drive_count);
   }
@@ -265,7 +265,9 @@ bool check_parity_level(const validation& request) {
 bool check_mirrored_parity(const validation& request) {
   const uint32_t drives = request.params.drive_count;
   if (drives % 2) return refused("set_cfg: RAID 5+1 requires even drive count (%u)\n", drives);
-  if (drives < 6) return refused("set_cfg: RAID 5+1 requires at least 6 disks (%u)\n", drives);
+  if (drives < facts_of(raid_5_1).fewest_drives) {
+    return refused("set_cfg: RAID 5+1 requires at least 6 disks (%u)\n", drives);
+  }
   return check_parity_settings(request.buffer, drives, 32);
 }
 

@@ -87,8 +87,8 @@ uint32_t send_and_wait(const carrier_job& job, uint32_t drives) {
 
 bool is_busy(uint32_t drive) { return requests[drive]->iop_scsi_status == scsi_busy; }
 
-bool succeeded(const carrier_job& job, const preq_struct& request) {
-  if (request.driver_status <= NON_FATAL_ERROR) return true;
+bool did_its_job(const carrier_job& job, const preq_struct& request) {
+  if (!has_failed(request)) return true;
   switch (job.command) {
     case carrier_command::test_unit_ready:  // any answer will do
       return request.iop_error == SMGR_ERR_COMPLETION;
@@ -118,7 +118,7 @@ outcome run(const carrier_job& job, uint32_t drives) {
   for (uint32_t pass = 1; drives; pass++) {
     const uint32_t sent = send_and_wait(job, drives);
     result.done |=
-        drives_where(sent, [&](uint32_t drive) { return succeeded(job, *requests[drive]); });
+        drives_where(sent, [&](uint32_t drive) { return did_its_job(job, *requests[drive]); });
     const uint32_t failed = sent & ~result.done & present_drives();
     const uint32_t busy = drives_where(failed, is_busy);
 

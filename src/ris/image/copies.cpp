@@ -11,6 +11,7 @@
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/drive_id.h"
@@ -41,9 +42,8 @@ ris_copy_result unsupported(uint8_t status_bits = load_status_unsupported) {
 }
 
 bool strip_is_supported(const logical_cfg& unit) {
-  const uint8_t level = unit.fault_tolerance_mode;
-  const bool parity = level == raid_4 || level == raid_5 || level == raid_5_1;
-  const uint32_t limit = parity ? largest_parity_strip : largest_strip;
+  const bool single_parity = facts_of(unit.fault_tolerance_mode).parity_strips == 1;
+  const uint32_t limit = single_parity ? largest_parity_strip : largest_strip;
   return std::has_single_bit(unit.strip_size) && unit.blk_size_shift_factor < 16 &&
          uint32_t{unit.strip_size} << unit.blk_size_shift_factor <= limit;
 }

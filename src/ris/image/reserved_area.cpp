@@ -213,7 +213,7 @@ uint8_t ris_issue_io(const internal_command_desc& command) {
 }
 
 void ris_complete_request(preq_struct& request) {
-  if (--request.sequence_count > 0 && !command_failed(request.driver_status)) {
+  if (--request.sequence_count > 0 && !has_failed(request)) {
     if (ris_issue_chunk(request, cdb_lba(request) + cdb_blocks(request))) return;
   }
   request.sequence_count = 0;

@@ -2,6 +2,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/cache/host_requests.h"
+#include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/tasks/io_path.h"
@@ -15,8 +16,8 @@ interlocked<uint32_t>& host_requests_of(const lreq_struct& request) {
 }
 
 bool is_large_mirror_write(const lreq_struct& request) {
-  const uint8_t level = request.volume_data->fault_tolerance_mode;
-  return request.block_count >= large_write && (level == raid_mirror || level == raid_n_way_mirror);
+  return request.block_count >= large_write &&
+         is_mirror_level(request.volume_data->fault_tolerance_mode);
 }
 
 }  // namespace

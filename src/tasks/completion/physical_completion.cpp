@@ -20,8 +20,6 @@
 
 namespace {
 
-bool moved_its_data(const preq_struct& request) { return request.driver_status <= NON_FATAL_ERROR; }
-
 void record_spin_up_time(uint32_t drive, uint32_t seconds) {
   drive_params[drive].global_spin_up_time = static_cast<uint16_t>(seconds);
   mp_increment_counter(drive, mp_spin_cycles);
@@ -33,7 +31,7 @@ void note_drive_start(const preq_struct& request) {
   constexpr uint32_t start_timed_out = 450;
   const uint32_t drive = request.actual_drive;
   stack_lock_guard lock;
-  if (moved_its_data(request)) {
+  if (!has_failed(request)) {
     const uint32_t began = drive_params[drive].last_time_value;
     drive_update_access_time(drive);
     const uint32_t seconds = (drive_params[drive].last_time_value - began) / timestamps_per_second;
@@ -80,7 +78,7 @@ void release_buffer(xrram_node*& buffer) {
 // The elements behind the first name the targets, each with the flags of its move.
 void copy_to_further_targets(preq_struct& request) {
   const uint32_t targets = std::exchange(request.xor_multiply_count, 0);
-  if (!command_failed(request.driver_status) && targets < preq_sg_elements) {
+  if (!has_failed(request) && targets < preq_sg_elements) {
     for (const scatter_gather_element& target :
          std::span(request.transfer.sg).subspan(1, targets)) {
       move_read_data(request, target.extension, target.address);
@@ -91,7 +89,7 @@ void copy_to_further_targets(preq_struct& request) {
 
 void xor_into_parity(preq_struct& request) {
   const bool wanted = std::exchange(request.xor_read, 0) == xor_read_when_done;
-  if (!wanted || !is_drive_read(request) || !moved_its_data(request)) return;
+  if (!wanted || !is_drive_read(request) || has_failed(request)) return;
   move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
 }
 
@@ -114,7 +112,7 @@ void physical_request_complete(preq_struct& request) {
       request.scsi_cdb[0] == SCSI_START_UNIT && request.scsi_cdb[4] == option_start) {
     note_drive_start(request);
   }
-  if (!command_failed(request.driver_status)) return physical_post_process(request);
+  if (!has_failed(request)) return physical_post_process(request);
 
   if (request.iop_scsi_status == scsi_sata_overrun) reset_after_overrun(request);
   if (!error_task_may_help(request)) return physical_post_process(request);
@@ -124,7 +122,7 @@ void physical_request_complete(preq_struct& request) {
 
 void physical_post_process(preq_struct& request) {
   if (request.code.originator_code == ORIG_HOST_IO && request.operation_type == DISK_OPERATION &&
-      moved_its_data(request)) {
+      !has_failed(request)) {
     if (member_still_needs_write(request)) {
       request.actual_drive = request.drive;
       request.retry_count = usual_retry_count;

@@ -15,8 +15,6 @@ namespace {
 
 using request_chain = intrusive_queue<preq_struct, &preq_struct::next_request>;
 
-bool is_fatal(const preq_struct& request) { return request.driver_status > last_good_status; }
-
 void pay_unlock(const preq_struct& request) {
   unlock_stripe(unit_number_of(request), request.stripe_index);
 }
@@ -26,7 +24,7 @@ void report_to_head(const preq_struct& member, preq_struct& head) {
   if (member.driver_status == 0 && move_status == 0) return;
   stack_lock_guard lock;
   fold_physical_status(member);
-  if (is_fatal(member)) mark_not_sent(head);
+  if (has_failed(member)) mark_not_sent(head);
   head.wcxc_transfer_status.status |= move_status;
 }
 
@@ -71,7 +69,7 @@ bool start_next_step(const preq_struct& last_member, preq_struct& head) {
                  &last_member, &head, request_type_of(last_member), move_status);
     head.driver_status = FATAL_ERROR;
   }
-  if (is_fatal(head)) return false;
+  if (has_failed(head)) return false;
   if (head.operation_type == RECOVER_OPERATION_POTENTIAL) {
     head.driver_status = RETRY | FATAL_ERROR;
     fold_physical_status(head);

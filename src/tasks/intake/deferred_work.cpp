@@ -59,7 +59,7 @@ void dispatch_debug_request() {
     request = std::exchange(debug_request, nullptr);
   }
   if (!request) return;
-  if (read_interlocked(threads_stop_requested)) {  // the drives are gone
+  if (threads_stop_requested) {  // the drives are gone
     request->status = SMGR_ERR_AUTO;
     logical_request_complete(request);
     return;
@@ -75,7 +75,7 @@ bool has_deferred_work() {
 void note_end_of_work() {
   stack_lock_guard lock;
   if (!has_deferred_work()) {
-    write_interlocked(IoPathVars.dispatch_ready_logical_needed, uint8_t{0});
+    IoPathVars.dispatch_ready_logical_needed = 0;
   }
 }
 

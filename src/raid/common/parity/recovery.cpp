@@ -28,8 +28,6 @@ constexpr uint32_t regeneration_attempts = 2;
 
 uint32_t recovered_xor_reads;  // only the ERROR task touches it
 
-bool succeeded(uint8_t status) { return status <= last_good_status; }
-
 struct regeneration_outcome {
   uint8_t status = FATAL_ERROR;
   bool met_medium_error = false;
@@ -56,7 +54,7 @@ request_chain build_member_reads(const preq_struct& failed, const logical_cfg& u
 regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_number,
                                       logical_cfg& unit, uint32_t position) {
   regeneration_outcome outcome;
-  for (uint32_t i = 0; i < regeneration_attempts && !succeeded(outcome.status); i++) {
+  for (uint32_t i = 0; i < regeneration_attempts && command_failed(outcome.status); i++) {
     const request_chain reads = build_member_reads(failed, unit, position);
     if (reads.length == 0) break;
     run_recovery_reads(reads, failed, unit_number, unit);
@@ -70,7 +68,7 @@ regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_n
       outcome.status |= read->driver_status;
       outcome.met_medium_error |= preq_decode_sense(*read).key == sense_medium_error;
     }
-    if (!succeeded(outcome.status)) continue;
+    if (command_failed(outcome.status)) continue;
     HalDmaSoftParity(recovery.area, {strips, reads.length}, cdb_blocks(failed) * block_size);
   }
   return outcome;
@@ -100,7 +98,7 @@ void prefer_readable_blocks(const preq_struct& failed) {
     const auto bytes = static_cast<uint32_t>((stop - block) * block_size);
     const uint8_t status =
         internal_command_retry(drive_read_command(failed.actual_drive, block, scratch, bytes), 2);
-    if (succeeded(status)) {
+    if (!command_failed(status)) {
       memcpy(recovery.area + (block - first) * block_size, scratch, bytes);
     } else {
       bad = unreadable_block(*recovery.own, block, stop);
@@ -158,7 +156,7 @@ uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t b
   uint8_t status = drive_read_block(raid_effective_drive(unit, unit.drive_map[position]), block);
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
-    if (succeeded(status) && xor_pending_data(writes, member, block)) {
+    if (!command_failed(status) && xor_pending_data(writes, member, block)) {
       status = xor_stored_data(unit, member, block);
     }
   }
@@ -177,7 +175,7 @@ uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const
             {"regenerate_parity_sector_using_bow", "src/raid/common/parity", __LINE__});
   }
   uint8_t status = FATAL_ERROR;
-  for (uint32_t i = 0; i < regeneration_attempts && !succeeded(status); i++) {
+  for (uint32_t i = 0; i < regeneration_attempts && command_failed(status); i++) {
     status = modify_old_parity(unit, position, block, writes);
   }
   return status;
@@ -186,9 +184,9 @@ uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const
 // Parity that is not known must not be read later.
 void store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block, bool known) {
   if (unit.drive_state[drive] == drive_failed) return;
-  if (known && succeeded(drive_write_block(drive, block))) return;
+  if (known && !command_failed(drive_write_block(drive, block))) return;
   if (!drive_params[drive].drive_present) return;
-  if (succeeded(mark_bad_permanently(drive, block, 0, 0, *error_task_lreq))) return;
+  if (!command_failed(mark_bad_permanently(drive, block, 0, 0, *error_task_lreq))) return;
   if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_error_task_gave_up);
 }
 
@@ -207,19 +205,20 @@ uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit,
   preq_struct* const writes = parity_write.sequence;
   uint8_t status =
       regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
-  if (!succeeded(status)) status = regenerate_parity_sector_using_bow(member, block, unit, writes);
+  if (command_failed(status))
+    status = regenerate_parity_sector_using_bow(member, block, unit, writes);
 
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
   memcpy(parity, recovery.buffer, block_size);
-  store_parity_block(unit, ris_drive_for(member), block, succeeded(status));
+  store_parity_block(unit, ris_drive_for(member), block, !command_failed(status));
   if (ris_drive_for(member) != member) {
     memcpy(recovery.buffer, parity, block_size);
-    store_parity_block(unit, member, block, succeeded(status));
+    store_parity_block(unit, member, block, !command_failed(status));
   }
 
   // The data writes go on all the same: the parity of the other blocks counts on them.
-  if (!succeeded(status) && writes_to_lost_member(unit, writes, block)) {
+  if (command_failed(status) && writes_to_lost_member(unit, writes, block)) {
     stack_lock_guard lock;
     parity_write.logical->status |= logical_fatal;
   }
@@ -241,7 +240,7 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
     return;
   }
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
-  if (succeeded(outcome.status)) {
+  if (!command_failed(outcome.status)) {
     prefer_readable_blocks(failed);
     if (deliver_regenerated_data(failed)) failed.driver_status = NON_FATAL_ERROR;
     return;
@@ -262,7 +261,7 @@ uint8_t regen_sector_parity(uint32_t drive, uint64_t block, uint8_t, logical_cfg
     const uint16_t member = unit.drive_map[other];
     if (xor_pending_data(pending_writes, member, block)) continue;
     status = xor_stored_data(unit, member, block);
-    if (!succeeded(status)) break;
+    if (command_failed(status)) break;
   }
   return status;
 }
