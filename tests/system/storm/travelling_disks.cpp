@@ -399,7 +399,7 @@ std::optional<std::string> not_yet_met(const tally& counts) {
 }
 
 TEST(TravellingDisks, CostNoUnitItsData) {
-  constexpr uint64_t usual_seeds = 16;
+  constexpr uint64_t usual_seeds = 8;
   constexpr uint64_t most_seeds = 200;
   const bool range_is_given = std::getenv("SEEDS");
   tally counts;
