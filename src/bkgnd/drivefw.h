@@ -1,5 +1,8 @@
 // The deferred flash of drive firmware: a tool stores a request on each drive, and the next start
 // plays it to the drive, as long as the host leaves the drives alone.
+//
+// A drive records that its flash has begun before the first command goes out, and gets one chance
+// in a life.
 #pragma once
 
 // All of it, before the background task enters its loop.

@@ -1,4 +1,4 @@
-// The IDLE task. It has nothing to do in this system.
+// The IDLE task. It saves the configuration for writes that wait for it.
 #pragma once
 
 #include <cstdint>

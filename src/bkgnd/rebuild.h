@@ -1,4 +1,7 @@
 // Rebuilding the data of drives that were replaced.
+//
+// A drive counts as rebuilt only after its cache is flushed, and its failure voids all progress at
+// once.
 #pragma once
 
 #include <cstddef>

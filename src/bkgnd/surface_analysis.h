@@ -1,5 +1,10 @@
 // Surface analysis: the background reads every block of the units, and makes their redundancy
 // consistent.
+//
+// It gives a new unit its parity or equal copies after the first write, and later checks it once in
+// its period. It keeps one operation of each running unit in flight, never across a strip. After
+// one that found anything wrong it checks a single block and waits for it, which is when the RAID
+// level repairs.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,10 @@
 // Units whose data moves to a new layout.
+//
+// No command starts a transformation, but an image may bring one along. The unit moves from its old
+// layout to the new one, an iteration at a time, through a buffer in the cache's preserved memory.
+// A record beside it says how far it is, and is stored before host writes may touch what was moved.
+// A host request goes by the layout that holds its blocks, and waits while they move. Without
+// preserved memory a queued unit stays in its old layout, and one that was half moved is failed.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,6 @@
-// The one record through which configuration tools read and change the controller's settings.
+// The one record through which configuration tools read and change the controller's settings. They
+// live where they are used: in the configuration image, in the local NVRAM, and some only in
+// memory. The image is saved when a setting in it has changed.
 #pragma once
 
 #include <cstddef>

@@ -23,8 +23,8 @@ struct sg_walk {
   bool bus_addresses;
 };
 
-// Takes the next stretch of data that lies within one element and one strip. None at the list's
-// end.
+// Moves the cursor to the next stretch of data that lies within one element and one strip. At the
+// list's end there is none.
 void sg_cursor_advance(sg_cursor& cursor, const sg_walk& walk) {
   if (walk.skip != 0 && cursor.strip_left == 0) {
     cursor.offset += walk.skip;

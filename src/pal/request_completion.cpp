@@ -80,7 +80,7 @@ void keep_statistics(const preq_struct& request) {
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 
-// False: the request is still ours, to be finished.
+// Hands the request to the core. False: the core doesn't want it, and it must be finished here.
 bool hand_back(preq_struct& request) {
   if (request.code.originator_code == ORIG_BYPASS) {
     complete_bypass_request(request);

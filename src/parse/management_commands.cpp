@@ -54,7 +54,7 @@ struct handled_command {
   command_handler handler;
 };
 
-// All others are refused.
+// The commands that have a handler. All other codes are refused.
 constexpr handled_command handlers[] = {
     {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_BLINK_DRIVE_LEDS, bmic_blink_drive_leds},

@@ -89,7 +89,8 @@ bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
   return false;
 }
 
-// Comes before the cache, which would take writes and serve reads. False: the request is refused.
+// Asked before the cache, which would take a write or serve a read that the unit doesn't allow.
+// False: the request is refused.
 bool unit_allows(lreq_struct& request, const logical_cfg& unit) {
   if (request.request_type & req_transformation) return true;
   const bool reads = request.command == BMIC_READ;

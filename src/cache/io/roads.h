@@ -1,5 +1,14 @@
 // The roads of host requests through the cache. Each request is decided within one hold of the
 // stack lock, which the caller has; the roads leave it only to move data and to wait inline.
+//
+// A request is served from its lines, turned into a fill of whole lines, parked behind a busy line,
+// or sent on to the drives. Since finding a line busy and parking share the hold of the lock, no
+// wake-up is lost. Only streams are cached: misses leave virtual lines that count how often one
+// read followed another, and a read that has to wait for a fill starts a read-ahead.
+//
+// A write that goes through invalidates its blocks before it starts and again when it ends, and
+// tells a fill in flight to leave them invalid. The second time holds whatever state the cache is
+// in.
 #pragma once
 
 #include <cstdint>

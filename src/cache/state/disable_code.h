@@ -1,4 +1,7 @@
 // Why the cache is disabled, and how its state is reported.
+//
+// Errors, backup power and commands all end in one disable code. A disabled cache first drains,
+// then PARSE empties it.
 #pragma once
 
 #include <cstdint>

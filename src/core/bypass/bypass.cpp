@@ -272,7 +272,8 @@ bool bypass_submit(CommandList_struct& command) {
   const uint32_t number = command.lun[0];
   if (number >= unit_count || !aio_unit_enabled[number]) return false;
 
-  // Counted first and looked at again: a withdrawal either waits for us or is seen here.
+  // The command is counted first, and then the permission is read again: a withdrawal at the same
+  // moment either waits for this command or is seen here.
   unit_gate& gate = gates[number];
   OS_atomic_increment(&gate.commands);
   const host_transfer transfer = {command, number, gate.withdrawals, decode_unit_cdb(command.cdb)};
@@ -294,7 +295,8 @@ void complete_bypass_request(preq_struct& ended) {
   // The ordinary way writes once more, and holds the answer back for as long as it must.
   const bool held = is_drive_write(*request) && ris_writes_are_held(unit);
   release(*request);
-  // Queued while it still counts here, so that a drain finds it in one of the two places.
+  // The command is queued while it still counts as the bypass's, so that a drain finds it in one
+  // place or the other.
   if (!done || held) submit_second_try(command);
   OS_atomic_decrement(&gates[unit].commands);
   if (done && !held) answer_good(command);

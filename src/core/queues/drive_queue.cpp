@@ -96,7 +96,7 @@ inline bool is_urgent(const preq_struct& request) {
          (type & req_rebuild && ris_rebuild_priority() >= urgent_rebuild_priority);
 }
 
-// Until its commands are through, no device comes or goes: they pass all others.
+// Commands of the PAL_EVENT task pass all others: no device comes or goes until they are done.
 bool belongs_to_event_task(const preq_struct* request) {
   return request && request->logical && request->logical->wake_id == task_PAL_EVENT;
 }
@@ -105,7 +105,8 @@ void insert(preq_queue& queue, preq_struct& request, queue_as how) {
   queue.insert_after(how == queue_as::requeue ? nullptr : queue.tail, request);
 }
 
-// Interlocked, so that either we see a completion's `outstanding` or it sees this.
+// An interlocked step: either we see that a completion has lowered `outstanding`, or the completion
+// sees this request queued.
 void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue.queued); }
 
 [[gnu::noinline]] void enqueue_urgent(drive_queue_struct& queue, preq_struct& request,

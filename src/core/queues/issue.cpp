@@ -96,7 +96,7 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return unanswered && request.logical != reset_logical_request ? reject_after_reset : reject_none;
 }
 
-// Only what looks after devices and their errors.
+// While the stack refuses host I/O, only commands that look after devices and their errors pass.
 bool passes_disabled_driver(const preq_struct& request) {
   return is_firmware_request(request) &&
          (request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR);
@@ -124,7 +124,7 @@ void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
 
 // What goes with a request that is sent.
 
-// Remembers whether the request counts: so must its latency.
+// Remembers whether the request counts in the statistics, since its latency is counted at its end.
 [[gnu::cold]] void count_in_statistics(preq_struct& request, uint32_t type) {
   const bool reads = is_drive_read(request);
   request.collected.counted = (type & (reads ? counted_reads : counted_writes)) != 0;
@@ -267,7 +267,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   drive_queue_struct& queue = drive_queues[drive];
   drive_params_entry& params = drive_params[drive];
   const PAL_DEVICE_INFO& device = pal_device(drive);
-  // Now, because the request may be gone as soon as it is finished or sent.
+  // Cleared before anything else: the request may be gone as soon as it is finished or sent.
   request.code.reject_code = reject_none;
 
   if (const uint8_t status = refusal_by_unit_now(request)) return finish_unsent(request, status);

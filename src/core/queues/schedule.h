@@ -12,7 +12,7 @@
 void schedule_physical_requests(preq_struct* chain);
 // Dispatches each request along `next_request` by its `operation_type`.
 void queue_all_requests(preq_struct* chain);
-// The same for one DISK_OPERATION.
+// Dispatches a single request, whose `operation_type` is DISK_OPERATION.
 void dispatch_to_drive(preq_struct& request);
 
 // Has the end of the record's last move call the routine with the request.
@@ -45,7 +45,7 @@ inline uint32_t request_type_of(const preq_struct& request) {
   return request.logical ? request.logical->request_type : 0;
 }
 inline void mark_boosted(lreq_struct& request) { request.request_type |= req_boosted; }
-// Of low priority, and neither urgent nor boosted already.
+// Whether a request has low priority, and is neither urgent nor boosted already.
 inline bool is_boostable(const lreq_struct& request) {
   return (request.request_type & (req_boosted | req_flush | req_host)) == req_flush;
 }

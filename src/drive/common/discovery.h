@@ -1,4 +1,10 @@
 // How the stack finds its drives.
+//
+// A discovery empties the tables, lets the device layer scan, then identifies every device and
+// reads its parameters. A drive ends in service, held as a non-disk device (locked, zoned, another
+// block size), or failed. These steps hold the stack lock and leave it for every command. While
+// discovery_in_progress is set, only the stack's own commands reach drives and the configuration is
+// not saved; a drive whose `blocks` is 0 has no reserved area yet.
 #pragma once
 
 #include <cstdint>

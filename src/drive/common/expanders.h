@@ -1,4 +1,8 @@
 // SAS expanders: what the stack asks them through SMP, and who they are.
+//
+// An expander found at the start disables all devices. One that is plugged in later is set up
+// through SMP, always by a task, since an adapter's thread can't wait. A rescan sets it up again,
+// and knows the drives behind it by their addresses, which stay in the emptied table.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,7 @@
 // Errors on the links to drives and expanders. A count that rises above its baseline by more than a
 // limit raises an event; baselines are taken anew once a day.
+//
+// The counts are compared after a discovery, every 11 minutes, and after an error on a link.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,8 @@
 // A box is one drive enclosure: a backplane on a sideband, or a SAS enclosure with one or two IO
 // modules, each with its expanders and its enclosure processor (SEP).
+//
+// The background task finds the boxes once the host knows its platform, and again after every
+// rescan (encl_init).
 #pragma once
 
 #include <cstdint>

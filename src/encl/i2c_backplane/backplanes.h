@@ -1,4 +1,8 @@
 // Backplanes that are reached over I2C, and the carriers of their drives: what other rooms ask for.
+//
+// A backplane has an EEPROM that describes its bays (backplane_records.h), and a microcontroller in
+// every drive carrier or one for all bays. A carrier gets LEDs and a record of its drive only if it
+// proves genuine. No task that must keep going waits for a backplane (see failure_notes.h).
 #pragma once
 
 #include <cstdint>

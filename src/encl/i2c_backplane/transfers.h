@@ -1,5 +1,8 @@
 // Transfers to the devices on a backplane. Each takes some 20 ms and leaves the stack lock
 // meanwhile, so what was read before it is stale after it.
+//
+// One task at a time runs a sequence of transfers on a backplane. After one that hung for seconds
+// the stack leaves the backplanes alone for ten minutes.
 #pragma once
 
 #include <cstdint>

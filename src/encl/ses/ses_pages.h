@@ -1,4 +1,5 @@
 // The diagnostic pages of an enclosure processor (SEP), and what an IO module holds of them.
+// A box has one or two modules; the other one takes over when the active one goes.
 //
 // A device may send anything, so nothing in a page is used unless it lies within the page. And
 // every command leaves the stack lock: the box, its modules and their pages may have gone after it.

@@ -1,5 +1,8 @@
 // The command channel of the server's management processor (Kivo): it runs one host command at a
 // time, through a mailbox in shared memory.
+//
+// Its commands, and those typed on the debug command line, begin only between the host's commands,
+// since one of them may change units or wait until all others have ended.
 #pragma once
 
 #include <cstdint>

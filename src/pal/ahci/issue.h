@@ -11,7 +11,7 @@ void AhciDpc(uintptr_t record, uintptr_t status, uintptr_t pass);
 
 // Hands the adapter as many of the pending commands as may run together, if the port runs.
 void AhciIssuePending(AhciPort& port);
-// Of a port that runs.
+// For a port that runs: takes what the adapter has finished out of the port's slots.
 void AhciProcessCompletions(AhciPort& port);
 // The slot's request has its status: the slot is free, and the request among the finished.
 inline void finish_slot(AhciPort& port, AhciSlot& slot) {

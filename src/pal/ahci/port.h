@@ -22,5 +22,5 @@ void start_later(AhciPort& port, port_state how);
 void stop_engine(AhciPort& port);
 // Stops the engine and makes the drive forget the commands that it has.
 void abort_commands(AhciPort& port);
-// Of a stopped port.
+// Resets the link of a stopped port.
 void AhciComReset(AhciPort& port);

@@ -1,5 +1,9 @@
 // What keeps a port usable when commands fail, its device doesn't get ready, or the stack asks for
 // a reset. Every request ends exactly once: failed, or issued again.
+//
+// After a resume, or a link that began anew unasked, the driver first asks the drive who it is.
+// Another drive is reported as pulled and plugged in; the same one gets its write cache turned off
+// again if the stack had it so.
 #pragma once
 
 #include "src/pal/ahci/state.h"
@@ -9,11 +13,11 @@
 [[gnu::cold]] void AhciHandleError(AhciPort& port, uint32_t interrupts);
 // Takes the next step if the driver's own command has ended well.
 [[gnu::cold]] void continue_recovery(AhciPort& port);
-// Of a stopped port whose device may have been exchanged, or been without power, unseen. It gets no
-// request until it has shown its serial number and has its write cache as the stack believes.
+// For a stopped port whose device may have been exchanged, or been without power, unseen. It gets
+// no request until it has shown its serial number and has its write cache as the stack believes.
 // One that may have lost writes is reported as pulled and plugged in.
 void doubt_device(AhciPort& port);
-// Of a port without active commands. Also ends its recovery from a queued command's error.
+// For a port without active commands. Also ends its recovery from a queued command's error.
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);
 
 // The two steps for ports that didn't start at once.

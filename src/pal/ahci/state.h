@@ -3,6 +3,11 @@
 // The adapter lock guards all of it but what set-up fills once, and every function that takes a
 // port needs it held. The stack lock comes before it, so nothing calls up into the stack under it:
 // requests that have ended wait in `finished` until the lock is released.
+//
+// A slot is free, pending or active, and only a running port has active slots. Stopping the engine
+// makes them pending again, and they are issued anew or failed only after the drive has dropped
+// them: its error log was read, or its link was reset. A command that isn't queued runs alone. A
+// read or write whose list is too long for a table becomes several commands in its slot.
 #pragma once
 
 #include <atomic>
@@ -145,7 +150,7 @@ struct AhciPort {
 };
 
 using finished_requests = intrusive_queue<PALPhyReq, &PALPhyReq::NextComplete>;
-// Gives them back to the stack. Without the adapter lock.
+// Gives finished requests back to the stack. Call it without the adapter lock.
 void complete_requests(finished_requests& requests);
 
 struct ahci_dpc_record {

@@ -73,7 +73,7 @@ void VM_TaskThread(uintptr_t argument) {
   }
 }
 
-// The host's status.
+// Returns the host's status: 0 when the thread was created.
 uint32_t start_thread(VM_TASK& task) {
   bounded_snprintf(task.name, sizeof task.name, "%s-%d", "VM_Task", task.index);
   if (task.index == 0) {

@@ -42,7 +42,7 @@ stripe_location raid_locate_block(const logical_cfg& unit, uint64_t block);
 
 // The position, within its group, of the row's first parity strip. Locks up for a level without.
 uint32_t get_parity_drive_index(const logical_cfg& unit, uint64_t row);
-// The position, within its group, of a data column in a row with that parity position.
+// The position, within its group, of a data column, in a row whose parity is at that position.
 uint32_t raid5_data_member_index(const logical_cfg& unit, uint32_t column,
                                  uint32_t parity_position);
 // The position of the member that holds the block, at any striped level; of a mirror's first copy.
@@ -66,7 +66,7 @@ unit_range raid_member_lba_adjust(const logical_cfg& unit, uint32_t position, ui
 // The sixteenths of the unit that the range touches, a bit for each.
 uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint64_t block_count);
 
-// The blocks of each of them: a power of two, so that the unit may end before the last ones.
+// The blocks in one such sixteenth: a power of two, so the unit may end before the last of them.
 uint64_t raid_region_blocks(const logical_cfg& unit);
 
 // Blocks of a row with its parity strips; 0 for a level without parity, all ones for unknown ones.

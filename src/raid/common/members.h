@@ -13,7 +13,7 @@ bool raid_member_usable(const logical_cfg& unit, uint32_t member);
 bool raid_member_failed(const logical_cfg& unit, uint32_t member);
 // Declares a replaced drive good, whatever it holds.
 void raid_accept_without_rebuild(logical_cfg& unit, uint32_t drive);
-// Of two of the volume states that members' states amount to.
+// The more severe of two volume_state values that members' states can amount to.
 uint8_t raid_more_severe(uint8_t state, uint8_t other);
 
 constexpr uint32_t no_position = 32;

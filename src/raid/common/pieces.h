@@ -11,7 +11,8 @@
 // which the task may wait.
 preq_struct& take_physical(lreq_struct& owner, preq_originator originator = ORIG_HOST_IO);
 void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator originator);
-// Everything but whom the record belongs to. A long list is shared, without a count.
+// Copies all but the fields that say whom the record belongs to. A list in a block of its own is
+// shared, and the caller counts the new holder.
 void copy_physical(preq_struct& copy, const preq_struct& original);
 
 // `command` is BMIC_READ or BMIC_WRITE.
@@ -42,7 +43,7 @@ struct request_chain {
   preq_struct* last = nullptr;
   uint32_t length = 0;
 
-  // With whatever hangs on it.
+  // Appends the request with all that is chained to it.
   void append(preq_struct& request) {
     (last ? last->next_request : first) = &request;
     for (last = &request, length++; last->next_request; last = last->next_request) length++;
@@ -51,10 +52,10 @@ struct request_chain {
 
 enum class stripe_order : uint8_t {
   ignore_locks,    // the issuer holds the range, or nobody can be in the way
-  wait_for_locks,  // but take none
+  wait_for_locks,  // wait until the range is free, but take no lock
   hold_lock,
 };
-// `order`, unless the request's issuer locks for itself.
+// Gives back `order`, or ignore_locks when the request's issuer has locked the range itself.
 stripe_order order_for(const lreq_struct& request, stripe_order order);
 // Reads hold a lock only while their unit's blocks are being moved.
 stripe_order read_order(const lreq_struct& request);
@@ -74,7 +75,7 @@ void fail_chain(const request_chain& chain);
 class piece_counter {
  public:
   explicit piece_counter(lreq_struct& request) : request_(request) {}
-  // Before the piece's requests are started.
+  // Call it before the piece's requests are started.
   void announce(uint32_t requests, bool last);
 
  private:

@@ -1,5 +1,9 @@
 // The RAID levels: how a logical request to a unit becomes commands to its drives, and what the
 // unit's redundancy can do when they fail.
+//
+// What a level is stands in level_table (geometry.h), and what it does in its row of
+// raid_method_table. It turns a request into chains of physical requests (pieces.h). Every write,
+// and every read that is regenerated, holds a stripe lock from its first command to its last.
 #pragma once
 
 #include <array>

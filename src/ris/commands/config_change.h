@@ -2,6 +2,8 @@
 //
 // Another task may save the image whenever the lock is left, and logging an event can leave it. So
 // the image must be one that the load accepts at every such point.
+//
+// The commands on units accept nothing that the next load would reject.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,13 @@
 // Writing the live image to the drives that carry it.
+//
+// Three rules make the image safe against power cuts:
+//
+// - A save writes a snapshot to one of a drive's two copies after the other, with flushes around
+//   them where the drive's cache is on, and counts only passes that write.
+// - Before the next save, spoilt and lagging copies are rewritten with the winner's bytes, the copy
+//   in use last (repair.h). So no drive is ever more than one save behind.
+// - While a change that gives data its meaning is unsaved, the unit's write completions are held,
+//   and the IDLE task saves for them (write_hold.h).
 #pragma once
 
 #include <cstdint>

@@ -5,8 +5,8 @@ struct lreq_struct;
 
 // The request may be gone afterwards.
 void logical_request_complete(lreq_struct* request);
-// Until the request is complete: one with req_task_waits, handed on with the calling task in its
-// wake_id. The PARSE task dispatches the retries of its request in here.
+// Waits until the request is complete. It has req_task_waits set, and the calling task in its
+// wake_id. When that is the PARSE task, it dispatches the retries of its request in here.
 void wait_for_logical_request(lreq_struct& request);
 // Answers the host at once, even while data of the request still moves.
 void return_request_to_host(lreq_struct* request);

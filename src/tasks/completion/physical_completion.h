@@ -11,7 +11,8 @@ struct preq_struct;  // src/resource/preq.h
 [[nodiscard]] bool retry_physical_request(preq_struct& request);
 // Gives a failed request to the ERROR task if that can help; else as physical_post_process.
 void physical_request_complete(preq_struct& request);
-// The outcome is final: XORs what was read, releases the buffer, moves the request's sequence on.
+// For a request whose outcome is final: XORs what was read, releases the buffer, and moves the
+// request's sequence on.
 void physical_post_process(preq_struct& request);
 // Counts the request off its logical one, at once or through the CMPLT task.
 void queue_physical_completion(preq_struct& request);
@@ -19,7 +20,8 @@ void queue_physical_completion(preq_struct& request);
 // member starts the next step. False: the request completes later, when a data move has ended.
 bool dma_sequence_complete(preq_struct& request);
 
-// The pieces that are left. After a result other than 0 the logical request isn't yours to touch.
+// Counts one physical request off, and returns how many are left. Unless that is 0, the logical
+// request isn't yours to touch any more.
 uint32_t decrement_physicals_outstanding(lreq_struct& logical);
 // Frees the physical request; the last one completes the logical request.
 void finish_physical_and_logical(preq_struct& physical, lreq_struct& logical);

@@ -46,7 +46,7 @@ bool bmic_unit_allowed(const lreq_struct& request) {
          request.command == BMIC_NOTIFY_ON_EVENT || request.command == BMIC_FIRMWARE_DEBUG;
 }
 
-// 26h and 27h to the controller.
+// Management commands in their usual form: the opcodes 26h and 27h, sent to the controller.
 bool decode_bmic(ciss_cmd& command, lreq_struct& request) {
   const uint8_t(&cdb)[16] = request.CmdCdb;
   request.unit = cdb[1];
@@ -149,7 +149,7 @@ bool must_report_attention(const lreq_struct& request) {
   return IoPathVars.ua_support && (IoPathVars.PendingUA_Actions || request.unit >= unit_count);
 }
 
-// A diagnostic option: such reads are good without being done.
+// For a diagnostic option: a READ(10) is answered good without being done.
 bool completes_unseen(const ciss_cmd& command) {
   return IoPathVars.diags_options & diags_complete_reads &&
          command.command_list->cdb[0] == SCSI_READ_10 && !came_through_mailbox(&command);

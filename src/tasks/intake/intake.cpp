@@ -83,7 +83,7 @@ struct intake {
 };
 
 bool has_request_for_a_command() {
-  // Some free requests may be at hand for single processors: counting those takes longer.
+  // Each processor may keep a free request at hand. Counting those takes longer: so it comes last.
   return IoPathVars.logical_list_index > reserved_logical_requests ||
          lreq_free_count() > reserved_logical_requests;
 }
@@ -177,7 +177,7 @@ void take_mailbox_command() {
   if (threads_stop_requested) return;  // the drives are gone
   const bool sound = kivo_take_command();
   lreq_struct* request = sound ? IoPathVars.transport.accept(kivo_command) : nullptr;
-  // Either way it counts as outstanding until it is complete, like a host's command.
+  // Accepted or not, the command counts as outstanding until it is complete, as a host's does.
   request ? submit(*request) : complete_unaccepted(kivo_command);
 }
 

@@ -18,7 +18,7 @@ void parse_after_lockup();
 
 // Host commands handed on and not yet completed.
 uint32_t outstanding_logical_io();
-// Whether the request is among those; one from the debug command line, for example, isn't.
+// Whether the request is one of the outstanding ones. One from the debug command line isn't.
 bool counts_as_outstanding(const lreq_struct& request);
 // For a host command that may stay open for long: takes it off the outstanding count.
 void exclude_from_outstanding(lreq_struct& request);

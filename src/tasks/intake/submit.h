@@ -9,5 +9,5 @@ void SubmitCissRequest(CommandList_struct* command, uint64_t ignored, uint64_t c
                        uint64_t completion2);
 // Queues the command for the PARSE task.
 void SubmitCissRequestNoByPass(CommandList_struct* command);
-// The same for one that the bypass had and couldn't serve.
+// Queues a command that the bypass had and couldn't serve. It goes before those in the queue.
 void submit_second_try(CommandList_struct& command);

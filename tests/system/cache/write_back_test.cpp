@@ -336,7 +336,7 @@ TEST_F(WriteBackTest, AStuckLineStillCountsWhileTheCacheIsDisabled) {
   EXPECT_TRUE(is_on_mirror(0, 4, 2) && is_on_mirror(4, 4));
 }
 
-TEST_F(WriteBackTest, SoDoesPreservedDataWhenTheCacheStartsDisabled) {
+TEST_F(WriteBackTest, PreservedDataStillCountsWhenTheCacheStartsDisabled) {
   start_quietly(mirror);
   write(0, 8);
   controller->cut_power();
@@ -571,7 +571,7 @@ TEST_F(PowerCutTest, AParityUnitKeepsEveryAcknowledgedWriteAndItsParity) {
 }
 
 // By itself the cache soon leaves this mode when writes crowd as they do here.
-TEST_F(PowerCutTest, SoDoesOneWhoseDrivesAlwaysWriteStraightFromTheLines) {
+TEST_F(PowerCutTest, DrivesThatAlwaysWriteStraightFromTheLinesKeepTheirParity) {
   constexpr uint32_t cache_options = 4608 + 15;
   constexpr uint8_t always_partial_write_mode = 0x40;
   start_with(parity);

@@ -625,7 +625,7 @@ class OldLayoutTest : public LoadTest {
   }
 };
 
-TEST_F(OldLayoutTest, ItIsConverted) {
+TEST_F(OldLayoutTest, AnImageOfTheVersionBeforeIsConverted) {
   for (const bool converts : {true, false}) {
     restart();
     EXPECT_EQ(bool(logged("update_ris_format D000 - update RIS format from version 279 to 280")),

@@ -167,13 +167,13 @@ TEST_F(RescanTest, AMemberThatLostItsWriteCacheIsRebuilt) {
   expect_whole_mirror(2);
 }
 
-TEST_F(RescanTest, SoItIsWhenARestartEndsTheHold) {
+TEST_F(RescanTest, AMemberThatLostItsWriteCacheIsRebuiltByARestart) {
   lose_cached_writes_while_events_are_held();
   restart();
   expect_whole_mirror(2);
 }
 
-TEST_F(RescanTest, SoItIsWhenItLosesContactJustAsTheRescanBegins) {
+TEST_F(RescanTest, AMemberThatLosesItsWriteCacheJustAsTheRescanBeginsIsRebuilt) {
   start_with_mirror();
   controller->cli("set drive_cfg_flags 1");
   server.drive(0).at_power_loss(unflushed::lost);

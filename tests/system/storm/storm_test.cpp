@@ -73,7 +73,7 @@ TEST(WallClockStorm, WhatWasAcknowledgedIsThere) {
   EXPECT_GT(counts["pulled disks"], 0u);
 }
 
-TEST(WallClockStorm, SoItIsWithWriteBack) {
+TEST(WallClockStorm, WhatWasAcknowledgedIsThereWithWriteBack) {
   tally counts;
   StormRun({.clock = clock_kind::wall, .seed = simulated().seed}, counts, board::with_cache_module)
       .short_storm();

@@ -318,7 +318,7 @@ TEST_F(UnseenChangeTest, AResetDoesNotHideTheLossOfACache) {
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
 }
 
-TEST_F(UnseenChangeTest, NorDoesAPortThatWaitsForItsDriveAfterAReset) {
+TEST_F(UnseenChangeTest, APortThatWaitsForItsDriveDoesNotHideTheLossOfACache) {
   run(0, block_cdb(0x2A, 300, 1), 512);
   disk.delay_signature(200ms);
   submit(make(0, block_cdb(0x28, 0, 1), bytes(512)));

@@ -274,7 +274,7 @@ TEST_F(BackgroundTest, AWithdrawnPauseEndsTheWaitForIt) {
   join();
 }
 
-TEST_F(BackgroundTest, ItTellsTheHostOfEventsThatOthersCannot) {
+TEST_F(BackgroundTest, TheBackgroundTellsTheHostOfEventsThatOthersCannot) {
   start_other(task_PARSE, [] {
     lreq_struct& request = *lreq_alloc();
     request.callback = [](lreq_struct*, void*, uint8_t) {

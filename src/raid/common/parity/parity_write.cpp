@@ -31,8 +31,8 @@ bool modifies_old_parity(const raid5_piece& piece) {
   return piece.remaining <= threshold || piece.unit.blocks_per_row - first_in_row <= threshold;
 }
 
-// True: one operation on whole strips takes all that the request has for this row. Else each strip
-// gets one of its own, on its blocks alone.
+// True: one operation on whole strips writes all that the request has for this row. Else each strip
+// gets an operation of its own, on just the blocks that are written.
 bool takes_rest_of_row(const raid5_piece& piece) {
   const logical_cfg& unit = piece.unit;
   const uint32_t end = piece.strip_offset + piece.remaining;

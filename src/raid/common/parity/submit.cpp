@@ -45,7 +45,7 @@ uint32_t rmw_threshold(const lreq_struct& request, const logical_cfg& unit) {
   return strips * unit.strip_size;
 }
 
-// The request lives on redundancy, or goes without.
+// For a request that is served by redundancy, or writes without any.
 void note_degraded_service(lreq_struct& request) {
   stack_lock_guard lock;
   if (!request.failed()) request.status |= NON_FATAL_ERROR;
@@ -73,7 +73,8 @@ struct regeneration {
   unit_range range;
 };
 
-// It holds the range whatever else runs: a write between its reads would spoil their XOR.
+// The reads hold a lock on their range whatever else runs: a write between them would spoil their
+// XOR.
 uint32_t read_by_regeneration(const raid5_piece& piece, const regeneration& read) {
   lreq_struct& request = piece.plan.request;
   const uint32_t columns = piece.unit.primary_drive_count;
