@@ -252,6 +252,27 @@ TEST_F(EnclosureTest, ARescanFindsTheBoxAgainAndReadsItsBackplanes) {
   EXPECT_EQ(slot_leds(sep, 1), shows_activity);
 }
 
+TEST_F(EnclosureTest, DiagnosticsCountReadAndSetElements) {
+  start();
+  plug_box();
+  const auto ask = [&](uint8_t function, uint8_t type, const buffer& data, bool writes = false) {
+    const uint8_t opcode = writes ? 0x27 : 0x26, device_functions = 0x80, sep_index = 25;
+    return controller->run({.cdb = {opcode, 0, sep_index, 0, type, 0, 0x42, 0, device_functions,
+                                    function, 0, 0, 0, 0, 0, 0},
+                            .data = data});
+  };
+  const buffer count(1), statuses(10);
+  EXPECT_TRUE(ask(17, fan, count).good());
+  EXPECT_EQ(count.bytes(1), bytes{2});
+  sep.part(power_supply, 1) = {critical, 0, 0, 0x40};
+  EXPECT_TRUE(ask(18, power_supply, statuses).good());
+  EXPECT_EQ(statuses.bytes(10), (bytes{ok, 0, 0, 0, 0, critical, 0, 0, 0x40, 0}));
+  const bytes second_slot_faulty = {0x80, 0, 0, 0, 0x80, 0, 0, 0x20, 0x80, 0, 0, 0, 0x80, 0, 0, 0};
+  EXPECT_TRUE(ask(19, drive_slot, buffer(second_slot_faulty), true).good());
+  EXPECT_EQ(slot_leds(sep, 0), (std::array<uint8_t, 3>{}));
+  EXPECT_EQ(slot_leds(sep, 1), shows_fault);
+}
+
 // Whatever a SEP sends, and whenever it is pulled.
 TEST_F(EnclosureTest, NoPageIsBelieved) {
   std::mt19937_64 random(server.kernel().options().seed);
