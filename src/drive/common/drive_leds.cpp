@@ -19,6 +19,7 @@
 #include "src/encl/ses/ses_boxes.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/resource/preq.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/runtime/task_table.h"
@@ -149,8 +150,10 @@ void send_control_page(uint32_t index) {
     }
   }
   encl_ses_select_present_slots(index);
-  encl_ses_send_diagnostic(box.active_sep_index, module.ses_pages.ses_control_page,
-                           module.ses_pages.ses_control_page_size);
+  const uint32_t status =
+      encl_ses_send_diagnostic(box.active_sep_index, module.ses_pages.ses_control_page,
+                               module.ses_pages.ses_control_page_size);
+  if (command_failed(status)) box.control_page_update_needed = 1;  // the next poll sends it again
 }
 
 // Newer tools send a map of their own behind the fixed part.

@@ -78,7 +78,8 @@ void sep_arrived(uint32_t sep) {
   if (module == no_io_module)
     debug_printf(0, "Enclosure %u has non operational SEP D%03u\n", index, sep);
   if (box.active_io_module != no_io_module) {
-    if (box.num_io_module == 1) encl_ses_process_status_changes(index, status_pass::initial);
+    if (box.active_io_module == module)
+      encl_ses_process_status_changes(index, status_pass::initial);
   } else if (!box.io_module_present_map && is_expander(parent_of(sep))) {
     encl_init_expander_box(parent_of(sep));
   }

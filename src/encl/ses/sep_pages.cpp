@@ -299,7 +299,13 @@ bool encl_ses_take_configuration(uint32_t index) {
     return true;
   }
   const uint8_t old_bay_count = box.bay_count;
-  if (!configuration_check(index).run()) {
+  const bool agrees = configuration_check(index).run();
+  // Also for a page that is refused: the arrays always have room for `bay_count`.
+  if (box.bay_count != old_bay_count && box.drive_missing_map)
+    SHRAM_Free(std::exchange(box.drive_missing_map, nullptr));
+  if (box.bay_count != old_bay_count || !box.bay_hotplug_cnt)
+    alloc_bay_hotplug_count(box, box.bay_count);
+  if (!agrees) {
     log_error("Unexpected SES page so not using SEP\n");
     return false;
   }
@@ -310,10 +316,6 @@ bool encl_ses_take_configuration(uint32_t index) {
                  "of %u < %u for %u bays", size, needed, box.bay_count);
     return false;
   }
-  if (box.bay_count != old_bay_count && box.drive_missing_map)
-    SHRAM_Free(std::exchange(box.drive_missing_map, nullptr));
-  if (box.bay_count != old_bay_count || !box.bay_hotplug_cnt)
-    alloc_bay_hotplug_count(box, box.bay_count);
   return true;
 }
 

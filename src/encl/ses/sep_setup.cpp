@@ -158,7 +158,8 @@ void fill_module(uint32_t index, uint32_t number, uint32_t sep, const ses_page_s
   box.protocol = box_SES;
   if (drive_params[sep].krv_vendor_id) take_capabilities(box, drive_params[sep].inquiry);
 
-  if (box.num_io_module < io_modules_per_box) encl_select_active_io_module(index, number);
+  // The other one may have failed.
+  if (box.active_io_module == no_io_module) encl_select_active_io_module(index, number);
   if (box.num_io_module == io_modules_per_box) {
     debug_printf(0, "Enclosure %u dual IO modules detected with SEP D%03u active\n", index,
                  box.active_sep_index);
@@ -281,7 +282,7 @@ void init_ses_enclosure(uint32_t index) {
   bool managed = false;
   for (const uint32_t expander : box.expanders()) {
     const uint32_t sep = takes_seps ? sep_beside(expander) : device_not_found;
-    if (sep != device_not_found) managed = ses_initialize(index, sep);
+    if (sep != device_not_found) managed |= ses_initialize(index, sep);  // one is enough
   }
   if (!managed || box.active_io_module == no_io_module) {
     debug_printf(0, "%s: enclosure %u has non operational SEP\n", "init_ses_enclosures", index);

@@ -157,6 +157,37 @@ TEST_F(EnclosureTest, TheSecondModuleTakesOverAndKeepsTheLeds) {
   EXPECT_THAT(controller->new_log(), HasSubstr("Enclosure 1 dual IO modules detected"));
 }
 
+TEST_F(EnclosureTest, AModuleThatIsReplacedManagesTheBoxBesideAFailedOne) {
+  sep.process = 1;
+  second_sep.process = 2;
+  start();
+  plug_box();
+  sas_link& second = plug_module(second_expander, second_sep, 5);
+  settle();
+  sep.spoil = [](uint8_t code, bytes& page) {
+    if (code == 0x02) page.clear();
+  };
+  ASSERT_TRUE(controller->wait_for_log("is primary for enclosure 1.", 10min)) << log_tail();
+  sas->pull(second);
+  settle();
+  plug_module(second_expander, second_sep, 5);
+  settle();
+  EXPECT_THAT(controller->cli("show ses_control_page 1"), HasSubstr("(Control Element)"));
+}
+
+TEST_F(EnclosureTest, LedsThatTheSepRefusedAreSentAgain) {
+  start();
+  sas->plug(disk, &plug_box(), first_bay);
+  settle();
+  sep.refuses_control = true;
+  create({.members = {drive_in_first_bay}});
+  sleep_for(5s);
+  EXPECT_EQ(slot_leds(sep, 0), shows_activity);
+  sep.refuses_control = false;
+  sleep_for(2min);
+  EXPECT_EQ(slot_leds(sep, 0), shows_ok);
+}
+
 TEST_F(EnclosureTest, AStatusPageThatIsTooShortLeavesTheBoxUnmanaged) {
   sep.groups.resize(1);
   sep.spoil = [](uint8_t code, bytes& page) {
