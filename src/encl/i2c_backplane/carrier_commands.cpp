@@ -100,14 +100,19 @@ class shram_buffer {
   const std::span<uint8_t> bytes_;
 };
 
-// False when there is nothing to talk to, or nothing to move.
-bool check_transfer(uint32_t drive, uint32_t length) {
+// False when there is nothing to talk to, or nothing to move. An offset past the carrier's end
+// would reach its first registers, among them those that no log may show.
+bool check_transfer(uint32_t drive, uint32_t offset, uint32_t length) {
+  constexpr uint32_t eeprom_size = 256;
   if (drive >= MAX_BMIC_DRIVES) {
     debug_printf(0, "Invalid D%03u\n", drive);
   } else if (!drive_params[drive].drive_installed) {
     log_error("   D%03u is not present\n", drive);
   } else if (length == 0 || length > longest_transfer) {
     debug_printf(0, "Invalid len=%u\n", length);
+  } else if (const uint32_t start = drive_is_direct_attached(drive) ? carrier_eeprom_window : 0;
+             offset > UINT8_MAX || offset + length > start + eeprom_size) {
+    debug_printf(0, "Invalid offset=%u\n", offset);
   } else {
     return true;
   }
@@ -165,7 +170,7 @@ void cli_yc_readd(uint32_t argc, char** argv) {
   const auto [drive, offset, length] = *numbers;
   const asked_by_user insistent;
   stack_lock_guard lock;
-  if (!check_transfer(drive, length)) return;
+  if (!check_transfer(drive, offset, length)) return;
   const drive_params_entry& entry = drive_params[drive];
   const bool direct = drive_is_direct_attached(drive);
   if (direct && !check_carrier(entry)) return;
@@ -219,7 +224,7 @@ void cli_yc_writed(uint32_t argc, char** argv) {
   const auto [drive, offset, length, pattern] = *numbers;
   const asked_by_user insistent;
   stack_lock_guard lock;
-  if (!check_transfer(drive, length)) return;
+  if (!check_transfer(drive, offset, length)) return;
   if (pattern >= pattern_count) {
     log_error("   Bad pattern value!\n");
     return;

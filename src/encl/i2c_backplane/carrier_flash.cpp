@@ -113,10 +113,10 @@ bool flash(const target& carrier, std::string_view image, bool in_boot_loader) {
   if (!send_records(carrier, first)) return false;
   log_info("Yarrow Carrier Flash: End sending flash data. addr=%u\n", carrier.address);
   sleep_ticks(time_to_restart);
+  const bool runs = yc_flash_wait_pic_status(carrier, false);
   drive_led_request_update(every_drive);
-  return yc_flash_wait_pic_status(carrier, false) ||
-         fail("Yarrow Carrier Flash: PIC in bootloader mode after flashing. addr=%u\n",
-              carrier.address);
+  return runs || fail("Yarrow Carrier Flash: PIC in bootloader mode after flashing. addr=%u\n",
+                      carrier.address);
 }
 
 struct carrier_firmware {

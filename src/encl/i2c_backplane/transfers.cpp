@@ -118,6 +118,7 @@ bool backplane_write_key(uint8_t address, uint32_t box, uint8_t number, std::str
 void backplane_reset_bus(uint32_t box, uint32_t ms) {
   constexpr uint32_t ticks_until_carriers_run = 400;
   if (box >= backplane_bus_count || bp_i2c_bus_numbers[box] == i2c_no_bus || left_alone()) return;
+  const backplane_sequence alone(box);  // a flash must not be cut off
   {
     stack_lock_pause outside;
     HAL_API_I2C_ResetBus(bp_i2c_bus_numbers[box], ms);

@@ -88,6 +88,16 @@ TEST_F(BackplaneTest, ACarrierRemembersTheFirstFailureOfItsDisk) {
   EXPECT_EQ(server.carrier(0).memory()[2], 0xEB) << "a new carrier has the old disk's record";
 }
 
+TEST_F(BackplaneTest, NoOffsetLeadsAroundACarriersEnd) {
+  start();
+  const bytes memory = server.carrier(0).memory();
+  EXPECT_THAT(controller->cli("yc_test readd 0 272 16"), HasSubstr("Invalid offset=272\n"));
+  EXPECT_THAT(controller->cli("yc_test readd 0 200 256"), HasSubstr("Invalid offset=200\n"));
+  EXPECT_THAT(controller->cli("yc_test writed 0 384 1 4"), HasSubstr("Invalid offset=384\n"));
+  EXPECT_EQ(server.carrier(0).memory(), memory);
+  EXPECT_THAT(controller->cli("yc_test readd 0 128 256"), Not(HasSubstr("Invalid")));
+}
+
 TEST_F(BackplaneTest, ACarrierIsFlashedByTheHost) {
   start();
   EXPECT_TRUE(shows(0, 0));
