@@ -106,8 +106,8 @@ void take_zones_over(const logical_cfg& old_layout, logical_cfg& layout) {
   if (std::bit_width(old_layout.blocks_on_volume) != std::bit_width(layout.blocks_on_volume)) {
     return expand_recompute_zones(old_layout, layout);
   }
-  layout.no_access_yet_zones = old_layout.no_access_yet_zones;
-  layout.no_write_yet_zones = old_layout.no_write_yet_zones;
+  layout.no_access_yet_zones = uint16_t{old_layout.no_access_yet_zones};
+  layout.no_write_yet_zones = uint16_t{old_layout.no_write_yet_zones};
 }
 
 // Downward the remainder comes first, so that every iteration begins at a row of the new layout.
