@@ -283,8 +283,11 @@ void show_outstanding_physicals(const char* name, const selection& wanted) {
 }
 
 void show_heads(const selection& wanted) {
-  show_pointer("cmd_request_q_head    (list *)", IoPathVars.cmd_request_q.head);
-  show_pointer("cmd_request_q_tail    (list *)", IoPathVars.cmd_request_q.tail);
+  {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);  // hosts submit even after a lock-up
+    show_pointer("cmd_request_q_head    (list *)", IoPathVars.cmd_request_q.head);
+    show_pointer("cmd_request_q_tail    (list *)", IoPathVars.cmd_request_q.tail);
+  }
   show_pointer("Retry_QHead           (lreq *)", IoPathVars.retry_q.head);
   show_pointer("queued_for_dispatch   (lreq *)", IoPathVars.queued_for_dispatch.head);
   show_pointer("cache_ready_q_head    (lreq *)", cache.cache_ready_q.head);
@@ -296,7 +299,10 @@ void show_heads(const selection& wanted) {
   queue_walk_physical(
       "wait_p", of_each_request, wait_physical.head,
       [](const preq_struct& request) { return request.next.wait_dma; }, wanted);
-  show_pointer("outstanding_physicals (preq *)", IoPathVars.outstanding_physicals.head);
+  {
+    display_guard guard(outstanding_physicals_lock);
+    show_pointer("outstanding_physicals (preq *)", IoPathVars.outstanding_physicals.head);
+  }
   show_outstanding_physicals("outst_phys", wanted);
   show_pointer("recover_q_head        (preq *)", recover_q.head);
   queue_walk_physical("recover_q", of_each_request, recover_q.head,
