@@ -13,7 +13,7 @@
 #include "src/resource/memory.h"
 #include "src/tasks/runtime/lockup.h"
 
-PAL_ROOT pal_roots[pal_root_limit];
+PAL_ROOT pal_roots[pal_root_limit] = {};
 
 namespace {
 

@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t result_limit = 16;
 
 // Guarded by the stack lock.
-diag_result results[result_limit];
+diag_result results[result_limit] = {};
 uint16_t diag_result_index;  // those in use
 
 struct memory_information {

@@ -37,7 +37,7 @@ struct alignas(64) unit_gate {
   interlocked<uint32_t> commands;  // from before a command looks at the unit's record to its end
   interlocked<uint32_t> withdrawals;
 };
-unit_gate gates[unit_count];
+unit_gate gates[unit_count] = {};
 interlocked<uint32_t> pauses;
 interlocked<uint32_t> bypass_failures;
 

@@ -17,9 +17,9 @@ constexpr uint32_t column_count = 4;
 // Rows don't share cache lines.
 struct alignas(64) count_row : std::array<interlocked<uint64_t>, column_count> {};
 
-count_row by_processor[processor_count];
-count_row by_unit[unit_count];
-count_row by_drive[MAX_BMIC_DRIVES + 1];
+count_row by_processor[processor_count] = {};
+count_row by_unit[unit_count] = {};
+count_row by_drive[MAX_BMIC_DRIVES + 1] = {};
 
 void count(count_row& row, bypass_count which) { row[which] = row[which] + 1; }
 

@@ -20,7 +20,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 uint8_t aio_unit_allowed[unit_count];
-interlocked<uint8_t> aio_unit_enabled[unit_count];
+interlocked<uint8_t> aio_unit_enabled[unit_count] = {};
 uint8_t aio_unit_handles_changed[unit_count];
 
 namespace {

@@ -18,7 +18,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
-drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
+drive_queue_struct drive_queues[MAX_BMIC_DRIVES] = {};
 spin_lock drive_queue_lock;
 uint32_t priority_lpr_lock_wait;
 uint32_t priority_lpr_ca_retry;

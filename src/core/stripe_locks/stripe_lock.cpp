@@ -13,9 +13,9 @@
 #include "src/tasks/runtime/lockup.h"
 
 spin_lock stripe_lock_spin_lock;
-stripe_lock_entry stripe_lock_pool[stripe_lock_count];
+stripe_lock_entry stripe_lock_pool[stripe_lock_count] = {};
 stripe_lock_entry* free_lock_list;
-unit_stripe_locks stripe_locks_of_unit[unit_count];
+unit_stripe_locks stripe_locks_of_unit[unit_count] = {};
 
 uint32_t locked_stripes;
 uint32_t locked_stripe_waiting;

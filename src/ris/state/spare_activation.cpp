@@ -23,7 +23,7 @@
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/runtime/task_table.h"
 
-unit_pending unit_pending_flags[unit_count];
+unit_pending unit_pending_flags[unit_count] = {};
 
 namespace {
 

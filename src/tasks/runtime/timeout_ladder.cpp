@@ -18,7 +18,7 @@
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/timeout_list.h"
 
-bus_reset_state bus_reset[pal_root_limit];
+bus_reset_state bus_reset[pal_root_limit] = {};
 
 namespace {
 

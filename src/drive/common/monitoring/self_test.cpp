@@ -14,7 +14,7 @@
 #include "src/resource/xrram.h"
 #include "src/ris/state/drive_failure.h"
 
-interlocked<uint8_t> dst_running[MAX_BMIC_DRIVES];
+interlocked<uint8_t> dst_running[MAX_BMIC_DRIVES] = {};
 uint8_t dst_debug_verbose;
 
 namespace {

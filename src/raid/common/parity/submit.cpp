@@ -22,7 +22,7 @@ uint32_t parity_degraded_row_reads;
 namespace {
 
 // The row of each unit's latest piece. Only a hint, so any task writes it without a lock.
-interlocked<uint64_t> raid5_last_row[unit_count];
+interlocked<uint64_t> raid5_last_row[unit_count] = {};
 
 // Read-modify-write carries over whatever is wrong with the old parity.
 bool parity_is_trusted(const lreq_struct& request, const logical_cfg& unit) {
