@@ -31,15 +31,16 @@ struct ts_interface {
   void (*init_cache_controller)(uint8_t rac);
   // Hands the four values to OS_interface_passthrough: a way from one part of the host to another.
   uint64_t (*ts_forward_interface_call)(uint64_t a, uint64_t b, uint64_t c, uint64_t d);
-  // After FLUSH_CACHE has ended the tasks: the last call before the library is unloaded. The
-  // arguments are ignored; returns what OS_free_resources does.
+  // After FLUSH_CACHE has ended the tasks: the last call but DllUnload. The arguments are ignored;
+  // returns what OS_free_resources does.
   uint64_t (*free_os_resources)(uint64_t, uint64_t, uint64_t, uint64_t);
   // Waits. After a FLUSH_CACHE that put the stack to sleep.
   void (*ts_resume_after_flush)();
   // Copies the CISS configuration table, at most 196 bytes.
   void (*ts_get_cfg_table)(void* buffer, uint32_t length);
-  // In interrupt context, for the logic device on the adapter's board: 1 if it was the source. The
-  // context is the one of its record in host_adapter_table; the other arguments are ignored.
+  // In interrupt context, for the logic device (the server's I2C and interrupt chip): 1 if it was
+  // the source. The context is the one of the adapter's record in host_adapter_table; the other
+  // arguments are ignored.
   uint32_t (*hal_msix_interrupt)(void* host_context, uint64_t a, uint64_t b, uint64_t c);
   uint32_t (*hal_line_interrupt)(void* host_context, uint64_t a, uint64_t b, uint64_t c);
   // In interrupt context, for the disks' controllers: 1 if one of them was the source. `root_index`

@@ -212,7 +212,8 @@ constexpr uint32_t command_error_buffer = 2;
   /* Early in the start, on a thread of the stack: the host adds its AHCI controllers to the root \
      (VmDriver_AddDevice). */ \
   SERVICE(uint32_t, HOST_register_pal_root, (PAL_ROOT* root, uint32_t zero), (root, zero)) \
-  /* Fills the record: memory segments, the logic device, the port map. */ \
+  /* Fills the record: memory segments, the logic device. The first segment has more than 4 MiB, \
+     else the start locks up, and begins with the port map (hal_ostrel/hw/shared_info.h). */ \
   SERVICE(uint32_t, HOST_get_adapter_table, (host_adapter_table* table), (table)) \
   UNUSED(2) \
   /* The command with this tag has ended. In any context, also within SubmitCissRequest. Bit 1 of \

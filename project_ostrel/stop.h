@@ -1,5 +1,5 @@
-// The steps by which the host stops the stack. It names them in the reason byte of its FLUSH_CACHE
-// command.
+// The steps by which the host stops the stack. It names them by `system_power_action` in its
+// FLUSH_CACHE command.
 #pragma once
 
 enum class stop_for { sleep, shutdown };

@@ -39,6 +39,7 @@ struct host_adapter_context {
   void* host;          // for the routines
   host_adapter_service service;
   // The rest is there with host_interface_routines only.
+  // Only window 5 is asked for: the AHCI registers. Returns their address.
   void* (*map_registers)(void* host, uint32_t window, uint32_t* length, uint32_t same_window);
   void (*release)(void* host, PAL_ROOT* adapter);
   uint32_t (*bus_location)(void* host, host_bus_location* out, pal_manager* manager);

@@ -28,7 +28,7 @@ struct [[gnu::packed]] CommandList_struct {
   uint8_t sg_count;   // elements in this list
   uint16_t sg_total;  // elements altogether, chains included
   uint64_t tag;       // names the command to the host
-  uint8_t lun[8];
+  uint8_t lun[8];     // all 0: the controller; a unit: its number, 0, 0, 40h, and four times 0
   uint8_t cdb_length;
   uint8_t type;  // bits 0-2 type, 3-5 task attribute, 6-7 direction
   uint16_t timeout;
