@@ -36,7 +36,8 @@ constexpr field signature{0, 4}, distribution{6, 1}, controller_drives{8, 2}, un
     blocks_per_drive{242, 8};
 constexpr size_t drive_list = 308;
 constexpr uint8_t striped = 2;
-constexpr uint8_t cache_off = 0x08;   // of more_flags
+constexpr uint8_t exchange_spares = 0x01;  // of more_flags, like the next
+constexpr uint8_t cache_off = 0x08;
 constexpr uint8_t keep_order = 0x08;  // of flags
 constexpr uint8_t accept_absent_drives = 0x04;
 }  // namespace config
@@ -126,7 +127,8 @@ std::vector<uint8_t> configuration_buffer(const unit_layout& layout) {
   config::unit_drives.set(data, layout.members.size());
   config::level.set(data, static_cast<uint8_t>(layout.level));
   config::blocks.set(data, layout.blocks);
-  config::more_flags.set(data, layout.cached ? 0 : config::cache_off);
+  config::more_flags.set(data, (layout.cached ? 0 : config::cache_off) |
+                                   (layout.exchanges_spares ? config::exchange_spares : 0));
   config::strip.set(data, layout.strip);
   config::flags.set(
       data, config::keep_order | (layout.accepts_absent_drives ? config::accept_absent_drives : 0));
@@ -160,12 +162,14 @@ std::optional<unit_layout> Unit::layout() {
   if (!controller_.run(management_command(BMIC_SENSE_CONFIG, number_, data)).good()) return {};
   const size_t member_count = std::min<uint64_t>(config::unit_drives.of(data), 32);
   if (member_count == 0) return {};
-  unit_layout layout = {.level = static_cast<raid_level>(config::level.of(data)),
-                        .strip = static_cast<uint16_t>(config::strip.of(data)),
-                        .blocks = config::blocks.of(data),
-                        .first_block = config::first_block.of(data),
-                        .cached = !(config::more_flags.of(data) & config::cache_off),
-                        .blocks_per_drive = config::blocks_per_drive.of(data)};
+  unit_layout layout = {
+      .level = static_cast<raid_level>(config::level.of(data)),
+      .strip = static_cast<uint16_t>(config::strip.of(data)),
+      .blocks = config::blocks.of(data),
+      .first_block = config::first_block.of(data),
+      .cached = !(config::more_flags.of(data) & config::cache_off),
+      .blocks_per_drive = config::blocks_per_drive.of(data),
+      .exchanges_spares = (config::more_flags.of(data) & config::exchange_spares) != 0};
   for (size_t i = 0; i < member_count; i++) {
     layout.members.push_back(static_cast<unsigned>(field{config::drive_list + 2 * i, 2}.of(data)));
   }

@@ -45,6 +45,7 @@ struct unit_layout {
   bool cached = true;             // false: the unit is served by the bypass while it is healthy
   uint64_t blocks_per_drive = 0;  // only read back
   bool accepts_absent_drives = false;  // of a unit that exists
+  bool exchanges_spares = false;       // a spare becomes the member that it replaces
   uint32_t signature = 0x0012ABCD;     // of the whole configuration; never read back
 };
 

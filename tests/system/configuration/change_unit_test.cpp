@@ -9,12 +9,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum split_flag : uint8_t { split = 1, join = 2, take_identity = 4, take_number = 8 };
-
-bytes mirror_request(const unit_layout& result, uint8_t flags, uint8_t other) {
-  return with(configuration_buffer(result), {{56, 1, flags}, {58, 4, 0x5151}, {232, 2, other}});
-}
-
 TEST_F(ConfigTest, UnitsChangeTheirNumbersWithTheirDataAndLabels) {
   start();
   for (uint8_t number = 0; number < 3; number++) {

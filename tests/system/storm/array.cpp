@@ -4,17 +4,20 @@
 
 using namespace host;
 
-unit_model* disk_array::unit_at(uint64_t disk_block) const {
-  for (unit_model* unit : units) {
-    if (disk_block - unit->layout.first_block < unit->layout.blocks_per_drive) return unit;
-  }
-  return nullptr;
-}
-
-bool disk_array::has_sore_block_in_row(const unit_model& unit, uint64_t offset) const {
-  const uint64_t first = unit.layout.first_block + offset - offset % unit.layout.strip;
+bool disk_array::has_sore_block_in_row(uint64_t offset) const {
+  const uint64_t first = offset - offset % unit.layout.strip;
   const auto next = sore_blocks.lower_bound(first);
   return next != sore_blocks.end() && next->first < first + unit.layout.strip;
+}
+
+bool disk_array::uses(unsigned disk) const {
+  return std::ranges::count(members, disk) || std::ranges::count(spares, disk);
+}
+
+std::optional<unsigned> disk_array::position_of(unsigned disk) const {
+  const auto found = std::ranges::find(members, disk);
+  if (found == members.end()) return {};
+  return static_cast<unsigned>(found - members.begin());
 }
 
 std::set<unsigned> disk_array::impaired() const {
@@ -29,30 +32,24 @@ unsigned disk_array::group_of(unsigned position) const {
   return level == raid_level::raid1 ? position % (members.size() / 2) : 0;
 }
 
-bool disk_array::can_lose(unsigned position) const {
+bool disk_array::can_lose(unsigned disk) const {
+  const std::optional<unsigned> position = position_of(disk);
+  if (!position) return true;
   return level != raid_level::raid0 && std::ranges::none_of(impaired(), [&](unsigned other) {
-           return other != position && group_of(other) == group_of(position);
+           return other != *position && group_of(other) == group_of(*position);
          });
 }
 
 bool disk_array::is_fragile() const {
-  const auto has_suspect_rows = [](const unit_model* unit) {
-    return !unit->suspect_rows().empty();
-  };
-  return !sore_blocks.empty() ||
-         (level == raid_level::raid5 && std::ranges::any_of(units, has_suspect_rows));
+  return !sore_blocks.empty() || (level == raid_level::raid5 && !unit.suspect_rows().empty());
 }
 
 uint64_t disk_array::account_for_damage(moment now) {
   uint64_t in_write_hole = 0;
   for (const unsigned position : impaired()) {
-    for (unit_model* unit : units) {
-      in_write_hole += unit->must_be_computed(position, 0, unit->layout.blocks_per_drive, now);
-    }
+    in_write_hole += unit.must_be_computed(position, 0, unit.layout.blocks_per_drive, now);
   }
-  for (auto& [sore, positions] : sore_blocks) {
-    unit_model& unit = *unit_at(sore);
-    const uint64_t offset = sore - unit.layout.first_block;
+  for (auto& [offset, positions] : sore_blocks) {
     // What can't be rebuilt is marked unreadable on the new disk.
     for (const unsigned position : impaired()) {
       if (group_of(position) == group_of(*positions.begin())) positions.insert(position);
@@ -69,10 +66,7 @@ uint64_t disk_array::account_for_damage(moment now) {
 void disk_array::made_consistent(moment began) {
   // Of two copies that differ nobody can say which is right: the scan only reports them.
   if (level != raid_level::raid5) return;
-  for (unit_model* unit : units) {
-    for (uint64_t offset = 0; offset < unit->layout.blocks_per_drive;
-         offset += unit->layout.strip) {
-      if (!has_sore_block_in_row(*unit, offset)) unit->made_consistent(offset, began);
-    }
+  for (uint64_t offset = 0; offset < unit.layout.blocks_per_drive; offset += unit.layout.strip) {
+    if (!has_sore_block_in_row(offset)) unit.made_consistent(offset, began);
   }
 }

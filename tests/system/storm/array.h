@@ -1,4 +1,4 @@
-// Disks that carry the same units, and the faults that they have been given.
+// The disks of a unit, and the faults that they have been given. Units may share disks.
 #pragma once
 
 #include <map>
@@ -7,31 +7,31 @@
 #include "tests/system/storm/model.h"
 
 struct disk_array {
-  host::raid_level level;
-  host::drive_set members;  // by position
-  host::drive_set spares;   // one at the most
-  host::drive_set former_spares;
-  std::vector<unit_model*> units;
-  // Members and spares that were given a fault, until the units have been OK for 5 s.
-  std::set<unsigned> hurt_disks;
-  // For a block of the disks, the positions where it may be unreadable.
-  std::map<uint64_t, std::set<unsigned>> sore_blocks;
+  unit_model& unit;
+  const host::raid_level& level = unit.layout.level;
+  const host::drive_set& members = unit.layout.members;  // by position
+  const host::drive_set& spares = unit.layout.spares;    // one at the most
+  // Members and spares that were given a fault, until the unit has been OK for 5 s.
+  std::set<unsigned> hurt_disks = {};
+  // For a block of the unit's area, by its offset, the positions where it may be unreadable.
+  std::map<uint64_t, std::set<unsigned>> sore_blocks = {};
 
-  std::string name() const { return "the array of " + units[0]->name(); }
-  // Null when the block of the disks belongs to no unit.
-  unit_model* unit_at(uint64_t disk_block) const;
-  bool has_sore_block_in_row(const unit_model& unit, uint64_t offset) const;
+  std::string name() const { return "the array of " + unit.name(); }
+  bool has_sore_block_in_row(uint64_t offset) const;
+  bool uses(unsigned disk) const;
+  // None when the disk is no member.
+  std::optional<unsigned> position_of(unsigned disk) const;
 
   // The positions of the members that are hurt.
   std::set<unsigned> impaired() const;
   // Positions that stand in for each other have the same number: a mirror pair, or all of a RAID 5.
   unsigned group_of(unsigned position) const;
-  // The units stay within their redundancy without this member.
-  bool can_lose(unsigned position) const;
+  // The unit stays within its redundancy without this disk.
+  bool can_lose(unsigned disk) const;
   // Losing a member would lose blocks, or have them computed from suspect parity.
   bool is_fragile() const;
 
-  // Tells the models which blocks can't be trusted, now that rows are suspect, members impaired or
+  // Tells the model which blocks can't be trusted, now that rows are suspect, members impaired or
   // blocks unreadable. Returns how many of them may hold anything.
   uint64_t account_for_damage(moment now);
   // A scan or a rebuild that began at this moment is over, and on the disks for good.

@@ -41,34 +41,34 @@ StormRun::scan_report StormRun::scan_report_of(const unit_model& unit) {
 }
 
 bool StormRun::is_whole(const disk_array& array) {
-  return std::ranges::all_of(array.units, [&](const unit_model* each) {
-    const unit_status status = unit(each->number).status();
-    return status.state == unit_state::ok &&
-           (status.failed | status.rebuilding | status.substitutes) == 0;
-  });
+  const unit_status status = status_of(array);
+  return status.state == unit_state::ok &&
+         (status.failed | status.rebuilding | status.substitutes) == 0;
 }
 
 void StormRun::check_states() {
   constexpr unit_state serving[] = {unit_state::ok, unit_state::degraded, unit_state::needs_rebuild,
                                     unit_state::rebuilding};
-  for (const disk_array& array : arrays_) {
-    const uint32_t hurt = map_of(array.hurt_disks);
+  for (disk_array& array : arrays_) {
+    const unit_model& unit = array.unit;
+    if (unit.layout.exchanges_spares && !unit.may_fail) follow_spare(array);
+    const nanoseconds asked_at = now();
+    const unit_status status = status_of(array);
+    require(now() - asked_at <= longest_command, "the status took too long");
+    require(identity_of(unit.number) == unit.identity, unit.name() + " has another identity");
+    if (unit.may_fail) continue;
+    // A spare of other units may stand in for a member that this one shares with them.
+    const uint32_t own = map_of(array.members) | map_of(array.spares);
+    const uint32_t hurt = map_of(array.hurt_disks) | ~own;
     const uint32_t needed_spares = array.impaired().empty() ? 0 : map_of(array.spares);
-    for (const unit_model* each : array.units) {
-      const nanoseconds asked_at = now();
-      const unit_status status = unit(each->number).status();
-      require(now() - asked_at <= longest_command, "the status took too long");
-      require(std::ranges::count(serving, status.state),
-              each->name() + " is " + name_of(status.state));
-      require((status.failed & ~hurt) == 0, each->name() +
-                                                " has failed a disk that was given no fault: map " +
-                                                std::to_string(status.failed));
-      require((status.rebuilding & ~hurt & ~needed_spares) == 0,
-              each->name() + " rebuilds a disk that was given no fault: map " +
-                  std::to_string(status.rebuilding));
-      require(identity_of(each->number) == identities_[each->number],
-              each->name() + " has another identity");
-    }
+    require(std::ranges::count(serving, status.state),
+            unit.name() + " is " + name_of(status.state));
+    require((status.failed & ~hurt) == 0, unit.name() +
+                                              " has failed a disk that was given no fault: map " +
+                                              std::to_string(status.failed));
+    require((status.rebuilding & ~hurt & ~needed_spares) == 0,
+            unit.name() + " rebuilds a disk that was given no fault: map " +
+                std::to_string(status.rebuilding));
   }
 }
 
@@ -78,9 +78,12 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
               time_to_fail_a_disk, [&] { return status_of(array).failed >> number & 1; }, 10ms),
           "a pulled disk doesn't show as failed");
   if (array.spares.empty() || number == array.spares[0]) return;
-  require(soon(
-              time_to_start_a_spare, [&] { return status_of(array).substitutes != 0; }, 10ms),
-          "the spare doesn't start");
+  const auto has_started = [&] {
+    return array.unit.layout.exchanges_spares
+               ? unit(array.unit.number).layout()->members != array.members
+               : status_of(array).substitutes != 0;
+  };
+  require(soon(time_to_start_a_spare, has_started, 10ms), "the spare doesn't start");
   counts_["spares started"]++;
 }
 
@@ -92,15 +95,15 @@ void StormRun::read_everything() {
 void StormRun::check_disks(const disk_array& array) {
   drain_module();
   if (module_ && !array.hurt_disks.empty() && !is_whole(array)) return;  // a flush met the fault
-  for (const unit_model* unit : array.units) {
-    check_data(array, *unit);
-    if (array.level == raid_level::raid0) continue;
-    if (scan_report_of(*unit).initialised) check_redundancy(array, *unit);
-  }
+  if (array.unit.may_fail) return;
+  check_data(array);
+  if (array.level == raid_level::raid0) return;
+  if (scan_report_of(array.unit).initialised) check_redundancy(array);
 }
 
 // Every copy of every block is where it belongs.
-void StormRun::check_data(const disk_array& array, const unit_model& unit) {
+void StormRun::check_data(const disk_array& array) {
+  const unit_model& unit = array.unit;
   const moment now = load_.next_moment();
   for (unsigned position = 0; position < array.members.size(); position++) {
     const disk& disk = member(array, position);
@@ -119,7 +122,8 @@ void StormRun::check_data(const disk_array& array, const unit_model& unit) {
 }
 
 // Outside suspect rows, the copies of a mirror are equal and parity is right.
-void StormRun::check_redundancy(const disk_array& array, const unit_model& unit) {
+void StormRun::check_redundancy(const disk_array& array) {
+  const unit_model& unit = array.unit;
   std::map<unsigned, drive_set> groups;
   for (unsigned position = 0; position < array.members.size(); position++) {
     groups[array.group_of(position)].push_back(array.members[position]);
@@ -141,6 +145,8 @@ void StormRun::check_redundancy(const disk_array& array, const unit_model& unit)
     if (adds_up(first, step)) continue;
     for (uint64_t number = first; number < first + step; number++) {
       if (!is_readable(number) || adds_up(number, 1)) continue;
+      // A rebuild skips zones that have never been written.
+      if (!unit.was_written(number - unit.layout.first_block)) continue;
       throw broken_promise{"the redundancy of " + unit.name() + " is wrong at block " +
                            std::to_string(number) + " of its disks"};
     }
@@ -148,11 +154,9 @@ void StormRun::check_redundancy(const disk_array& array, const unit_model& unit)
 }
 
 void StormRun::check_untouched(unsigned number) {
-  const auto belongs_to_a_unit = [&](uint64_t block) {
-    return std::ranges::any_of(arrays_, [&](const disk_array& array) {
-      const uint32_t disks =
-          map_of(array.members) | map_of(array.spares) | map_of(array.former_spares);
-      return disks >> number & 1 && array.unit_at(block);
+  const auto belonged_to_a_unit = [&](uint64_t block) {
+    return std::ranges::any_of(bays_[number].used_areas, [&](const block_span& area) {
+      return area.overlaps({block, 1});
     });
   };
   for (uint64_t first = 0; first < data_blocks; first += blocks_at_a_time) {
@@ -160,7 +164,7 @@ void StormRun::check_untouched(unsigned number) {
     const std::vector<uint8_t> before =
         pattern(first, blocks_at_a_time, bays_[number].first_contents);
     for (uint64_t i = 0; i < blocks_at_a_time; i++) {
-      if (belongs_to_a_unit(first + i) ||
+      if (belonged_to_a_unit(first + i) ||
           std::ranges::equal(block_of(found, i), block_of(before, i))) {
         continue;
       }
@@ -170,45 +174,78 @@ void StormRun::check_untouched(unsigned number) {
   }
 }
 
-// Beyond its redundancy a unit refuses everything until the operator acts, and other arrays go on.
+// As its user would find out: a member goes, and every block is still there.
+void StormRun::prove_redundancy() {
+  const unsigned number = dice_.among(dice_.among(arrays_).members);
+  if (!all_can_lose(number)) return;
+  note("members pulled at the end", number);
+  hurt(number);
+  pull(number);
+  sleep_for(time_to_fail_a_disk);
+  read_everything();
+}
+
+// Beyond its redundancy a unit refuses everything until the operator acts, and other units go on.
 void StormRun::break_an_array() {
   const disk_array& array = dice_.among(arrays_);
-  note("arrays broken", array.name());
   drive_set gone;
   for (unsigned position = 0; position < array.members.size() && gone.size() < 2; position++) {
     if (array.group_of(position) == 0) gone.push_back(array.members[position]);
   }
+  // Units that share one of these disks are broken, too, or degraded.
+  const auto groups_hit = [&](const disk_array& each) {
+    std::multiset<unsigned> groups;
+    for (const unsigned number : gone) {
+      if (const auto position = each.position_of(number)) groups.insert(each.group_of(*position));
+    }
+    return groups;
+  };
+  std::vector<disk_array*> broken;
+  for (disk_array& each : arrays_) {
+    const std::multiset<unsigned> groups = groups_hit(each);
+    const auto is_lost = [&](unsigned group) {
+      return each.level == raid_level::raid0 || groups.count(group) > 1;
+    };
+    if (std::ranges::any_of(groups, is_lost)) broken.push_back(&each);
+  }
+  note("arrays broken", array.name());
   for (const unsigned number : gone) server.drive(number).unplug();
   soon(time_to_fail_a_disk, [&] { return status_of(array).state == unit_state::failed; });
-  check_refuses(array);
-  for (unit_model& other : units_) {
-    if (std::ranges::count(array.units, &other)) continue;
-    load_.write(other, {0, 64});
-    load_.read_everything(other);
+  const auto check_refusals = [&] {
+    for (const disk_array* each : broken) check_refuses(*each);
+  };
+  check_refusals();
+  for (disk_array& other : arrays_) {
+    if (std::ranges::count(broken, &other)) continue;
+    load_.write(other.unit, {0, 64});
+    load_.read_everything(other.unit);
   }
 
   for (const unsigned number : gone) server.drive(number).replace();
   sleep_for(time_to_take_in_a_disk);
-  check_refuses(array);
+  check_refusals();
   // With no disk left that knows it, the unit would be gone.
-  if (gone.size() < array.members.size() || arrays_.size() > 1) {
+  const auto knows_the_units = [&](const disk_array& each) {
+    return std::ranges::any_of(each.members,
+                               [&](unsigned number) { return !std::ranges::count(gone, number); });
+  };
+  if (std::ranges::any_of(arrays_, knows_the_units)) {
     begin_life();
-    check_refuses(array);
+    check_refusals();
   }
-  for (const unit_model* each : array.units) {
-    require(unit(each->number).accept_media().good(), "the new disks aren't accepted");
-    write(0, 64, 1, each->number);
-    require(holds(0, 64, 1, each->number), each->name() + " doesn't serve again");
+  for (const disk_array* each : broken) {
+    const uint8_t number = each->unit.number;
+    require(unit(number).accept_media().good(), "the new disks aren't accepted");
+    write(0, 64, 1, number);
+    require(holds(0, 64, 1, number), each->unit.name() + " doesn't serve again");
   }
 }
 
 void StormRun::check_refuses(const disk_array& array) {
-  for (const unit_model* each : array.units) {
-    Unit broken = unit(each->number);
-    require(broken.state() == unit_state::failed,
-            each->name() + " has lost its data and is " + name_of(broken.state()));
-    std::vector<uint8_t> data(unit_block_size);
-    require(!broken.read(0, data).good() && !broken.write(0, data).good(),
-            "a failed unit serves data");
-  }
+  Unit broken = unit(array.unit.number);
+  require(broken.state() == unit_state::failed,
+          array.unit.name() + " has lost its data and is " + name_of(broken.state()));
+  std::vector<uint8_t> data(unit_block_size);
+  require(!broken.read(0, data).good() && !broken.write(0, data).good(),
+          "a failed unit serves data");
 }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <iterator>
 #include <random>
 
 class dice {
@@ -17,7 +18,7 @@ class dice {
   }
   template <class Items>
   auto& among(Items& items) {
-    return items[below(items.size())];
+    return *std::next(items.begin(), below(items.size()));
   }
 
  private:

@@ -8,6 +8,10 @@ using namespace std::chrono_literals;
 
 void StormRun::strike() {
   disk_array& array = dice_.among(arrays_);
+  if (array.unit.may_fail) {
+    delete_unit(array);
+    return;
+  }
   const uint64_t chance = dice_.below(100);
   if (chance < 16) return make_blocks_unreadable(array);
   if (chance < 44) return impair(array);
@@ -37,20 +41,28 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
   // A write that is under way may yet make its row suspect.
   if (gentle_ && controller->running()) load_.drain();
   for (auto count = dice_.between(1, 3); count > 0; count--) {
-    unit_model& unit = *dice_.among(array.units);
+    unit_model& unit = array.unit;
     const auto position = static_cast<unsigned>(dice_.below(array.members.size()));
     const uint64_t offset = dice_.below(unit.layout.blocks_per_drive);
-    if (array.impaired().contains(position) || array.has_sore_block_in_row(unit, offset)) continue;
+    if (array.impaired().contains(position) || array.has_sore_block_in_row(offset)) continue;
     if (gentle_ && array.level == raid_level::raid5 && unit.is_suspect(offset)) continue;
 
     const uint64_t sore = unit.layout.first_block + offset;
     note("unreadable blocks",
          "disk " + std::to_string(array.members[position]) + " block " + std::to_string(sore));
     member(array, position).make_unreadable(block{sore});
-    array.sore_blocks[sore] = {position};
+    // With the rest of the physical block.
+    const uint64_t first = offset - offset % physical_blocks_;
+    for (uint64_t each = first; each < first + physical_blocks_; each++) {
+      if (each < unit.layout.blocks_per_drive) array.sore_blocks[each] = {position};
+    }
     account_for_damage();
     const std::optional<uint64_t> hit = unit.block_at(position, offset);
-    if (hit && controller->running() && !dice_.one_in(3)) load_.read(unit, {*hit, 1});
+    if (!hit || !controller->running() || dice_.one_in(3)) continue;
+    load_.read(unit, {*hit, 1});
+    // Its repair must leave alone what the host writes beside it.
+    const std::optional<uint64_t> beside = unit.block_at(position, offset ^ 1);
+    if (physical_blocks_ > 1 && beside) load_.write(unit, {*beside, 1});
   }
 }
 
@@ -58,24 +70,38 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
 std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
   if (!array.spares.empty() && dice_.one_in(5)) {
     counts_["hurt spares"]++;
-    hurt(array, array.spares[0]);
+    hurt(array.spares[0]);
     return array.spares[0];
   }
-  const auto position = static_cast<unsigned>(dice_.below(array.members.size()));
-  if (!array.can_lose(position) || !member(array, position).plugged()) return {};
+  const unsigned number = dice_.among(array.members);
+  if (!all_can_lose(number) || !server.drive(number).plugged()) return {};
   if (gentle_ && array.is_fragile()) {
     if (!controller->running() || !rewrite_damaged_rows(array)) return {};
     load_.run(dice_.below(20));
   }
-  hurt(array, array.members[position]);
-  return array.members[position];
+  hurt(number);
+  return number;
 }
 
-void StormRun::hurt(disk_array& array, unsigned number) {
+bool StormRun::all_can_lose(unsigned number) const {
+  return std::ranges::all_of(arrays_, [&](const disk_array& array) {
+    return array.unit.may_fail || array.can_lose(number);
+  });
+}
+
+bool StormRun::is_hurt(unsigned number) const {
+  return std::ranges::any_of(
+      arrays_, [&](const disk_array& array) { return array.hurt_disks.contains(number); });
+}
+
+void StormRun::hurt(unsigned number) {
   bay_record& bay = bays_[number];
-  if (array.hurt_disks.insert(number).second) {
+  if (!is_hurt(number)) {
     bay.hurt_at = load_.next_moment();
     bay.is_new = false;
+  }
+  for (disk_array& array : arrays_) {
+    if (array.uses(number)) array.hurt_disks.insert(number);
   }
   bay.touched_at = now();
   bay.taken_in_by.reset();

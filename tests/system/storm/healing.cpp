@@ -23,18 +23,16 @@ void StormRun::flush() {
 // Whole rows are written anew, so that none is suspect and no block unreadable. False when that
 // didn't help.
 bool StormRun::rewrite_damaged_rows(disk_array& array) {
-  for (unit_model* unit : array.units) {
-    for (const block_span row : unit->suspect_rows()) load_.write(*unit, row);
-  }
-  for (const auto& [sore, positions] : array.sore_blocks) {
-    unit_model& unit = *array.unit_at(sore);
-    const block_span row = unit.row_at(sore - unit.layout.first_block);
+  unit_model& unit = array.unit;
+  for (const block_span row : unit.suspect_rows()) load_.write(unit, row);
+  for (const auto& [offset, positions] : array.sore_blocks) {
+    const block_span row = unit.row_at(offset);
     if (row.first < unit.layout.blocks) load_.write(unit, row);
   }
   flush();
   std::erase_if(array.sore_blocks, [&](const auto& sore) {
     return std::ranges::all_of(array.members, [&](unsigned number) {
-      return server.drive(number).readable(block{sore.first});
+      return server.drive(number).readable(block{unit.layout.first_block + sore.first});
     });
   });
   return !array.is_fragile();
@@ -54,7 +52,8 @@ void StormRun::end_faults(unsigned number) {
 void StormRun::repair_disks(disk_array& array) {
   for (const unsigned number : array.hurt_disks) {
     end_faults(number);
-    if (server.drive(number).plugged() && !(status_of(array).failed >> number & 1)) continue;
+    const bool has_failed = status_of(array).failed >> number & 1;
+    if (server.drive(number).plugged() && !has_failed && !bays_[number].is_ailing) continue;
     if (const auto deadline = bays_[number].taken_in_by) {
       require(now() <= *deadline, "disk " + std::to_string(number) + " isn't taken in");
     } else {
@@ -68,12 +67,15 @@ void StormRun::repair_disks(disk_array& array) {
 // member is replaced only when its failure is on the disks, which an acknowledged write proves.
 void StormRun::change_disk(disk_array& array, unsigned number) {
   const bool alone = is_only_hurt_disk(number);
-  const bool known_as_failed = status_of(array).failed >> number & 1;
-  if (dice_.one_in(2) || (!alone && !known_as_failed)) {
+  const auto known_as_failed = [&] { return (status_of(array).failed >> number & 1) != 0; };
+  if (bays_[number].is_ailing) {  // and stays so
+    if (!known_as_failed()) pull(number);
+    soon(time_to_fail_a_disk, known_as_failed);
+  } else if (dice_.one_in(2) || (!alone && !known_as_failed())) {
     return plug_in_again(number, server.drive(number).plugged() ? 2s : 0s);
   }
   if (!alone) {
-    load_.write(*array.units[0], {0, 1});
+    load_.write(array.unit, {0, 1});
     load_.drain();
   }
   put_in_new_disk(number);
@@ -85,7 +87,7 @@ void StormRun::plug_in_again(unsigned number, nanoseconds later) {
   disk.unplug();
   end_faults(number);
   disk.plug(later);
-  expect_to_be_taken_in(number);
+  if (!bays_[number].is_ailing) expect_to_be_taken_in(number);
 }
 
 void StormRun::put_in_new_disk(unsigned number) {
@@ -95,6 +97,7 @@ void StormRun::put_in_new_disk(unsigned number) {
   disk.replace();
   scribble_on(number);
   bays_[number].is_new = true;
+  bays_[number].is_ailing = false;
   expect_to_be_taken_in(number);
 }
 
@@ -148,10 +151,29 @@ void StormRun::load_while_disks_settle() {
   }
 }
 
+void StormRun::heal_everything() {
+  while (true) {
+    const auto lost =
+        std::ranges::find_if(arrays_, [](const disk_array& array) { return array.unit.may_fail; });
+    if (lost == arrays_.end() || !delete_unit(*lost)) break;
+  }
+  for (disk_array& array : arrays_) repair_disks(array);
+  for (disk_array& array : arrays_) heal(array);
+}
+
 void StormRun::heal(disk_array& array) {
   if (array.hurt_disks.empty()) return;
   if (dice_.one_in(5)) load_while_disks_settle();
   if (!dice_.one_in(4) && catch_rebuild(array)) load_during_rebuild(array);
+  const std::set<unsigned> hurt = array.hurt_disks;
+  for (disk_array& each : arrays_) {
+    const auto shares = [&](unsigned number) { return hurt.contains(number); };
+    if (std::ranges::any_of(each.hurt_disks, shares)) finish_healing(each);
+  }
+}
+
+void StormRun::finish_healing(disk_array& array) {
+  if (array.unit.may_fail) return;
   do {
     wait_until_whole(array);
     drain_module();
@@ -186,12 +208,17 @@ void StormRun::wait_until_whole(disk_array& array) {
     }
     return now() - whole_since >= time_to_be_trusted;
   };
-  require(soon(10min, has_stayed_whole, 250ms), array.name() + " doesn't heal");
+  if (soon(10min, has_stayed_whole, 250ms)) return;
+  const unit_status status = status_of(array);
+  throw broken_promise{array.name() + " doesn't heal: it is " + name_of(status.state) +
+                       ", failed " + std::to_string(status.failed) + ", rebuilding " +
+                       std::to_string(status.rebuilding) + ", substitutes " +
+                       std::to_string(status.substitutes)};
 }
 
 // The host writes a row whose redundancy the scan has computed and not yet stored.
 void StormRun::write_into_initialisation(const disk_array& array) {
-  unit_model& unit = *dice_.among(array.units);
+  unit_model& unit = array.unit;
   const block_span row = unit.rows_of({dice_.below(unit.layout.blocks), 1});
   const uint64_t offset = row.first / unit.row_blocks() * unit.layout.strip;
   for (const unsigned number : array.members) {
@@ -218,20 +245,18 @@ void StormRun::scan(uint32_t passes) {
   note("scans");
   const moment began = load_.next_moment();
   controller->cli("set continuous_scan 1");
-  std::vector<uint32_t> before;
-  for (const unit_model& unit : units_) before.push_back(scan_report_of(unit).passes);
+  std::map<uint8_t, uint32_t> before;  // by unit number
+  for (const unit_model& unit : units_) before[unit.number] = scan_report_of(unit).passes;
   std::vector<disk_array*> scanned;
   for (disk_array& array : arrays_) {
-    if (array.level != raid_level::raid0 && array.hurt_disks.empty()) scanned.push_back(&array);
+    if (array.level != raid_level::raid0 && array.hurt_disks.empty() && !array.unit.may_fail)
+      scanned.push_back(&array);
   }
   if (!scanned.empty()) write_into_initialisation(*dice_.among(scanned));
   for (const disk_array* array : scanned) {
-    for (const unit_model* unit : array->units) {
-      const auto done = [&] {
-        return scan_report_of(*unit).passes >= before[unit->number] + passes;
-      };
-      require(soon(20min, done, 250ms), unit->name() + " isn't scanned");
-    }
+    const unit_model& unit = array->unit;
+    const auto done = [&] { return scan_report_of(unit).passes >= before[unit.number] + passes; };
+    require(soon(20min, done, 250ms), unit.name() + " isn't scanned");
   }
   controller->cli("set continuous_scan 0");
   flush();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "host/kernel/machine.h"
 #include "src/base/management_codes.h"
 
 using namespace host;
@@ -15,16 +16,26 @@ std::string text_of(const unit_model& unit, block_span blocks) {
 
 }  // namespace
 
-storm_load::storm_load(std::deque<unit_model>& units, uint64_t seed)
+storm_load::storm_load(std::list<unit_model>& units, uint64_t seed)
     : units_(units),
       dice_(seed),
       depth_(dice_.of({1u, 4u, 16u, 48u})),
-      largest_(dice_.of({16u, 128u, 700u})) {}
+      largest_(dice_.of({16u, 128u, 700u})),
+      threads_(dice_.one_in(3) ? static_cast<unsigned>(dice_.between(4, 8)) : 0),
+      stays_in_zone_(dice_.one_in(3)) {}
+
+// Some hosts leave most of a unit unused, and move on slowly.
+uint64_t storm_load::within_zone(uint64_t block, uint64_t size) {
+  if (!stays_in_zone_) return block;
+  if (dice_.one_in(150)) zone_ = dice_.below(zones);
+  const uint64_t zone_size = size / zones;
+  return zone_ * zone_size + block % zone_size;
+}
 
 block_span storm_load::random_blocks(const unit_model& unit) {
   const uint64_t size = unit.layout.blocks;
   const uint64_t count = dice_.between(1, dice_.one_in(3) ? largest_ : 16);
-  uint64_t first = dice_.below(size);
+  uint64_t first = within_zone(dice_.below(size), size);
   switch (dice_.below(8)) {
     case 0:
       return unit.rows_of({first, 1});
@@ -32,18 +43,63 @@ block_span storm_load::random_blocks(const unit_model& unit) {
     case 2:  // a stream, which the cache reads ahead of
       first = next_in_sequence_ % size;
       next_in_sequence_ = first + count;
+      first = within_zone(first, size);
       break;
     case 3:
     case 4:  // a hot spot, where commands meet in the same rows and cache lines
       first = (next_in_sequence_ + size - dice_.below(std::min<uint64_t>(size, 256))) % size;
+      first = within_zone(first, size);
       break;
   }
   return {first, std::min(count, size - first)};
 }
 
+storm_load::crew::crew(storm_load& load) : load_(load) {
+  {
+    const std::lock_guard lock(load.guard_);
+    load.crew_is_wanted_ = load.threads_ > 0;
+    load.crew_size_ = load.threads_;
+  }
+  for (unsigned i = 0; i < load.threads_; i++) {
+    current_machine().spawn("host", [&load] { load.submit_for_crew(); });
+  }
+}
+
+storm_load::crew::~crew() {
+  {
+    const std::lock_guard lock(load_.guard_);
+    load_.crew_is_wanted_ = false;
+  }
+  load_.changed_.notify_all();
+  wait_until(load_.changed_, [this] {
+    const std::lock_guard lock(load_.guard_);
+    return load_.crew_size_ == 0;
+  });
+}
+
+void storm_load::submit_for_crew() {
+  std::function<void()> submit_next;
+  const auto is_called = [&] {
+    const std::lock_guard lock(guard_);
+    if (to_submit_.empty()) return !crew_is_wanted_;
+    submit_next = std::move(to_submit_.front());
+    to_submit_.pop_front();
+    return true;
+  };
+  while (wait_until(changed_, is_called) && submit_next) {
+    std::exchange(submit_next, {})();
+    changed_.notify_all();  // without power the command was lost, and nobody else tells
+  }
+  const std::lock_guard lock(guard_);
+  crew_size_--;
+  changed_.notify_all();
+}
+
 void storm_load::run(unsigned commands, bool with_writes) {
+  const crew submitters(*this);
   for (; commands > 0 && controller_->running(); commands--) {
     unit_model& unit = dice_.among(units_);
+    if (left_alone.contains(&unit)) continue;
     if (dice_.one_in(40)) {
       dice_.one_in(4) ? flush_controller() : synchronize(unit);
     } else if (with_writes && dice_.one_in(2)) {
@@ -126,13 +182,25 @@ void storm_load::fragment(command& command) {
 void storm_load::send(request sent, command command) {
   if (sent.data && dice_.one_in(4)) fragment(command);
   const auto place = in_flight_.insert(in_flight_.end(), std::move(sent));
+  std::unique_lock lock(guard_);
+  if (crew_is_wanted_) {
+    to_submit_.push_back([=, this] { submit(place, command); });
+    lock.unlock();
+    changed_.notify_all();
+  } else {
+    lock.unlock();
+    submit(place, command);
+  }
+  while (in_flight_.size() > depth_) settle_one();
+}
+
+void storm_load::submit(std::list<request>::iterator place, const command& command) {
   controller_->submit(command, [this, place](const reply& answer) {
     const std::lock_guard lock(guard_);
     place->answer = answer;
     completed_.push_back(place);
     changed_.notify_all();
   });
-  while (in_flight_.size() > depth_) settle_one();
 }
 
 void storm_load::drain() {
@@ -186,6 +254,7 @@ void storm_load::settle(const request& done) {
 void storm_load::settle_read(const request& done) {
   if (done.answer.lost) return;
   if (!done.answer.good()) {
+    if (done.unit->may_fail) return;
     reads_of_lost_blocks++;
     return require_lost(done, done.blocks);
   }
@@ -198,7 +267,7 @@ void storm_load::settle_read(const request& done) {
 void storm_load::settle_write(const request& done) {
   unit_model& unit = *done.unit;
   if (done.answer.good()) return unit.write_succeeded(done.blocks, done.began, next_moment());
-  if (!done.answer.lost) require_lost(done, unit.rows_of(done.blocks));
+  if (!done.answer.lost && !unit.may_fail) require_lost(done, unit.rows_of(done.blocks));
   unit.write_broke_off(done.blocks, next_moment());
   on_broken_write();
 }

@@ -4,6 +4,7 @@
 #include <deque>
 #include <list>
 #include <mutex>
+#include <set>
 
 #include "tests/system/storm/dice.h"
 #include "tests/system/storm/model.h"
@@ -21,7 +22,7 @@ constexpr std::chrono::seconds longest_command{300};
 
 class storm_load {
  public:
-  storm_load(std::deque<unit_model>& units, uint64_t seed);
+  storm_load(std::list<unit_model>& units, uint64_t seed);
 
   // Commands go to this life from now on.
   void attach(host::Controller& controller) { controller_ = &controller; }
@@ -39,6 +40,8 @@ class storm_load {
   void flush_controller();
   void read_everything(unit_model& unit);
 
+  // The units that run() doesn't use, while an operator changes them.
+  std::set<const unit_model*> left_alone;
   // Called when a write has failed or was lost: its rows are suspect now.
   std::function<void()> on_broken_write;
   uint64_t blocks_checked = 0;
@@ -55,9 +58,22 @@ class storm_load {
     host::reply answer;
   };
 
+  // Threads of the host that submit, side by side, what run() makes up.
+  class crew {
+   public:
+    explicit crew(storm_load& load);
+    ~crew();
+
+   private:
+    storm_load& load_;
+  };
+  void submit_for_crew();
+
+  uint64_t within_zone(uint64_t block, uint64_t size);
   block_span random_blocks(const unit_model& unit);
   void fragment(host::command& command);
   void send(request request, host::command command);
+  void submit(std::list<request>::iterator place, const host::command& command);
   bool settle_completed();
   void settle_one();
   void settle(const request& done);
@@ -65,16 +81,23 @@ class storm_load {
   void settle_write(const request& done);
   void require_lost(const request& failed, block_span blocks);
 
-  std::deque<unit_model>& units_;
+  std::list<unit_model>& units_;
   dice dice_;
   const unsigned depth_;
   const uint64_t largest_;  // blocks of a command
+  const unsigned threads_;  // in a crew
+  const bool stays_in_zone_;
+  static constexpr uint64_t zones = 16;  // of a unit
+  uint64_t zone_ = 0;
   host::Controller* controller_ = nullptr;
   moment now_ = 0;
   uint64_t next_in_sequence_ = 0;
   std::list<request> in_flight_;
 
-  std::mutex guard_;  // of completed_
+  std::mutex guard_;  // of the next four
   std::deque<std::list<request>::iterator> completed_;
+  std::deque<std::function<void()>> to_submit_;
+  unsigned crew_size_ = 0;
+  bool crew_is_wanted_ = false;
   host::signal changed_;
 };

@@ -23,12 +23,17 @@ block_label label_of(std::span<const uint8_t> block) {
 
 }  // namespace
 
-unit_model::unit_model(uint8_t unit_number, const unit_layout& unit)
-    : number(unit_number),
-      layout(unit),
-      values_(unit.blocks, {{anything, 0}}),
-      suspect_since_((unit.blocks_per_drive + unit.strip - 1) / unit.strip),
-      flush_cut_at_(suspect_since_.size()) {}
+unit_model::unit_model(uint16_t unit_id, uint8_t unit_number, const unit_layout& unit)
+    : id(unit_id), number(unit_number) {
+  grow(unit);
+}
+
+void unit_model::grow(const unit_layout& longer) {
+  layout = longer;
+  values_.resize(layout.blocks, {{anything, 0}});
+  suspect_since_.resize((layout.blocks_per_drive + layout.strip - 1) / layout.strip);
+  flush_cut_at_.resize(suspect_since_.size());
+}
 
 unsigned unit_model::data_members(const unit_layout& layout) {
   const auto members = static_cast<unsigned>(layout.members.size());
@@ -61,8 +66,8 @@ std::optional<uint64_t> unit_model::block_at(unsigned position, uint64_t offset)
 
 void unit_model::fill(std::span<uint8_t> data, uint64_t first, uint64_t serial) const {
   for (uint64_t block = first; !data.empty(); block++, data = data.subspan(unit_block_size)) {
-    uint64_t words[unit_block_size / sizeof(uint64_t)] = {number, block, serial};
-    const uint64_t word = (serial << 24 ^ block << 4 ^ number) * 0x9E3779B97F4A7C15;
+    uint64_t words[unit_block_size / sizeof(uint64_t)] = {id, block, serial};
+    const uint64_t word = (serial << 24 ^ block << 4 ^ id) * 0x9E3779B97F4A7C15;
     for (size_t i = 3; i < std::size(words); i++) words[i] = (word + i) * (word | 1);
     std::memcpy(data.data(), words, sizeof words);
   }
@@ -176,6 +181,18 @@ uint64_t unit_model::must_be_computed(unsigned position, uint64_t first_offset, 
   return affected;
 }
 
+bool unit_model::was_written(uint64_t offset) const {
+  const block_span row = row_at(offset);
+  for (uint64_t block = row.first + offset % layout.strip; block < row.end();
+       block += layout.strip) {
+    const auto is_data = [](const value& each) {
+      return each.serial != anything && each.serial != read_error;
+    };
+    if (std::ranges::any_of(values_[block], is_data)) return true;
+  }
+  return false;
+}
+
 void unit_model::lose(uint64_t block, moment now) { values_[block].push_back({read_error, now}); }
 
 bool unit_model::may_be_lost(block_span blocks, moment since) const {
@@ -190,9 +207,8 @@ std::string unit_model::story(uint64_t block, std::span<const uint8_t> found, mo
   const block_label label = label_of(found);
   text << "unit " << +number << " block " << block << " (row " << block / row_blocks()
        << "), read from moment " << began << ", holds ";
-  if (label.unit < most_units && label.serial < UINT32_MAX) {
-    text << "what begins like unit " << label.unit << " block " << label.block << " of write "
-         << label.serial;
+  if (label.unit <= UINT16_MAX && label.serial < UINT32_MAX) {
+    text << "what begins like block " << label.block << " of write " << label.serial;
   } else {
     text << "nothing that was ever written";
   }

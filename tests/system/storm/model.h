@@ -23,10 +23,18 @@ struct block_span {
 
 class unit_model {
  public:
-  unit_model(uint8_t number, const host::unit_layout& layout);
+  unit_model(uint16_t id, uint8_t number, const host::unit_layout& layout);
 
-  const uint8_t number;
-  const host::unit_layout layout;
+  uint16_t id;     // marks the unit's blocks; no other unit of the storm has had it
+  uint8_t number;  // by which the host names the unit
+  host::unit_layout layout;
+  std::vector<uint8_t> identity;  // as the controller tells it
+  // It lost more than its redundancy bears, or is about to be deleted. It may refuse commands, but
+  // never return other data.
+  bool may_fail = false;
+
+  // The unit got this layout, which may only be longer.
+  void grow(const host::unit_layout& longer);
 
   // Where blocks lie. A position is a place in the unit's map; an offset counts from the first
   // block of its area on a member.
@@ -39,7 +47,7 @@ class unit_model {
 
   std::string name() const { return "unit " + std::to_string(number); }
 
-  // Every block that is written carries its unit, its address and the write's serial number.
+  // Every block that is written carries its unit's id, its address and the write's serial number.
   void fill(std::span<uint8_t> data, uint64_t first, uint64_t serial) const;
 
   void write_began(block_span blocks, moment serial);
@@ -66,6 +74,9 @@ class unit_model {
   void made_consistent(uint64_t offset, moment began);
   // Returns how many blocks may hold anything now.
   uint64_t must_be_computed(unsigned position, uint64_t first_offset, uint64_t count, moment now);
+
+  // Some block at this offset, on any member.
+  bool was_written(uint64_t offset) const;
 
   // No copy of these blocks can be read or computed.
   void lose(uint64_t block, moment now);

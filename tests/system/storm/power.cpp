@@ -80,7 +80,7 @@ void StormRun::release(const drive_set& disks) {
 // The power goes while some disks haven't got the save.
 void StormRun::cut_save(const drive_set& late) {
   hold_saves(late);
-  controller->cli(disk_caches_ ? "set drive_cfg_flags 1" : "set drive_cfg_flags 0", 10ms);
+  set_drive_flags(disk_caches_, 10ms);
   const bool in_save = soon(
       2s, [&] { return any_is_held(late); }, 10ms);
   if (dice_.one_in(late.size() + 1)) {
@@ -129,7 +129,7 @@ void StormRun::cut_power_before_failure_is_saved(disk_array& array) {
   hold_saves(others);
   pull(*number);
   sleep_for(1s);
-  unit_model& unit = *dice_.among(array.units);
+  unit_model& unit = array.unit;
   if (with_writes) load_.write(unit, unit.rows_of({dice_.below(unit.layout.blocks), 1}));
   sleep_for(1s);
   note("power cuts before a failure is saved");
@@ -169,20 +169,51 @@ void StormRun::power_off() {
   account_for_damage();
 }
 
+// Spares have become members, and hurt members spares.
+void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
+  const drive_set before = array.members;
+  require(array.unit.layout.exchanges_spares && layout.members.size() == before.size(),
+          array.name() + " has other members");
+  for (size_t position = 0; position < before.size(); position++) {
+    const unsigned former = before[position], member = layout.members[position];
+    if (member == former) continue;
+    require(array.hurt_disks.contains(former),
+            array.name() + " has exchanged a member that was given no fault");
+    note("spares that became members", member);
+    array.hurt_disks.insert(member);  // until it is rebuilt
+    bays_[member].touched_at = now();
+    bays_[member].hurt_at = bays_[former].hurt_at;
+    bays_[member].is_new = true;
+  }
+  array.unit.layout.members = layout.members;
+  array.unit.layout.spares = layout.spares;
+  note_use(array);
+  // Units that shared the spare get the hurt disk in its place.
+  for (disk_array& other : arrays_) {
+    if (std::ranges::none_of(other.spares, [&](unsigned spare) { return is_member(spare); }))
+      continue;
+    other.unit.layout.spares = unit(other.unit.number).layout()->spares;
+    inherit_faults(other);
+    note_use(other);
+  }
+}
+
 // A start that misses an idle spare chooses any free disk in its place, or does without.
 void StormRun::follow_spare(disk_array& array) {
-  const std::optional<unit_layout> layout = unit(array.units[0]->number).layout();
-  require(layout && layout->members == array.members, array.name() + " has other members");
+  const std::optional<unit_layout> layout = unit(array.unit.number).layout();
+  require(layout.has_value(), array.unit.name() + " is gone");
+  if (layout->members != array.members) follow_exchange(array, *layout);
   if (layout->spares == array.spares) return;
   require(!array.spares.empty() && array.hurt_disks.contains(array.spares[0]),
           array.name() + " has changed a spare that was given no fault");
   note("spares chosen anew", array.name());
   const unsigned former = array.spares[0];
   array.hurt_disks.erase(former);
-  array.former_spares.push_back(former);
+  array.unit.layout.spares = layout->spares;
+  note_use(array);
+  if (is_in_use(former)) return;
   end_faults(former);
   server.drive(former).unplug();
-  array.spares = layout->spares;
 }
 
 void StormRun::power_on() {
@@ -193,6 +224,11 @@ void StormRun::power_on() {
     cut_power_in_start();
   }
   begin_life();
+  settle_in();
+}
+
+// What must hold after every start.
+void StormRun::settle_in() {
   allow_more_time(time_to_take_in_a_disk);
   for (disk_array& array : arrays_) follow_spare(array);
   check_states();

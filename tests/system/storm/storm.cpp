@@ -1,6 +1,7 @@
 // The course of a storm, and how it begins.
 #include "tests/system/storm/storm.h"
 
+#include <algorithm>
 #include <iostream>
 #include <numeric>
 
@@ -12,7 +13,8 @@ server_options StormRun::server_for(const machine_options& machine) {
   const disk_options model = {
       .solid_state = dice.one_in(2),
       .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
-      .queued_commands = !dice.one_in(10)};
+      .queued_commands = !dice.one_in(10),
+      .physical_block_size = physical_blocks_for(machine) * unit_block_size};
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
   if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
@@ -20,11 +22,16 @@ server_options StormRun::server_for(const machine_options& machine) {
   return options;
 }
 
+uint32_t StormRun::physical_blocks_for(const machine_options& machine) {
+  return dice(machine.seed * 3 + 3).one_in(3) ? 8 : 1;
+}
+
 StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
     : UnitTest(server_for(machine)),
       counts_(counts),
       dice_(machine.seed * 3 + 1),
       load_(units_, machine.seed * 3 + 2),
+      physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
       gentle_(!dice_.one_in(4)) {
   if (kind == board::with_cache_module) module_.emplace(server, module_options{});
@@ -33,33 +40,40 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
 
 void StormRun::TestBody() {
   blow([this] {
+    const bool operated = !module_ && !dice_.one_in(3);
     if (dice_.one_in(2)) scan(1);  // else parity isn't initialised yet
-    for (auto steps = dice_.between(6, 14); steps > 0; steps--) {
+    for (auto steps = dice_.between(6, 14) * (operated ? 2 : 1); steps > 0; steps--) {
       load_.run(dice_.between(1, 80));
-      strike();
+      if (operated && !dice_.one_in(3)) {
+        operate();
+      } else {
+        strike();
+      }
       check_states();
     }
 
-    for (disk_array& array : arrays_) repair_disks(array);
-    for (disk_array& array : arrays_) heal(array);
+    heal_everything();
     for (const disk_array& array : arrays_) check_disks(array);
     read_everything();
     scan(2);
     for (const disk_array& array : arrays_) check_disks(array);
     for (unsigned number = 0; number < disk_count; number++) check_untouched(number);
-    if (dice_.one_in(4)) break_an_array();
+    prove_redundancy();
+    if (!dice_.one_in(4)) return;
+    heal_everything();
+    break_an_array();
   });
 }
 
 void StormRun::short_storm() {
   blow([this] {
-    disk_array& array = arrays_[0];
+    disk_array& array = arrays_.front();
     load_.run(600);
     make_blocks_unreadable(array);
     load_.run(300);
     cut_power();
     load_.run(300);
-    hurt(array, array.members[0]);
+    hurt(array.members[0]);
     pull(array.members[0]);
     load_.run(600);
     read_everything();
@@ -86,11 +100,10 @@ void StormRun::set_up() {
   begin_life();
   unsigned next_disk = 0;
   do {
-    make_array(next_disk);
-    next_disk += arrays_.back().members.size() + arrays_.back().spares.size();
+    next_disk = make_units(next_disk);
   } while (next_disk + 3 <= disk_count && dice_.one_in(2));
 
-  if (disk_caches_) controller->cli("set drive_cfg_flags 1");
+  if (disk_caches_) set_drive_flags(true);
   if (dice_.one_in(2)) controller->cli("set rebuild_priority 32");
   // Slow disks make rebuilds long enough to be hit.
   const nanoseconds slowness = dice_.of<nanoseconds>({0ms, 200us, 3ms});
@@ -99,49 +112,108 @@ void StormRun::set_up() {
   if (!dice_.one_in(4)) begin_life();  // a new configuration has its cache off until then
 }
 
-void StormRun::make_array(unsigned first_disk) {
+// One or two units on disks from this one on. Returns the first disk that is left.
+unsigned StormRun::make_units(unsigned first_disk) {
   const unsigned left = disk_count - first_disk;
-  disk_array& array = arrays_.emplace_back();
-  array.level = dice_.of({raid_level::raid1, raid_level::raid5, raid_level::raid5});
-  if (arrays_.size() > 1 && dice_.one_in(2)) array.level = raid_level::raid0;
-  if (array.level == raid_level::raid1) {
-    array.members.resize(left >= 4 && dice_.one_in(2) ? 4 : 2);
+  unit_layout wanted = {
+      .level = dice_.of({raid_level::raid1, raid_level::raid5, raid_level::raid5}),
+      .first_block = dice_.of({0u, 0u, 8u, 200u})};
+  if (first_disk > 0 && dice_.one_in(2)) wanted.level = raid_level::raid0;
+  if (wanted.level == raid_level::raid1) {
+    wanted.members.resize(left >= 4 && dice_.one_in(2) ? 4 : 2);
   } else {
-    array.members.resize(
-        dice_.between(array.level == raid_level::raid5 ? 3 : 1, std::min(left, 5u)));
+    wanted.members.resize(
+        dice_.between(wanted.level == raid_level::raid5 ? 3 : 1, std::min(left, 5u)));
   }
-  std::iota(array.members.begin(), array.members.end(), first_disk);
-  const bool takes_spare = array.level != raid_level::raid0 && array.members.size() < left;
-  if (takes_spare && dice_.one_in(2)) array.spares = {array.members.back() + 1};
-  create_units(array);
-}
+  std::iota(wanted.members.begin(), wanted.members.end(), first_disk);
+  const bool takes_spare = wanted.level != raid_level::raid0 && wanted.members.size() < left;
+  if (takes_spare && dice_.one_in(2)) wanted.spares = {wanted.members.back() + 1};
 
-void StormRun::create_units(disk_array& array) {
-  uint64_t first_block = dice_.of({0, 0, 8, 200});
   for (auto count = dice_.between(1, 2); count > 0; count--) {
     const auto number = static_cast<uint8_t>(units_.size());
-    unit_layout wanted = {.level = array.level,
-                          .members = array.members,
-                          .spares = array.spares,
-                          .strip = dice_.of<uint16_t>({8, 32, 128, 128, 512}),
-                          .first_block = first_block,
-                          .cached = dice_.one_in(2)};
+    wanted.strip = dice_.of<uint16_t>({8, 32, 128, 128, 512});
+    wanted.cached = dice_.one_in(2);
     wanted.blocks = unit_model::data_members(wanted) * dice_.between(768, 2048) - dice_.below(3);
     create(wanted, number);
-    const std::optional<unit_layout> made = unit(number).layout();
-    require(made && made->blocks == wanted.blocks && made->members == array.members,
+    const unit_layout& made = take_in_unit(number).layout;
+    require(made.blocks == wanted.blocks && made.members == wanted.members,
             "the unit isn't what was asked for");
-    array.units.push_back(&units_.emplace_back(number, *made));
-    identities_.push_back(identity_of(number));
-    first_block += made->blocks_per_drive + dice_.below(2) * 64;
-
-    std::ostringstream text;
-    text << name_of(array.level) << " on disks " << array.members.front() << '-'
-         << array.members.back() << (array.spares.empty() ? "" : " and a spare") << ", strip "
-         << wanted.strip << ", " << wanted.blocks << " blocks from " << wanted.first_block
-         << (wanted.cached ? "" : ", no cache");
-    note("units", text.str());
+    wanted.first_block =
+        whole_physical_blocks(made.first_block + made.blocks_per_drive) + dice_.below(2) * 64;
   }
+  return first_disk + static_cast<unsigned>(wanted.members.size() + wanted.spares.size());
+}
+
+// From now on the storm uses the unit that the controller has under this number.
+unit_model& StormRun::take_in_unit(uint8_t number) {
+  const std::optional<unit_layout> made = unit(number).layout();
+  require(made.has_value(), "a unit is missing");
+  unit_model& unit = units_.emplace_back(++ids_, number, *made);
+  unit.identity = identity_of(number);
+  disk_array& array = arrays_.emplace_back(disk_array{unit});
+  inherit_faults(array);
+  unit.may_fail = array.level == raid_level::raid0 && !array.hurt_disks.empty();
+  find_sore_blocks(array);
+  account_for_damage();
+  note_use(array);
+  note("units", text_of(*made));
+  return unit;
+}
+
+std::string StormRun::text_of(const unit_layout& unit) {
+  std::ostringstream text;
+  text << name_of(unit.level) << " on disks";
+  for (const unsigned number : unit.members) text << ' ' << number;
+  for (const unsigned number : unit.spares) text << ", spare " << number;
+  text << ", strip " << unit.strip << ", " << unit.blocks << " blocks from " << unit.first_block
+       << (unit.cached ? "" : ", no cache");
+  return text.str();
+}
+
+void StormRun::note_use(const disk_array& array) {
+  const unit_layout& layout = array.unit.layout;
+  // A new unit also takes the spare that already stands in for a member that it shares.
+  const auto may_use_disks_of = [&](const disk_array& other) {
+    return std::ranges::any_of(
+        array.members, [&](unsigned number) { return other.position_of(number).has_value(); });
+  };
+  for (unsigned number = 0; number < disk_count; number++) {
+    const bool may_use = std::ranges::any_of(arrays_, [&](const disk_array& other) {
+      return std::ranges::count(other.spares, number) && may_use_disks_of(other);
+    });
+    if (!array.uses(number) && !may_use) continue;
+    bays_[number].used_areas.push_back({layout.first_block, layout.blocks_per_drive});
+  }
+}
+
+// A disk may have been hurt while it was being given to the unit.
+void StormRun::inherit_faults(disk_array& array) {
+  for (unsigned disk = 0; disk < disk_count; disk++) {
+    if (array.uses(disk) && is_hurt(disk)) array.hurt_disks.insert(disk);
+  }
+}
+
+// A unit that was here before may have left some.
+void StormRun::find_sore_blocks(disk_array& array) {
+  const unit_layout& layout = array.unit.layout;
+  for (unsigned position = 0; position < array.members.size(); position++) {
+    const disk& disk = member(array, position);
+    if (disk.readable(block{layout.first_block}, layout.blocks_per_drive)) continue;
+    for (uint64_t offset = 0; offset < layout.blocks_per_drive; offset++) {
+      if (!disk.readable(block{layout.first_block + offset})) {
+        array.sore_blocks[offset].insert(position);
+      }
+    }
+  }
+}
+
+void StormRun::set_drive_flags(bool disk_caches, nanoseconds limit) {
+  const int flags = (disk_caches ? 1 : 0) | (spares_for_ailing_ ? 128 : 0);
+  controller->cli("set drive_cfg_flags " + std::to_string(flags), limit);
+}
+
+bool StormRun::is_in_use(unsigned number) const {
+  return std::ranges::any_of(arrays_, [=](const disk_array& array) { return array.uses(number); });
 }
 
 // Disks start with different contents: equal ones would hide a rebuild that did nothing.

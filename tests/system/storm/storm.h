@@ -3,8 +3,12 @@
 // The faults stay within the units' redundancy: at most one impaired member in a RAID 5 or a mirror
 // pair. A gentle storm also never lets a member go while a block is unreadable or parity suspect,
 // so every block stays exact. A wild one does, and the models know which blocks that may cost.
+//
+// In most storms an operator changes the units meanwhile, and more may be lost than one of them
+// bears. Such a unit may fail, but never return other data, until the operator deletes it.
 #pragma once
 
+#include <list>
 #include <map>
 
 #include "tests/system/fixtures/module_board.h"
@@ -42,14 +46,26 @@ class StormRun : public UnitTest {
     std::optional<uint64_t> rules_before_errors;  // applied, when it was given errors
     moment hurt_at = 0;                           // first, since it was whole
     bool is_new = false;                          // since then
+    std::vector<block_span> used_areas;           // that a unit has, or had
+    bool is_ailing = false;                       // it predicts its failure
   };
 
   // storm.cpp
   static host::server_options server_for(const host::machine_options& machine);
+  static uint32_t physical_blocks_for(const host::machine_options& machine);
   void blow(const std::function<void()>& weather);
   void set_up();
-  void make_array(unsigned first_disk);
-  void create_units(disk_array& array);
+  unsigned make_units(unsigned first_disk);
+  unit_model& take_in_unit(uint8_t number);
+  static std::string text_of(const host::unit_layout& unit);
+  void note_use(const disk_array& array);
+  void inherit_faults(disk_array& array);
+  void find_sore_blocks(disk_array& array);
+  void set_drive_flags(bool disk_caches, host::nanoseconds limit = std::chrono::seconds(60));
+  bool is_in_use(unsigned number) const;
+  uint64_t whole_physical_blocks(uint64_t blocks) const {
+    return (blocks + physical_blocks_ - 1) / physical_blocks_ * physical_blocks_;
+  }
   void scribble_on(unsigned number);
   void begin_life();
   void note(const std::string& what, const std::string& detail = "");
@@ -60,15 +76,15 @@ class StormRun : public UnitTest {
   host::disk& member(const disk_array& array, unsigned position) {
     return server.drive(array.members[position]);
   }
-  host::unit_status status_of(const disk_array& array) {
-    return unit(array.units[0]->number).status();
-  }
+  host::unit_status status_of(const disk_array& array) { return unit(array.unit.number).status(); }
 
   // faults.cpp
   void strike();
   void make_blocks_unreadable(disk_array& array);
   std::optional<unsigned> choose_victim(disk_array& array);
-  void hurt(disk_array& array, unsigned number);
+  bool all_can_lose(unsigned number) const;
+  bool is_hurt(unsigned number) const;
+  void hurt(unsigned number);
   void impair(disk_array& array);
   void give_errors(unsigned number);
   void hang(unsigned number);
@@ -93,7 +109,36 @@ class StormRun : public UnitTest {
   void cut_power_in_start();
   void power_off();
   void follow_spare(disk_array& array);
+  void follow_exchange(disk_array& array, const host::unit_layout& layout);
   void power_on();
+  void settle_in();
+
+  // operator.cpp
+  void operate();
+  bool begin_rebuild(disk_array& array);
+  // No disk of `spared` is pulled meanwhile.
+  void carry_out(const host::command& order, const std::function<bool()>& is_done,
+                 const std::function<void()>& follow, const disk_array* spared = nullptr);
+  bool is_fit(unsigned number);
+  bool is_member(unsigned number) const;
+  block_span find_room(const host::drive_set& disks);
+  uint8_t free_number();
+  host::drive_set choose_spare(const host::drive_set& members);
+  bool make_unit(disk_array& array);
+  bool delete_unit(disk_array& array);
+  void forget_unit(disk_array& array);
+  bool grow_unit(disk_array& array);
+  bool change_spare(disk_array& array);
+  bool renumber_units(disk_array& array);
+  bool split_mirror(disk_array& array);
+  bool join_mirror(disk_array& array);
+  bool set_cache(disk_array& array);
+  bool switch_disk_caches(disk_array& array);
+  bool sleep_and_resume(disk_array& array);
+  bool rescan(disk_array& array);
+  bool lose_serving_spare(disk_array& array);
+  bool predict_failure(disk_array& array);
+  bool lose_too_much(disk_array& array);
 
   // healing.cpp
   void flush();
@@ -110,6 +155,8 @@ class StormRun : public UnitTest {
   void load_during_rebuild(const disk_array& array);
   void load_while_disks_settle();
   void heal(disk_array& array);
+  void heal_everything();
+  void finish_healing(disk_array& array);
   void wait_until_whole(disk_array& array);
   void write_into_initialisation(const disk_array& array);
   void scan(uint32_t passes);
@@ -126,21 +173,24 @@ class StormRun : public UnitTest {
   void watch_failure(const disk_array& array, unsigned number);
   void read_everything();
   void check_disks(const disk_array& array);
-  void check_data(const disk_array& array, const unit_model& unit);
-  void check_redundancy(const disk_array& array, const unit_model& unit);
+  void check_data(const disk_array& array);
+  void check_redundancy(const disk_array& array);
   void check_untouched(unsigned number);
+  void prove_redundancy();
   void break_an_array();
   void check_refuses(const disk_array& array);
 
   std::optional<module_board> module_;
   tally& counts_;
   dice dice_;
-  std::deque<unit_model> units_;
-  std::deque<disk_array> arrays_;
+  std::list<unit_model> units_;
+  std::list<disk_array> arrays_;  // one for each unit
+  uint16_t ids_ = 0;              // of units, so far
   storm_load load_;
-  const bool disk_caches_;
+  const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
+  bool disk_caches_;
+  bool spares_for_ailing_ = false;  // stand in for disks that predict their failure
   const bool gentle_;
-  std::vector<std::vector<uint8_t>> identities_;  // by unit
   bay_record bays_[disk_count];
   host::nanoseconds held_up_until_{};  // no limit of time runs out before
   uint64_t scribbles_ = 0;

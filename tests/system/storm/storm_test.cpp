@@ -33,7 +33,26 @@ std::optional<std::string> not_yet_met(const tally& counts) {
                            "arrays broken",
                            "blocks in the write hole",
                            "reads of lost blocks",
-                           "blocks of redundancy checked"}) {
+                           "blocks of redundancy checked",
+                           "members pulled at the end",
+                           "units made under load",
+                           "units deleted under load",
+                           "units grown under load",
+                           "units renumbered under load",
+                           "spares assigned",
+                           "spares taken away",
+                           "spares that became members",
+                           "serving spares pulled",
+                           "mirrors split under load",
+                           "mirrors joined under load",
+                           "cache settings under load",
+                           "disk caches switched",
+                           "sleeps under load",
+                           "rescans under load",
+                           "predicted failures",
+                           "sources lost in a rebuild",
+                           "members lost beyond the redundancy",
+                           "power cuts in an operator's command"}) {
     if (!counts.contains(what) || counts.at(what) == 0) return what;
   }
   return {};

@@ -1,0 +1,491 @@
+// What an operator does to the units while the host uses them, disks fail and the power goes.
+#include <algorithm>
+#include <numeric>
+
+#include "project_ostrel/interface.h"
+#include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/storm/storm.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint64_t smallest_room = 256;  // blocks of each disk, for a new unit
+constexpr size_t most_storm_units = 6;
+
+command configure(uint8_t number, unit_layout layout) {
+  layout.accepts_absent_drives = true;
+  return management_command(BMIC_SET_CONFIG, number, buffer(configuration_buffer(layout)), true);
+}
+
+}  // namespace
+
+// Each of these is false when it can't be done to this array now.
+void StormRun::operate() {
+  constexpr std::pair<unsigned, bool (StormRun::*)(disk_array&)> steps[] = {
+      {12, &StormRun::make_unit},
+      {4, &StormRun::delete_unit},
+      {8, &StormRun::grow_unit},
+      {12, &StormRun::change_spare},
+      {6, &StormRun::renumber_units},
+      {16, &StormRun::split_mirror},
+      {4, &StormRun::join_mirror},
+      {4, &StormRun::set_cache},
+      {4, &StormRun::switch_disk_caches},
+      {6, &StormRun::sleep_and_resume},
+      {5, &StormRun::rescan},
+      {12, &StormRun::lose_serving_spare},
+      {4, &StormRun::predict_failure},
+      {12, &StormRun::lose_too_much},
+  };
+  constexpr unsigned all =
+      std::accumulate(std::begin(steps), std::end(steps), 0u,
+                      [](unsigned sum, const auto& step) { return sum + step.first; });
+  uint64_t chance = dice_.below(all);
+  const auto* step = steps;
+  for (; chance >= step->first; step++) chance -= step->first;
+  for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
+    disk_array& array = dice_.among(arrays_);
+    if (array.unit.may_fail && delete_unit(array)) return;
+    if (dice_.one_in(8)) begin_rebuild(array);
+    if (!array.unit.may_fail && (this->*step->second)(array)) return;
+  }
+}
+
+// Returns in the first moments of a rebuild of this array; false when there is none.
+bool StormRun::begin_rebuild(disk_array& array) {
+  if (array.hurt_disks.empty()) {
+    const std::optional<unsigned> number = choose_victim(array);
+    if (!number || !is_only_hurt_disk(*number)) return false;
+    put_in_new_disk(*number);
+  } else {
+    repair_disks(array);
+  }
+  return catch_rebuild(array);
+}
+
+// A disk may be pulled, or the power may go, before the command is answered. Then only the
+// controller can tell whether it has carried it out. Afterwards `follow` tells the models.
+void StormRun::carry_out(const command& order, const std::function<bool()>& is_done,
+                         const std::function<void()>& follow, const disk_array* spared) {
+  disk_array& unlucky = dice_.among(arrays_);
+  const std::optional<unsigned> victim =
+      dice_.one_in(4) && &unlucky != spared ? choose_victim(unlucky) : std::nullopt;
+  const bool loses_power = dice_.one_in(5);
+  const bool with_writes = !loses_power || prepare_for_cut();
+  load_.run(dice_.below(60), with_writes);
+  if (loses_power) {
+    server.kernel().cut_power_at_call(dice_.between(1, dice_.of({300, 3000, 30'000})));
+  }
+  const pending_reply answer = controller->begin(order);
+  if (victim) {
+    sleep_for(1us * dice_.below(dice_.of({10, 1000, 100'000})));
+    pull(*victim);
+  }
+  load_.run(dice_.below(30), with_writes);
+  const reply said = controller->await(answer);
+  if (loses_power) {
+    note("power cuts in an operator's command");
+    power_off();
+    begin_life();
+  }
+  require(said.good() || said.lost || victim, "the operator's command is refused: " + said.text());
+  if (said.good() || is_done()) follow();
+  load_.left_alone.clear();
+  if (loses_power) settle_in();
+}
+
+// It is plugged in, has no fault, and nobody waits for it.
+bool StormRun::is_fit(unsigned number) {
+  return server.drive(number).plugged() && !is_hurt(number) &&
+         now() >= bays_[number].taken_in_by.value_or(0s);
+}
+
+bool StormRun::is_member(unsigned number) const {
+  return std::ranges::any_of(
+      arrays_, [=](const disk_array& array) { return array.position_of(number).has_value(); });
+}
+
+// Some gap between the units of these disks.
+block_span StormRun::find_room(const drive_set& disks) {
+  std::vector<block_span> areas = {{data_blocks, 0}};
+  for (const disk_array& array : arrays_) {
+    const unit_layout& layout = array.unit.layout;
+    const auto is_shared = [&](unsigned number) { return std::ranges::count(disks, number) > 0; };
+    if (std::ranges::any_of(layout.members, is_shared)) {
+      areas.push_back({layout.first_block, layout.blocks_per_drive});
+    }
+  }
+  std::ranges::sort(areas, {}, &block_span::first);
+  std::vector<block_span> gaps;
+  uint64_t first = 0;
+  for (const block_span& area : areas) {
+    if (first + smallest_room <= area.first) gaps.push_back({first, area.first - first});
+    first = std::max(first, whole_physical_blocks(area.end()));
+  }
+  return gaps.empty() ? block_span{} : dice_.among(gaps);
+}
+
+uint8_t StormRun::free_number() {
+  drive_set numbers;
+  for (uint8_t number = 0; number < most_units; number++) {
+    if (std::ranges::none_of(units_, [=](const auto& unit) { return unit.number == number; })) {
+      numbers.push_back(number);
+    }
+  }
+  return static_cast<uint8_t>(dice_.among(numbers));
+}
+
+// Units may share a spare, but no member of one unit is the spare of another.
+drive_set StormRun::choose_spare(const drive_set& members) {
+  drive_set candidates;
+  for (unsigned number = 0; number < disk_count; number++) {
+    if (is_fit(number) && !is_member(number) && !std::ranges::count(members, number)) {
+      candidates.push_back(number);
+    }
+  }
+  if (candidates.empty()) return {};
+  return {dice_.among(candidates)};
+}
+
+bool StormRun::make_unit(disk_array&) {
+  drive_set disks;
+  for (unsigned number = 0; number < disk_count; number++) {
+    if (is_fit(number) && (is_member(number) || !is_in_use(number))) disks.push_back(number);
+  }
+  unit_layout wanted = {.level =
+                            dice_.of({raid_level::raid0, raid_level::raid1, raid_level::raid5})};
+  const size_t least = wanted.level == raid_level::raid5   ? 3
+                       : wanted.level == raid_level::raid1 ? 2
+                                                           : 1;
+  if (disks.size() < least || units_.size() >= most_storm_units) return false;
+  size_t count = dice_.between(least, std::min<size_t>(disks.size(), 5));
+  if (wanted.level == raid_level::raid1) count -= count % 2;
+  while (disks.size() > count) disks.erase(disks.begin() + dice_.below(disks.size()));
+  const block_span room = find_room(disks);
+  if (!room.count) return false;
+
+  wanted.members = disks;
+  if (wanted.level != raid_level::raid0 && dice_.one_in(2)) wanted.spares = choose_spare(disks);
+  wanted.strip = dice_.of<uint16_t>({8, 32, 128});
+  wanted.cached = dice_.one_in(2);
+  wanted.first_block = room.first;
+  wanted.blocks = unit_model::data_members(wanted) *
+                  dice_.between(smallest_room / 2, room.count - room.count % wanted.strip);
+  const uint8_t number = free_number();
+  note("units made under load", text_of(wanted));
+  carry_out(
+      configure(number, wanted), [=, this] { return unit(number).layout().has_value(); },
+      [=, this] { take_in_unit(number); });
+  return true;
+}
+
+bool StormRun::delete_unit(disk_array& array) {
+  const auto stays = [&](const disk_array& each) { return &each != &array && !each.unit.may_fail; };
+  if (std::ranges::none_of(arrays_, stays)) return false;
+  unit_model& doomed = array.unit;
+  const bool was_lost = std::exchange(doomed.may_fail, true);
+  load_.left_alone.insert(&doomed);
+  note("units deleted under load", doomed.name());
+  carry_out(
+      configure(doomed.number, {}), [&] { return !unit(doomed.number).layout(); },
+      [&] { forget_unit(array); });
+  // Without power it may still be there.
+  if (std::ranges::count(units_, &doomed, [](const auto& unit) { return &unit; })) {
+    doomed.may_fail = was_lost || !array.hurt_disks.empty();
+  }
+  return true;
+}
+
+void StormRun::forget_unit(disk_array& array) {
+  load_.drain();
+  const std::set<unsigned> hurt = array.hurt_disks;
+  const unit_layout layout = array.unit.layout;
+  const unit_model* const doomed = &array.unit;
+  arrays_.remove_if([&](const disk_array& each) { return &each == &array; });
+  units_.remove_if([&](const unit_model& each) { return &each == doomed; });
+  // It may have made a member of the spare that it shared with others.
+  for (disk_array& other : arrays_) {
+    if (!layout.exchanges_spares || other.spares != layout.spares) continue;
+    other.unit.layout.spares = unit(other.unit.number).layout()->spares;
+    note_use(other);
+  }
+  for (const unsigned number : hurt) {
+    if (!is_in_use(number)) put_in_new_disk(number);
+  }
+}
+
+bool StormRun::grow_unit(disk_array& array) {
+  unit_model& grown = array.unit;
+  uint64_t end = data_blocks;
+  for (const disk_array& other : arrays_) {
+    const bool shares = std::ranges::any_of(
+        array.members, [&](unsigned number) { return other.position_of(number).has_value(); });
+    const uint64_t first = other.unit.layout.first_block;
+    if (shares && first > grown.layout.first_block) end = std::min(end, first);
+  }
+  const uint64_t room = end - grown.layout.first_block;
+  const uint64_t most = (room - room % grown.layout.strip) * grown.data_members();
+  if (most <= grown.layout.blocks) return false;
+
+  unit_layout wanted = grown.layout;
+  wanted.blocks = dice_.between(grown.layout.blocks + 1, most);
+  note("units grown under load", text_of(wanted));
+  carry_out(
+      configure(grown.number, wanted),
+      [&] { return unit(grown.number).layout()->blocks == wanted.blocks; },
+      [&] {
+        grown.grow(*unit(grown.number).layout());
+        grown.identity = identity_of(grown.number);
+        find_sore_blocks(array);
+        account_for_damage();
+        note_use(array);
+      });
+  return true;
+}
+
+bool StormRun::change_spare(disk_array& array) {
+  // One that may be at work stays.
+  const bool is_idle = array.hurt_disks.empty();
+  if (array.level == raid_level::raid0 || (!is_idle && !array.spares.empty())) return false;
+  unit_model& changed = array.unit;
+  unit_layout wanted = changed.layout;
+  wanted.exchanges_spares = dice_.one_in(3);
+  const bool takes_one = array.spares.empty() || dice_.one_in(3);
+  wanted.spares = takes_one ? choose_spare(array.members) : drive_set{};
+  if (wanted.spares == array.spares) return false;
+  note(wanted.spares.empty() ? "spares taken away" : "spares assigned", text_of(wanted));
+  carry_out(
+      configure(changed.number, wanted),
+      [&] { return unit(changed.number).layout()->spares != array.spares; },
+      [&] {
+        changed.layout.spares = wanted.spares;
+        changed.layout.exchanges_spares = wanted.exchanges_spares;
+        inherit_faults(array);
+        note_use(array);
+      });
+  return true;
+}
+
+// Two units change their numbers, or one takes a free one.
+bool StormRun::renumber_units(disk_array&) {
+  unit_model& one = dice_.among(units_);
+  const auto from = one.number, to = static_cast<uint8_t>(dice_.below(most_units));
+  if (from == to) return false;
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, uint8_t{0});
+  std::swap(order[from], order[to]);
+  // Until the answer is there, nobody can tell which unit a number means.
+  for (const unit_model& unit : units_) load_.left_alone.insert(&unit);
+  note("units renumbered under load", std::to_string(from) + " and " + std::to_string(to));
+  carry_out(
+      management_command(BMIC_REORDER_UNITS, 0, buffer(order), true),
+      [&] { return identity_of(to) == one.identity; },
+      [&] {
+        for (unit_model& unit : units_) {
+          if (unit.number == from || unit.number == to) unit.number ^= from ^ to;
+        }
+      });
+  return true;
+}
+
+// One copy of a mirror goes on as a unit of its own.
+bool StormRun::split_mirror(disk_array& array) {
+  if (array.level != raid_level::raid1 || units_.size() >= most_storm_units) return false;
+  repair_disks(array);
+  heal(array);
+  if (array.is_fragile() && !rewrite_damaged_rows(array)) return false;
+  unit_model& kept = array.unit;
+  const uint8_t number = free_number();
+  unit_layout wanted = kept.layout;
+  wanted.level = raid_level::raid0;
+  wanted.spares = {};
+  const size_t columns = wanted.members.size() / 2;
+  for (size_t column = 0; column < columns; column++) {
+    if (dice_.one_in(2)) wanted.members[column] = wanted.members[column + columns];
+  }
+  wanted.members.resize(columns);
+  load_.left_alone.insert(&kept);
+  note("mirrors split under load", kept.name() + ", to unit " + std::to_string(number));
+  carry_out(
+      management_command(BMIC_SPLIT_RESYNC, kept.number,
+                         buffer(mirror_request(wanted, split, number)), true),
+      [=, this] { return unit(number).layout().has_value(); },
+      [&] {
+        load_.drain();
+        unit_model& split_off = units_.emplace_back(kept);
+        split_off.number = number;
+        arrays_.push_back({split_off});
+        for (unit_model* each : {&kept, &split_off}) {
+          each->layout = *unit(each->number).layout();
+          each->identity = identity_of(each->number);
+        }
+      },
+      &array);  // afterwards neither half could bear the loss of a disk
+  load_.run(dice_.below(60));
+  if (!array.unit.may_fail && !dice_.one_in(3)) join_mirror(array);
+  return true;
+}
+
+// A unit gives up its data, and its disks become the second copy of another one.
+bool StormRun::join_mirror(disk_array& array) {
+  const unit_layout& kept = array.unit.layout;
+  const auto fits = [&](const disk_array& other) {
+    const unit_layout& layout = other.unit.layout;
+    return layout.level == raid_level::raid0 && layout.first_block == kept.first_block &&
+           layout.blocks == kept.blocks && layout.strip == kept.strip &&
+           layout.members.size() == kept.members.size() && other.hurt_disks.empty() &&
+           !other.unit.may_fail &&
+           std::ranges::none_of(kept.members, [&](unsigned number) { return other.uses(number); });
+  };
+  const auto other = std::ranges::find_if(arrays_, fits);
+  if (kept.level != raid_level::raid0 || !array.hurt_disks.empty() || other == arrays_.end()) {
+    return false;
+  }
+  unit_layout wanted = kept;
+  wanted.level = raid_level::raid1;
+  const drive_set added = other->members;
+  wanted.members.insert(wanted.members.end(), added.begin(), added.end());
+  const bool takes_number = dice_.one_in(2);
+  const uint8_t from = array.unit.number, to = other->unit.number;
+  const auto flags = static_cast<uint8_t>(join | (takes_number ? take_number : 0) |
+                                          (dice_.one_in(2) ? take_identity : 0));
+  load_.left_alone = {&array.unit, &other->unit};
+  note("mirrors joined under load",
+       array.unit.name() + (takes_number ? " under the number of " : " with the disks of ") +
+           other->unit.name());
+  carry_out(
+      management_command(BMIC_SPLIT_RESYNC, from, buffer(mirror_request(wanted, flags, to)), true),
+      [=, this] { return !unit(takes_number ? from : to).layout(); },
+      [&] {
+        forget_unit(*other);
+        unit_model& joined = array.unit;
+        if (takes_number) joined.number = to;
+        joined.layout = *unit(joined.number).layout();
+        joined.identity = identity_of(joined.number);
+        // They are rebuilt now.
+        array.hurt_disks.insert(added.begin(), added.end());
+        for (const unsigned number : added) bays_[number].touched_at = now();
+      });
+  return true;
+}
+
+// Units without a cache must be left out, and a setting that names no other is refused.
+bool StormRun::set_cache(disk_array&) {
+  constexpr size_t unit_map = 32;
+  bytes request = with(bytes(40), {{9, 1, unit_map}, {20, 1, 64}, {24, 1, 32}});
+  if (dice_.one_in(3)) request[8] = 1;  // disables it
+  for (const unit_model& unit : units_) {
+    if (unit.layout.cached && !dice_.one_in(4)) continue;
+    request[unit_map + unit.number / 8] |= 1 << unit.number % 8;
+  }
+  note("cache settings under load");
+  load_.run(dice_.below(60));
+  const pending_reply answer =
+      controller->begin(management_command(BMIC_SET_CACHE, 0, buffer(request), true));
+  load_.run(dice_.below(60));
+  controller->await(answer);
+  return true;
+}
+
+bool StormRun::switch_disk_caches(disk_array&) {
+  note("disk caches switched", disk_caches_ ? "off" : "on");
+  load_.run(dice_.below(60));
+  const bool wanted = !disk_caches_;
+  set_drive_flags(wanted);
+  if (!wanted) flush();  // until then, a cache may have what was written before
+  disk_caches_ = wanted;
+  return true;
+}
+
+bool StormRun::sleep_and_resume(disk_array&) {
+  constexpr uint8_t sleep = 2;
+  note("sleeps under load");
+  load_.run(dice_.between(1, 100));
+  controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0});
+  sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
+  for (const auto& adapter : server.ahci()) adapter->power_cycle();
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  load_.run(dice_.below(60));
+  // A failed disk is taken in anew only if it leaves after its port has started.
+  if (std::ranges::any_of(arrays_, [](const auto& array) { return !array.hurt_disks.empty(); })) {
+    sleep_for(5s);
+  }
+  return true;
+}
+
+bool StormRun::rescan(disk_array& array) {
+  const std::optional<unsigned> victim = dice_.one_in(2) ? choose_victim(array) : std::nullopt;
+  note("rescans under load");
+  controller->run(hold_hot_plug_events());
+  load_.run(dice_.below(60));
+  if (victim) plug_in_again(*victim, dice_.of<nanoseconds>({1ms, 1s, 5s}));
+  load_.run(dice_.below(60));
+  const pending_reply answer = controller->begin(release_hot_plug_events());
+  load_.run(dice_.below(60));
+  require(controller->await(answer).good(), "hot-plug events stay held back");
+  return true;
+}
+
+// A spare stands in for a member, has its data or gets it just now, and is pulled.
+bool StormRun::lose_serving_spare(disk_array& array) {
+  if (array.spares.empty()) return false;
+  heal_everything();
+  if (array.spares.empty() || !array.hurt_disks.empty()) return false;
+  const unsigned member = dice_.among(array.members), spare = array.spares[0];
+  if (!is_only_hurt_disk(member) || !all_can_lose(member)) return false;
+  if (gentle_ && array.is_fragile() && !rewrite_damaged_rows(array)) return false;
+  hurt(member);
+  pull(member);
+  watch_failure(array, member);
+  if (dice_.one_in(2)) {
+    soon(1min, [&] { return status_of(array).rebuilding == 0; });
+  }
+  note("serving spares pulled", spare);
+  hurt(spare);
+  load_.run(dice_.between(10, 100));
+  sleep_for(1us * dice_.below(100));
+  pull(spare);
+  load_.run(dice_.below(100));
+  return true;
+}
+
+// The disk tells so at the next start, and a spare may take its place while it still works.
+bool StormRun::predict_failure(disk_array& array) {
+  const std::optional<unsigned> number = choose_victim(array);
+  if (!number || !server.drive(*number).plugged()) return false;
+  note("predicted failures", *number);
+  spares_for_ailing_ = true;
+  set_drive_flags(disk_caches_);
+  server.drive(*number).set_health({.failing = true});
+  bays_[*number].is_ailing = true;
+  restart_cleanly();
+  return true;
+}
+
+// The unit may fail. But what it still answers is right.
+bool StormRun::lose_too_much(disk_array& array) {
+  const bool in_rebuild = begin_rebuild(array);
+  drive_set members = array.members;
+  std::erase_if(members, [&](unsigned number) { return array.can_lose(number); });
+  if (members.empty()) return false;
+  const unsigned number = dice_.among(members);
+  const auto is_spared = [&](const disk_array& each) {
+    return !each.unit.may_fail && each.can_lose(number);
+  };
+  if (std::ranges::none_of(arrays_, is_spared)) return false;
+
+  note(in_rebuild ? "sources lost in a rebuild" : "members lost beyond the redundancy", number);
+  for (disk_array& each : arrays_) {
+    if (!each.can_lose(number)) each.unit.may_fail = true;
+  }
+  hurt(number);
+  load_.run(dice_.between(10, 100));
+  sleep_for(1us * dice_.below(dice_.of({10, 10'000})));
+  pull(number);
+  load_.run(dice_.below(100));
+  load_.read_everything(array.unit);
+  return true;
+}
