@@ -43,7 +43,7 @@ check 0 0xA 1 pattern:1
 END
 
 # A disk that hangs holds up neither the status nor the unit.
-run 0 '3     SIMULATED DISK  4096 MiB  unused' SCRIPT <<'END'
+run 0 '3     4    SIMULATED DISK  4096 MiB  -     unused' SCRIPT <<'END'
 create 0 raid5 0-2 size 64
 disk 1 hang
 status
@@ -88,7 +88,7 @@ END
 run 0 '0     raid0  100 MiB  ok     4,5      -       -        128    on     -' '--disks 6 SCRIPT' <<'END'
 create 0 raid0 4-5 size 100
 END
-keep=$made run 0 '5     SIMULATED DISK  4096 MiB  member of unit 0' SCRIPT <<'END'
+keep=$made run 0 '5     -    SIMULATED DISK  4096 MiB  -     member of unit 0' '--backplane none SCRIPT' <<'END'
 status
 END
 run 1 'error: a disk has 64 MiB at least' '--size 32' </dev/null
