@@ -360,11 +360,11 @@ bool StormRun::join_mirror(disk_array& array) {
       management_command(BMIC_SPLIT_RESYNC, from, buffer(mirror_request(wanted, flags, to)), true),
       [=, this] { return !unit(takes_number ? from : to).layout(); },
       [&] {
-        forget_unit(*other);
         unit_model& joined = array.unit;
         if (takes_number) joined.number = to;
         joined.layout = *unit(joined.number).layout();
         joined.identity = identity_of(joined.number);
+        forget_unit(*other);
         // They are rebuilt now.
         array.hurt_disks.insert(added.begin(), added.end());
         for (const unsigned number : added) bays_[number].touched_at = now();

@@ -172,7 +172,9 @@ void StormRun::power_off() {
 // Spares have become members, and hurt members spares.
 void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
   const drive_set before = array.members;
-  require(array.unit.layout.exchanges_spares && layout.members.size() == before.size(),
+  // Where one unit exchanges its spare, all that share the spare follow.
+  const auto exchanges = [](const unit_model& unit) { return unit.layout.exchanges_spares; };
+  require(std::ranges::any_of(units_, exchanges) && layout.members.size() == before.size(),
           array.name() + " has other members");
   for (size_t position = 0; position < before.size(); position++) {
     const unsigned former = before[position], member = layout.members[position];
