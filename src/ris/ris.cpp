@@ -164,6 +164,12 @@ bool ris_drive_is_configured(uint32_t drive, uint32_t unit) {
          ris_drive_is_spare(drive, unit);
 }
 
+bool ris_drive_serves_only_others(uint32_t drive, uint32_t unit) {
+  const logical_cfg& layout = ris_unit(unit);
+  return ris_drive_is_member(drive, unit) && layout.drive_state[drive] == drive_failed &&
+         !std::ranges::count(layout.members(), drive) && !ris_drive_is_spare(drive, unit);
+}
+
 bool ris_drive_in_cfg(uint32_t drive, const logical_cfg* unit) {
   return global_ris && unit && drive < MAX_BMIC_DRIVES && unit->volume_state != volume_UNUSED &&
          has_member(*unit, drive);

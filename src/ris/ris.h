@@ -48,6 +48,9 @@ bool ris_drive_is_member(uint32_t drive, uint32_t unit);
 bool ris_drive_is_old_member(uint32_t drive, uint32_t unit);  // of its layout before
 bool ris_drive_is_spare(uint32_t drive, uint32_t unit);
 bool ris_drive_is_configured(uint32_t drive, uint32_t unit = any_unit);  // any of the three
+// It stands in for a member that another unit shares with this one, and has none of this one's
+// data.
+bool ris_drive_serves_only_others(uint32_t drive, uint32_t unit);
 bool ris_drive_in_cfg(uint32_t drive, const logical_cfg* unit);
 // No unit relies on the data of this drive.
 bool ris_drive_has_no_good_role(uint32_t drive);

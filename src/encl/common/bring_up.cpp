@@ -188,7 +188,9 @@ void encl_reintegrate_drive(uint32_t drive) {
   if (pal_device(drive).PathsPresent == 1) PALMGR.Flags |= manager_check_redundant_paths;
 
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (ris_drive_is_configured(drive, unit)) return_to_unit(drive, unit);
+    if (ris_drive_is_configured(drive, unit) && !ris_drive_serves_only_others(drive, unit)) {
+      return_to_unit(drive, unit);
+    }
   }
   aio_reevaluate_paths();
   drive_led_request_update(every_drive);

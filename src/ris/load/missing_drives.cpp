@@ -47,20 +47,13 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
          !has_bit(load.cut_off_drives, drive) && !drive_is_on_hba_connector(drive);
 }
 
-// It stands in for a member that another unit shares with this one.
-bool serves_only_others(uint32_t drive, uint32_t unit) {
-  const logical_cfg& cfg = ris_unit(unit);
-  return cfg.drive_state[drive] == drive_failed && !has_bit(member_bitmap(cfg), drive) &&
-         !ris_drive_is_spare(drive, unit);
-}
-
 void take_as_replacement(config_load& load, uint32_t drive) {
   global_ris->array.remap.remapped_blocks[drive] = 0;
   global_state_of(drive) = drive_rebuilding;
   for (const uint32_t unit : existing_units()) {
     const bool member = ris_drive_is_member(drive, unit);
     if (!member && !ris_drive_is_spare(drive, unit)) continue;
-    if (serves_only_others(drive, unit)) continue;
+    if (ris_drive_serves_only_others(drive, unit)) continue;
     if (member && has_bit(load.merged_units, unit)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
     load.units_to_evaluate |= uint64_t{1} << unit;

@@ -71,8 +71,11 @@ bool StormRun::begin_rebuild(disk_array& array) {
 void StormRun::carry_out(const command& order, const std::function<bool()>& is_done,
                          const std::function<void()>& follow, const disk_array* spared) {
   disk_array& unlucky = dice_.among(arrays_);
+  const bool is_spared = spared && std::ranges::any_of(unlucky.members, [=](unsigned number) {
+                           return spared->uses(number);
+                         });
   const std::optional<unsigned> victim =
-      dice_.one_in(4) && &unlucky != spared ? choose_victim(unlucky) : std::nullopt;
+      dice_.one_in(4) && !is_spared ? choose_victim(unlucky) : std::nullopt;
   const bool loses_power = dice_.one_in(5);
   const bool with_writes = !loses_power || prepare_for_cut();
   load_.run(dice_.below(60), with_writes);
