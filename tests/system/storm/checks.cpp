@@ -72,11 +72,21 @@ void StormRun::check_states() {
   }
 }
 
+// The stack hears that a disk has gone after it has taken in those that arrived before.
+nanoseconds StormRun::time_to_fail_a_disk() const {
+  const bool others_arrive = std::ranges::any_of(
+      bays_, [](const bay_record& bay) { return now() < bay.taken_in_by.value_or(0s); });
+  return 5s + (others_arrive ? time_to_take_in_a_disk : 0s);
+}
+
 // Of a disk that was pulled just now.
 void StormRun::watch_failure(const disk_array& array, unsigned number) {
-  require(soon(
-              time_to_fail_a_disk, [&] { return status_of(array).failed >> number & 1; }, 10ms),
-          "a pulled disk doesn't show as failed");
+  // It shows as failed until a spare becomes the member in its place, which may be at once.
+  const auto has_failed = [&] {
+    return (status_of(array).failed >> number & 1) ||
+           unit(array.unit.number).layout()->members != array.members;
+  };
+  require(soon(time_to_fail_a_disk(), has_failed, 10ms), "a pulled disk doesn't show as failed");
   if (array.spares.empty() || number == array.spares[0]) return;
   const auto has_started = [&] {
     return array.unit.layout.exchanges_spares
@@ -181,7 +191,7 @@ void StormRun::prove_redundancy() {
   note("members pulled at the end", number);
   hurt(number);
   pull(number);
-  sleep_for(time_to_fail_a_disk);
+  sleep_for(time_to_fail_a_disk());
   read_everything();
 }
 
@@ -210,7 +220,7 @@ void StormRun::break_an_array() {
   }
   note("arrays broken", array.name());
   for (const unsigned number : gone) server.drive(number).unplug();
-  soon(time_to_fail_a_disk, [&] { return status_of(array).state == unit_state::failed; });
+  soon(time_to_fail_a_disk(), [&] { return status_of(array).state == unit_state::failed; });
   const auto check_refusals = [&] {
     for (const disk_array* each : broken) check_refuses(*each);
   };

@@ -70,7 +70,7 @@ void StormRun::change_disk(disk_array& array, unsigned number) {
   const auto known_as_failed = [&] { return (status_of(array).failed >> number & 1) != 0; };
   if (bays_[number].is_ailing) {  // and stays so
     if (!known_as_failed()) pull(number);
-    soon(time_to_fail_a_disk, known_as_failed);
+    soon(time_to_fail_a_disk(), known_as_failed);
   } else if (dice_.one_in(2) || (!alone && !known_as_failed())) {
     return plug_in_again(number, server.drive(number).plugged() ? 2s : 0s);
   }

@@ -33,7 +33,6 @@ class StormRun : public UnitTest {
   static constexpr unsigned disk_count = 8;
   static constexpr uint64_t data_blocks = 5120;  // of each disk
   // How long the stack may take to notice.
-  static constexpr std::chrono::seconds time_to_fail_a_disk{5};
   static constexpr std::chrono::seconds time_to_start_a_spare{5};
   static constexpr std::chrono::seconds time_to_take_in_a_disk{20};
 
@@ -170,6 +169,7 @@ class StormRun : public UnitTest {
   std::vector<uint8_t> identity_of(uint8_t number);
   bool is_whole(const disk_array& array);
   void check_states();
+  host::nanoseconds time_to_fail_a_disk() const;
   void watch_failure(const disk_array& array, unsigned number);
   void read_everything();
   void check_disks(const disk_array& array);
