@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "host/kernel/machine.h"
 #include "host/kernel/memory.h"
 
 // It is no thread of the server's, so the thread sanitizer must not take it for one.
@@ -99,7 +100,7 @@ OUTSIDE_THE_SERVER uint32_t management_processor::ownership() const {
 bool management_processor::wait_for_mailbox(nanoseconds limit) {
   for (const nanoseconds end = now() + limit; ownership() != for_processor;
        sleep_for(std::chrono::milliseconds(10))) {
-    if (now() > end) return false;
+    if (now() > end || !current_machine().powered()) return false;
   }
   return true;
 }

@@ -24,7 +24,7 @@ class management_processor {
   void lay_out();
   std::string signature = "TS-2-Kvo";  // 8 characters, for tests that spoil them
 
-  // None when the mailbox doesn't come back in time.
+  // None when the mailbox doesn't come back in time, or the power goes.
   std::optional<reply> run(const command& command, nanoseconds limit = std::chrono::minutes(2));
 
   // What run() is made of, for tests that break the rules.

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/random_load.h"
 
 using namespace host;
@@ -13,15 +14,6 @@ using testing::Not;
 namespace {
 
 constexpr uint64_t unit_blocks = 4096;
-
-command message(uint8_t opcode, uint8_t type, const lun_address& lun = controller_lun) {
-  bytes cdb(16);
-  cdb[0] = opcode;
-  cdb[1] = type;
-  return {.lun = lun, .cdb = cdb, .type = 1};
-}
-const command bus_reset = message(1, 1);
-const command scan_all = message(2, 0);
 
 bytes injection(uint32_t error_types, uint16_t drives = 0, uint32_t fail_types = 0) {
   return with(bytes(56),
@@ -61,15 +53,15 @@ class MessageTest : public ConfigTest {
 };
 
 TEST_F(MessageTest, UnitsOutliveABusReset) {
-  under_load([&] { EXPECT_EQ(status_of(bus_reset), 0); });
+  under_load([&] { EXPECT_EQ(status_of(reset_bus()), 0); });
 }
 
 TEST_F(MessageTest, UnitsOutliveALunReset) {
-  under_load([&] { EXPECT_EQ(status_of(message(1, 4, unit_lun(0))), 0); });
+  under_load([&] { EXPECT_EQ(status_of(reset_unit(0)), 0); });
 }
 
 TEST_F(MessageTest, UnitsOutliveAScan) {
-  under_load([&] { EXPECT_EQ(status_of(scan_all), 0); });
+  under_load([&] { EXPECT_EQ(status_of(scan_for_devices()), 0); });
 }
 
 TEST_F(MessageTest, UnitsOutliveTheIdentificationOfTheirDrives) {
@@ -121,7 +113,7 @@ TEST_F(MessageTest, WhatCannotBeDoneIsAnsweredSo) {
          return sent;
        }(),
        0},
-      {"an abort of an idle drive's tasks", message(0, 1, drive), 0},
+      {"an abort of an idle drive's tasks", abort_task_set(1), 0},
       {"an abort of tasks on a path that the drive doesn't have",
        message(0, 1, {0, 0, 0, 0, 0, 0x83, 1, 1}), invalid},
   };
@@ -132,7 +124,7 @@ TEST_F(MessageTest, WhatCannotBeDoneIsAnsweredSo) {
   const pending_reply read = controller->begin(
       {.lun = drive, .cdb = {0x28, 0, 0, 0, 0, 8, 0, 0, 1, 0}, .data = buffer(512)});
   sleep_for(100ms);
-  EXPECT_EQ(status_of(message(0, 1, drive)), abort_failed);
+  EXPECT_EQ(status_of(abort_task_set(1)), abort_failed);
   uint16_t abort_status = 0;
   for (uint8_t tag = 4; tag < 64 && abort_status == 0; tag += 4) {
     command sent = message(0, 0, drive);

@@ -194,12 +194,30 @@ void storm_load::send(request sent, command command) {
   while (in_flight_.size() > depth_) settle_one();
 }
 
+bool storm_load::takes_mailbox(const command& command) {
+  const std::lock_guard lock(guard_);
+  if (!mailbox || mailbox_is_taken_) return false;
+  if (command.data && command.data->size() > mailbox->data_room()) return false;
+  sent_by_mailbox++;
+  return mailbox_is_taken_ = true;
+}
+
 void storm_load::submit(std::list<request>::iterator place, const command& command) {
-  controller_->submit(command, [this, place](const reply& answer) {
+  const auto complete = [this, place](const reply& answer) {
     const std::lock_guard lock(guard_);
     place->answer = answer;
     completed_.push_back(place);
     changed_.notify_all();
+  };
+  if (!takes_mailbox(command)) return controller_->submit(command, complete);
+  current_machine().spawn("management processor", [=, this, &processor = *mailbox] {
+    const std::optional<reply> answer = processor.run(command, longest_command);
+    {
+      const std::lock_guard lock(guard_);
+      mailbox_is_taken_ = false;
+    }
+    // Without an answer from a controller that runs, the command never ends.
+    if (answer || !controller_->running()) complete(answer.value_or(reply{.lost = true}));
   });
 }
 

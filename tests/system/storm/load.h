@@ -44,6 +44,9 @@ class storm_load {
   std::set<const unit_model*> left_alone;
   // Called when a write has failed or was lost: its rows are suspect now.
   std::function<void()> on_broken_write;
+  // While it is set, its owner sends a part of the commands, one at a time.
+  host::management_processor* mailbox = nullptr;
+  uint64_t sent_by_mailbox = 0;
   uint64_t blocks_checked = 0;
   uint64_t reads_of_lost_blocks = 0;
 
@@ -74,6 +77,7 @@ class storm_load {
   void fragment(host::command& command);
   void send(request request, host::command command);
   void submit(std::list<request>::iterator place, const host::command& command);
+  bool takes_mailbox(const host::command& command);
   bool settle_completed();
   void settle_one();
   void settle(const request& done);
@@ -94,7 +98,8 @@ class storm_load {
   uint64_t next_in_sequence_ = 0;
   std::list<request> in_flight_;
 
-  std::mutex guard_;  // of the next four
+  std::mutex guard_;  // of the next five
+  bool mailbox_is_taken_ = false;
   std::deque<std::list<request>::iterator> completed_;
   std::deque<std::function<void()>> to_submit_;
   unsigned crew_size_ = 0;

@@ -39,6 +39,15 @@ void StormRun::operate() {
       {12, &StormRun::lose_serving_spare},
       {4, &StormRun::predict_failure},
       {12, &StormRun::lose_too_much},
+      {5, &StormRun::change_settings},
+      {4, &StormRun::label_unit},
+      {8, &StormRun::reset_devices},
+      {4, &StormRun::reset_controller},
+      {5, &StormRun::scan_for_changes},
+      {6, &StormRun::use_mailbox},
+      {5, &StormRun::run_diagnostics},
+      {5, &StormRun::watch_load},
+      {5, &StormRun::use_debug_line},
   };
   constexpr unsigned all =
       std::accumulate(std::begin(steps), std::end(steps), 0u,

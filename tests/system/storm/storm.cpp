@@ -19,6 +19,7 @@ server_options StormRun::server_for(const machine_options& machine) {
   if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
   }
+  options.management_processor = machine.seed % 2 == 0;
   return options;
 }
 
@@ -92,6 +93,7 @@ void StormRun::blow(const std::function<void()>& weather) {
   }
   counts_["blocks checked"] += load_.blocks_checked;
   counts_["reads of lost blocks"] += load_.reads_of_lost_blocks;
+  counts_["commands by the mailbox"] += load_.sent_by_mailbox;
   controller.reset();
 }
 

@@ -139,6 +139,18 @@ class StormRun : public UnitTest {
   bool predict_failure(disk_array& array);
   bool lose_too_much(disk_array& array);
 
+  // service.cpp
+  void carry_out(const host::command& order);
+  bool change_settings(disk_array& array);
+  bool label_unit(disk_array& array);
+  bool reset_devices(disk_array& array);
+  bool reset_controller(disk_array& array);
+  bool scan_for_changes(disk_array& array);
+  bool use_mailbox(disk_array& array);
+  bool run_diagnostics(disk_array& array);
+  bool watch_load(disk_array& array);
+  bool use_debug_line(disk_array& array);
+
   // healing.cpp
   void flush();
   void drain_module();

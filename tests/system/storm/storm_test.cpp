@@ -52,7 +52,16 @@ std::optional<std::string> not_yet_met(const tally& counts) {
                            "predicted failures",
                            "sources lost in a rebuild",
                            "members lost beyond the redundancy",
-                           "power cuts in an operator's command"}) {
+                           "power cuts in an operator's command",
+                           "settings changed under load",
+                           "units labelled under load",
+                           "resets under load",
+                           "controller resets",
+                           "device scans under load",
+                           "commands by the mailbox",
+                           "diagnostics under load",
+                           "loads with logs and statistics",
+                           "debug lines under load"}) {
     if (!counts.contains(what) || counts.at(what) == 0) return what;
   }
   return {};

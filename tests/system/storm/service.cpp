@@ -1,0 +1,146 @@
+// What the server's tools and its service engineers do with the controller while its units are in
+// use. None of it may cost a block.
+#include <array>
+
+#include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/messages.h"
+#include "tests/system/storm/storm.h"
+
+using namespace host;
+
+// For commands that leave the units as they are.
+void StormRun::carry_out(const command& order) {
+  carry_out(
+      order, [] { return false; }, [] {});
+}
+
+// As tools do, the record is read and sent back with some settings changed.
+bool StormRun::change_settings(disk_array&) {
+  const std::pair<size_t, uint8_t> changes[] = {
+      {1, dice_.below(2)},                   // command lists are validated
+      {5, dice_.of({0, 0x08, 0x40, 0x48})},  // whole rows read when degraded; writes buffered
+      {6, dice_.of({0, 1, 4, 24})},          // the drives' queues
+      {8, dice_.between(1, 50)},             // the elevator's passes
+      {10, dice_.below(2)},                  // no elevator
+      {14, dice_.of({0, 2, 8, 32})},         // the rebuild's priority
+      {204, dice_.below(4)},                 // the elevator's latency
+      {224, dice_.of({0, 1, 16, 64})},       // writes that go past the cache
+  };
+  const buffer settings(334);
+  controller->run(management_command(BMIC_SENSE_CTLR_PARAMS, 0, settings));
+  for (const auto& [offset, value] : changes) {
+    if (dice_.one_in(2)) settings.data()[offset] = value;
+  }
+  note("settings changed under load");
+  carry_out(management_command(BMIC_SET_CTLR_PARAMS, 0, settings, true));
+  return true;
+}
+
+bool StormRun::label_unit(disk_array& array) {
+  unit_model& labelled = array.unit;
+  const bytes label = with(bytes(68), {{0, 4, dice_.below(1000)}, {4, 1, 'a' + dice_.below(26)}});
+  note("units labelled under load", labelled.name());
+  carry_out(
+      management_command(BMIC_LABEL_UNIT, labelled.number, buffer(label), true),
+      [&] { return identity_of(labelled.number) != labelled.identity; },
+      [&] { labelled.identity = identity_of(labelled.number); });
+  return true;
+}
+
+bool StormRun::reset_devices(disk_array& array) {
+  const unsigned member = dice_.among(array.members);
+  if (!is_fit(member)) return false;
+  const bytes every_port = {0, 0xFF, 0xFF, 0};
+  note("resets under load");
+  carry_out(dice_.of({reset_bus(), reset_unit(array.unit.number),
+                      abort_task_set(static_cast<uint8_t>(member)),
+                      management_command(BMIC_RESET_DEVICE, 0, buffer(every_port), true)}));
+  return true;
+}
+
+// The controller writes everything to the disks and then stands still until it is started anew.
+bool StormRun::reset_controller(disk_array&) {
+  load_.run(dice_.below(60));
+  note("controller resets");
+  const reply answer = controller->run(management_command(BMIC_RESET_CONTROLLER, 0, {}, true));
+  controller->cut_power();
+  load_.drain();
+  if (answer.good()) {
+    for (unit_model& unit : units_) unit.drained(load_.next_moment());
+  }
+  power_off();
+  power_on();
+  return true;
+}
+
+bool StormRun::scan_for_changes(disk_array&) {
+  const bytes every_device = {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
+  note("device scans under load");
+  carry_out(dice_.one_in(2) ? scan_for_devices()
+                            : management_command(BMIC_PERFORM_DEVICE_MANAGEMENT, 0,
+                                                 buffer(every_device), true));
+  return true;
+}
+
+// The management processor reads and writes, too.
+bool StormRun::use_mailbox(disk_array&) {
+  if (!server.processor()) return false;
+  note("loads by the mailbox");
+  const command poll_often = {.cdb = {0x26, 0, 0, 0, 0, 1, BMIC_KIVO_INIT, 0, 0}};
+  controller->run(poll_often);
+  load_.mailbox = &*server.processor();
+  load_.run(static_cast<unsigned>(dice_.between(20, 100)));
+  load_.mailbox = nullptr;
+  return true;
+}
+
+bool StormRun::run_diagnostics(disk_array&) {
+  const std::pair<uint8_t, std::vector<uint16_t>> tests[] = {
+      {1, {1, 2, 4, 256}},       // memory
+      {2, {64, 128, 256, 512}},  // the cache
+      {5, {1}},                  // LEDs
+      {8, {2}},                  // links
+      {12, {1, 2, 4, 8, 16}}};   // links, with patterns
+  const auto& [test, parts] = tests[dice_.below(std::size(tests))];
+  const uint16_t part = dice_.among(parts);
+  note("diagnostics under load", std::to_string(test) + ", part " + std::to_string(part));
+  const bytes list = {test, 0, uint8_t(part), uint8_t(part >> 8), 1, 0, 0, 0};
+  carry_out({.cdb = {0x27, 0, 0, 0, 0, 0, BMIC_DIAGS_PASS_THRU, 0, 0xD1, 1, 0, 0, 0, 0, 0, 0},
+             .data = buffer(list)});
+  return true;
+}
+
+// Logs of requests and allocations, and statistics, are on while something fails.
+bool StormRun::watch_load(disk_array& array) {
+  note("loads with logs and statistics");
+  controller->run(management_command(BMIC_PMS_START, 0, {}, true));
+  for (const char* line : {"log lreq 50 wrap", "log preq 50 wrap", "log malloc log_size=100"}) {
+    controller->cli(line);
+    load_.run(dice_.below(30));
+  }
+  impair(array);
+  load_.run(dice_.below(60));
+  controller->run(
+      {.cdb = {0x26, 0, 0, 0, 0x0D, 0, BMIC_PMS_READ, 0x56, 0xE8, 0}, .data = buffer(22248)});
+  for (const char* line : {"show lreq", "show preq", "show malloc", "log deallocate"}) {
+    load_.run(dice_.below(30));
+    controller->cli(line);
+  }
+  controller->run(management_command(BMIC_PMS_STOP, 0, {}, true));
+  return true;
+}
+
+bool StormRun::use_debug_line(disk_array&) {
+  constexpr std::array lines = {
+      "show all",         "!show queues all", "show cache_check",     "show stripe_locks",
+      "show devices",     "ris show_all",     "ris driveid show_ids", "show surface_scan_progress",
+      "drive temp_check", "drive led",        "phy check_errors",     "test mem_defrag",
+      "services show",    "hal i2c discover", "hw board info",        "test hang length=3"};
+  for (auto count = dice_.between(1, 4); count > 0; count--) {
+    const char* const line = dice_.among(lines);
+    note("debug lines under load", line);
+    load_.run(dice_.below(60));
+    controller->cli(line, longest_command);
+  }
+  return true;
+}
