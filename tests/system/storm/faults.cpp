@@ -175,6 +175,7 @@ void StormRun::hang(unsigned number) {
 void StormRun::pull(unsigned number) {
   note("pulled disks", number);
   server.drive(number).unplug();
+  account_for_damage();  // since it was chosen, it has taken in writes to suspect rows
 }
 
 // The next start finds what no life has seen happen.

@@ -85,6 +85,7 @@ void StormRun::plug_in_again(unsigned number, nanoseconds later) {
   note("disks plugged in again", number);
   disk& disk = server.drive(number);
   disk.unplug();
+  account_for_damage();
   end_faults(number);
   disk.plug(later);
   if (!bays_[number].is_ailing) expect_to_be_taken_in(number);
