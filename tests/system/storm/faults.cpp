@@ -174,7 +174,17 @@ void StormRun::hang(unsigned number) {
 
 void StormRun::pull(unsigned number) {
   note("pulled disks", number);
+  unplug(number);
+}
+
+void StormRun::unplug(unsigned number) {
   server.drive(number).unplug();
+  // A unit that fails now may come back with this disk, but without what its cache held.
+  for (const disk_array& array : arrays_) {
+    if (disk_caches_ && array.unit.may_fail && array.uses(number)) {
+      array.unit.disk_caches_lost(load_.next_moment());
+    }
+  }
   account_for_damage();  // since it was chosen, it has taken in writes to suspect rows
 }
 

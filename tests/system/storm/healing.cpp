@@ -83,11 +83,9 @@ void StormRun::change_disk(disk_array& array, unsigned number) {
 
 void StormRun::plug_in_again(unsigned number, nanoseconds later) {
   note("disks plugged in again", number);
-  disk& disk = server.drive(number);
-  disk.unplug();
-  account_for_damage();
+  unplug(number);
   end_faults(number);
-  disk.plug(later);
+  server.drive(number).plug(later);
   if (!bays_[number].is_ailing) expect_to_be_taken_in(number);
 }
 

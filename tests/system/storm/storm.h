@@ -88,6 +88,7 @@ class StormRun : public UnitTest {
   void give_errors(unsigned number);
   void hang(unsigned number);
   void pull(unsigned number);
+  void unplug(unsigned number);
   void tamper_while_off(disk_array& array);
   void account_for_damage();
   bool is_only_hurt_disk(unsigned number) const;
