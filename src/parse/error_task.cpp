@@ -154,9 +154,12 @@ void resume_after_repair(resolution& work) {
     give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
   }
   count_reallocation(request);
-  // A try that ended in a repair is not held against the parent.
-  if (!(request_type_of(work.request) & req_repeated) &&
-      request.code.originator_code != ORIG_INTERNAL_COMMAND) {
+  // A try that ended in a repair is not held against the parent: when every copy is damaged
+  // somewhere, a read succeeds only after the last repair. The limit is for repairs that don't last.
+  constexpr uint8_t most_repairs = 64;
+  if (request.code.originator_code != ORIG_INTERNAL_COMMAND &&
+      work.parent.med_err_retry_cnt < most_repairs) {
+    work.parent.med_err_retry_cnt++;
     work.parent.retry_count++;
   }
 }

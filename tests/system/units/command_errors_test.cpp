@@ -278,6 +278,16 @@ TEST_F(LargePhysicalBlockTest, ARepairLeavesTheNeighboursOfItsBlockAlone) {
   EXPECT_TRUE(server.drive(0).dump(block{65}, 1) == pattern(65, 1, 2));
 }
 
+TEST_F(LargePhysicalBlockTest, TwoCopiesWithDamageInDifferentPlacesServeOneRead) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  server.drive(0).make_unreadable(block{64});
+  server.drive(0).make_unreadable(block{72});
+  server.drive(1).make_unreadable(block{96});
+  server.drive(1).make_unreadable(block{104});
+  EXPECT_TRUE(holds(0, 128));
+}
+
 TEST_F(RecoveryTest, ADeclaredBlockFailsWithoutTheDriveUntilItIsWritten) {
   start();
   create_written(raid_level::raid0, {0});
