@@ -13,7 +13,7 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
@@ -91,8 +91,7 @@ bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then) {
 
   reset_write_caches_of_freed(drives);
   if (array.logical_drive_count == 0) cache_last_unit_deleted();
-  if (then == after_deletion::save) save_ris();
-  return true;
+  return then == after_deletion::leave_unsaved || ris_save_change_for_host();
 }
 
 bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts) {

@@ -4,8 +4,9 @@
 #include <cstdint>
 
 enum class after_deletion : uint8_t { leave_unsaved, save };
-// False without an image or for a unit that does not exist. A signature other than 0 becomes the
-// configuration's. The copies on drives that are free now stay: ris_clear_unconfigured_drives.
+// False without an image, for a unit that does not exist, or when the save fails. A signature other
+// than 0 becomes the configuration's. The copies on drives that are free now stay:
+// ris_clear_unconfigured_drives.
 [[nodiscard]] bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then);
 // The core of it: the unit's entry, its spares, its cached data.
 void ris_clear_unit_entry(uint32_t unit);

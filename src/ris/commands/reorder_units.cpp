@@ -16,7 +16,7 @@
 #include "src/ris/commands/change_unit.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
@@ -132,14 +132,14 @@ void follow_with_running_work(const unit_order& order) {
 }
 
 // The lock is held throughout: a drive that failed meanwhile would be noted under the old numbers.
-void apply(const unit_order& order, ris_logical& scratch) {
+bool apply(const unit_order& order, ris_logical& scratch) {
   stack_lock_guard lock;
   reorder_image(order, scratch);
   follow_with_running_work(order);
   surface_init();
   clear_abnormal_volume_state();
   configure_cache_from_image();
-  save_ris();
+  return ris_save_change_for_host();
 }
 
 }  // namespace
@@ -156,9 +156,9 @@ handler_result bmic_reorder_units(lreq_struct& request) {
   const host_io_drain drain(&request, cached_writes::flush);
   bkgnd_pause_for_config();
   aio_disable_all_paths();
-  if (drain.is_complete()) apply(order, *scratch);
+  const bool applied = drain.is_complete() && apply(order, *scratch);
   aio_reevaluate_paths();
   bkgnd_resume_after_config();
   __mem_free(LPRAM, scratch);
-  return drain.is_complete() ? good(request) : refuse(request, sense_invalid_parameter);
+  return applied ? good(request) : refuse(request, sense_invalid_parameter);
 }

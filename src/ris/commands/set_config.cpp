@@ -26,7 +26,7 @@
 #include "src/ris/image/listings.h"
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
@@ -187,8 +187,7 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
     ris_print_units(unit);
   }
   surface_update_unit_scan_period(unit);
-  save_ris();
-  return true;
+  return ris_save_change_for_host() || refused("set_cfg: U%02u isn't saved\n", unit);
 }
 
 bool controller_allows_change(uint8_t command) {

@@ -22,7 +22,7 @@
 #include "src/ris/commands/validate_config.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
@@ -256,7 +256,7 @@ void join(const mirror_change& change) {
   rebuild_needed = 1;
 }
 
-void apply(const mirror_change& change) {
+bool apply(const mirror_change& change) {
   forget_rebuild_of_unit(change.unit);
   forget_rebuild_of_unit(change.other);
   store_common_fields(change);
@@ -266,7 +266,7 @@ void apply(const mirror_change& change) {
   stamp_config_change();
   clear_abnormal_volume_state();
   ris_update_device_record(all_ris_devices);
-  save_ris();
+  return ris_save_change_for_host();
 }
 
 enum class change_step : uint8_t { check_only, apply };
@@ -278,8 +278,7 @@ bool check_and_apply(const lreq_struct& request, config_buffer buffer, change_st
   if (!set_cfg_validate(request.command, buffer, params)) return false;
   const mirror_change change = {request.unit, buffer, params};
   if (!is_acceptable(change)) return false;
-  if (step == change_step::apply) apply(change);
-  return true;
+  return step == change_step::check_only || apply(change);
 }
 
 bool split_or_join(lreq_struct& request, const config_buffer& buffer) {

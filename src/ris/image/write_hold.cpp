@@ -101,6 +101,12 @@ bool ris_save_held_changes() {
   return !unsaved();
 }
 
+bool ris_save_change_for_host() {
+  ris_hold_writes_until_saved(any_unit);
+  stack_lock_pause outside;
+  return ris_save_held_changes();
+}
+
 bool ris_serve_kept_writes() {
   complete_writes_that_may_end();
   {

@@ -27,6 +27,11 @@ bool ris_keep_write_until_saved(lreq_struct& request);
 // its cache with it, so the flush counts only once that is saved. Returns whether it is.
 [[nodiscard]] bool ris_save_held_changes();
 
+// For commands that give units or their numbers another meaning, after the change: the host may be
+// told only when a power cut can't undo it. While a removal is being dealt with, save_ris() would
+// leave the change to the background. Returns whether it is saved; leaves the stack lock.
+[[nodiscard]] bool ris_save_change_for_host();
+
 // For the IDLE task: saves for the kept writes and completes them. True: some are still waiting.
 bool ris_serve_kept_writes();
 

@@ -57,6 +57,22 @@ TEST_F(ConfigTest, WritesUnderWayReachTheUnitThatTheyWereSentToWhenItIsRenumbere
   EXPECT_TRUE(holds(0, 1024, 11, 0));
 }
 
+TEST_F(ConfigTest, APowerCutDoesNotUndoWhatWasDoneWhileADiskWasLeaving) {
+  start();
+  create({.members = {0}});
+  write(0, 8);
+  // Until the new disk is taken in, the removal of the other one waits, and with it all host I/O.
+  server.drive(2).replace();
+  sleep_for(3s);
+  server.drive(3).unplug();
+  sleep_for(100ms);
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{0, 1, 1}, {1, 1, 0}})).good());
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 8, 1, 1));
+}
+
 TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {
   start();
   const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = 2048};
