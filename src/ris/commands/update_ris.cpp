@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
@@ -35,6 +36,15 @@ namespace {
 
 constexpr uint32_t host_event_boot_setting_changed = 5;
 
+// A failed member whose place its spare has taken is the unit's spare now.
+uint32_t replaced_members(const logical_cfg& cfg) {
+  uint32_t replaced = 0;
+  for (const uint32_t drive : set_bits(spare_bitmap(cfg))) {
+    if (cfg.drive_state[drive] == drive_failed) replaced |= 1u << drive;
+  }
+  return replaced;
+}
+
 // A change of one unit, with what its record said before.
 struct unit_update {
   uint32_t unit;
@@ -45,6 +55,7 @@ struct unit_update {
   const uint8_t old_state = cfg.volume_state;
   const uint8_t old_bios_disable = cfg.bios_disable;
   const uint32_t old_spares = spare_bitmap(cfg);
+  const uint32_t replaced = replaced_members(cfg);
   const uint64_t old_size = cfg.blocks_on_volume;
 };
 
@@ -227,8 +238,13 @@ void store_drive_states(const unit_update& update) {
 }
 
 void store_drives(const unit_update& update) {
-  if (update.change != unit_change::parameters) store_drive_map(update);
-  const uint32_t spares = update.params.spares & ~member_bitmap(update.cfg);
+  uint32_t spares = update.params.spares;
+  if (update.change == unit_change::parameters) {
+    spares |= update.params.members & update.replaced;
+  } else {
+    store_drive_map(update);
+  }
+  spares &= ~member_bitmap(update.cfg);
   set_spare_bitmap(update.cfg, spares);
   update.cfg.spare_status = spares ? spare_assigned : 0;
   store_drive_states(update);
@@ -350,11 +366,14 @@ bool same_geometry(const logical_cfg& cfg, const config_buffer& buffer,
          (same_parity || !is_parity_level(cfg.fault_tolerance_mode));
 }
 
-// A request may name a member by the drive that stands in for it.
+// A request may name a member by the drive that stands in for it or, when a spare has just become
+// the member, by the failed drive in its place.
 bool same_members(const logical_cfg& cfg, uint32_t members) {
-  return std::ranges::all_of(cfg.members(), [members](uint32_t member) {
+  const auto is_named = [members](uint32_t member) {
     return has_bit(members, member) || has_bit(members, ris_drive_for(member));
-  });
+  };
+  const auto unnamed = std::ranges::count_if(cfg.members(), std::not_fn(is_named));
+  return unnamed == 0 || unnamed == std::popcount(members & replaced_members(cfg));
 }
 
 }  // namespace

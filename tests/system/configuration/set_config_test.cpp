@@ -252,6 +252,27 @@ TEST_F(ConfigTest, ADiskThatIsExchangedWhileACommandWaitsIsCheckedAgain) {
   EXPECT_EQ(unit().state(), unit_state::unused);
 }
 
+TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers) {
+  start();
+  unit_layout layout = {.level = raid_level::raid5,
+                        .members = {0, 1, 2},
+                        .spares = {3},
+                        .blocks = 1024,
+                        .accepts_absent_drives = true,
+                        .exchanges_spares = true};
+  create(layout);
+  write(0, 1024);
+  server.drive(1).unplug();
+  sleep_for(std::chrono::seconds(1));
+  layout.blocks = 2048;
+  create(layout);
+  const unit_layout grown = *unit().layout();
+  EXPECT_EQ(grown.members, (drive_set{0, 3, 2}));
+  EXPECT_EQ(grown.spares, (drive_set{1}));
+  EXPECT_EQ(grown.blocks, 2048u);
+  EXPECT_TRUE(holds(0, 1024));
+}
+
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
   unit_layout layout = {
