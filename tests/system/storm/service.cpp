@@ -91,6 +91,7 @@ bool StormRun::use_mailbox(disk_array&) {
   load_.mailbox = &*server.processor();
   load_.run(static_cast<unsigned>(dice_.between(20, 100)));
   load_.mailbox = nullptr;
+  load_.drain();  // the controller may fetch the last one only after the next step
   return true;
 }
 
