@@ -19,6 +19,7 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
+#include "src/ris/state/substitutes.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 
 namespace {
@@ -55,6 +56,7 @@ void ris_clear_unit_entry(uint32_t unit) {
   set_volume_state_and_recount(unit, volume_UNUSED);
   unit_pending_flags[unit].media_exchanged = 0;
   release_spares(entry.cfg);
+  ris_release_substitutes_of(entry.cfg);
   map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
   map_remove(global_ris->array.expand_failure_map, unit);
   forget_identity(entry);

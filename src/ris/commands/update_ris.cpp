@@ -36,11 +36,12 @@ namespace {
 
 constexpr uint32_t host_event_boot_setting_changed = 5;
 
-// A failed member whose place its spare has taken is the unit's spare now.
+// A member whose place its spare has taken is the unit's spare now. It may be back, with old data.
 uint32_t replaced_members(const logical_cfg& cfg) {
+  const bool exchanges = cfg.more_unit_flags & unit_exchanges_spares;
   uint32_t replaced = 0;
   for (const uint32_t drive : set_bits(spare_bitmap(cfg))) {
-    if (cfg.drive_state[drive] == drive_failed) replaced |= 1u << drive;
+    if (exchanges || cfg.drive_state[drive] == drive_failed) replaced |= 1u << drive;
   }
   return replaced;
 }
@@ -224,7 +225,9 @@ void store_drive_states(const unit_update& update) {
   for (uint32_t drive = 0; drive < image_drive_slots; drive++) {
     auto& state = cfg.drive_state[drive];
     if (has_bit(members | substitutes, drive) && update.change == unit_change::parameters) {
-      state = state_if_present(drive, state);
+      // The unit's new spare may stand in for the same member in other units already.
+      const bool joins = state == drive_failed && has_bit(update.params.spares, drive);
+      state = state_if_present(drive, joins ? uint8_t{drive_rebuilding} : uint8_t{state});
     } else if (has_bit(members, drive)) {
       state = state_if_present(drive, drive_params[drive].offline ? drive_failed : drive_good);
     } else if (has_bit(substitutes, drive)) {
@@ -367,7 +370,7 @@ bool same_geometry(const logical_cfg& cfg, const config_buffer& buffer,
 }
 
 // A request may name a member by the drive that stands in for it or, when a spare has just become
-// the member, by the failed drive in its place.
+// the member, by the drive that it has replaced.
 bool same_members(const logical_cfg& cfg, uint32_t members) {
   const auto is_named = [members](uint32_t member) {
     return has_bit(members, member) || has_bit(members, ris_drive_for(member));

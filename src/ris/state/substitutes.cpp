@@ -102,3 +102,12 @@ void ris_review_substitutes(logical_cfg& layout) {
     }
   }
 }
+
+void ris_release_substitutes_of(const logical_cfg& deleted) {
+  for (const uint16_t member : deleted.members()) {
+    if (ris_drive_for(member) == member) continue;
+    if (!all_served_layouts(member, [](const logical_cfg&) { return false; })) continue;
+    global_spare_map[member] = member;
+    request_spare_activation(any_unit);
+  }
+}

@@ -170,6 +170,33 @@ TEST_F(DriveFailureTest, ADegradedUnitUsesASpareAsSoonAsItGetsOne) {
   }
 }
 
+TEST_F(DriveFailureTest, ASpareAtWorkAlsoServesAUnitThatGetsItLater) {
+  unit_layout second = {
+      .level = raid_level::raid1, .members = {0, 1}, .blocks = 1024, .first_block = 1024};
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
+  create(second, 1);
+  write(0, 1024, 1, 1);
+  server.drive(1).unplug();
+  wait_for_rebuild(3);
+  second.spares = {3};
+  second.accepts_absent_drives = true;
+  create(second, 1);
+  sleep_for(10s);
+  EXPECT_TRUE(xor_is_zero({0, 3}, 1024, 1024)) << log_tail();
+}
+
+TEST_F(DriveFailureTest, ASpareIsFreeOnceItsUnitIsDeleted) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
+  create({.level = raid_level::raid1, .members = {2, 4}, .spares = {3}, .blocks = 1024}, 1);
+  write(0, 1024, 1, 1);
+  server.drive(1).unplug();
+  wait_for_rebuild(3);
+  ASSERT_TRUE(unit().remove().good());
+  server.drive(4).unplug();
+  sleep_for(10s);
+  EXPECT_TRUE(xor_is_zero({2, 3}, 0, 1024)) << log_tail();
+}
+
 TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
@@ -254,6 +281,24 @@ TEST_F(DriveFailureTest, InExchangeModeTheSpareBecomesTheMember) {
   EXPECT_THAT(unit().layout()->members, ElementsAre(3, 1));
   EXPECT_THAT(unit().layout()->spares, ElementsAre(0));
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
+}
+
+TEST_F(DriveFailureTest, AHostThatHasMissedTheExchangeBringsNoOldMemberBack) {
+  unit_layout layout = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024};
+  create_with_exchange(layout);
+  write(0, 1024);
+  server.drive(0).unplug();
+  wait_for_rebuild(3);
+  write(0, 1024, 2);
+  server.drive(0).plug();
+  sleep_for(20s);
+  layout.blocks = 2048;
+  create_with_exchange(layout);
+  EXPECT_THAT(unit().layout()->members, ElementsAre(3, 1));
+  EXPECT_THAT(unit().layout()->spares, ElementsAre(0));
+  server.drive(1).unplug();
+  EXPECT_TRUE(holds(0, 1024, 2));
 }
 
 TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsFailure) {
