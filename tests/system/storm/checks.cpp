@@ -49,9 +49,9 @@ bool StormRun::is_whole(const disk_array& array) {
 void StormRun::check_states() {
   constexpr unit_state serving[] = {unit_state::ok, unit_state::degraded, unit_state::needs_rebuild,
                                     unit_state::rebuilding};
+  if (spares_are_exchanged_) follow_spares();
   for (disk_array& array : arrays_) {
     const unit_model& unit = array.unit;
-    if (unit.layout.exchanges_spares && !unit.may_fail) follow_spare(array);
     const nanoseconds asked_at = now();
     const unit_status status = status_of(array);
     require(now() - asked_at <= longest_command, "the status took too long");
@@ -88,10 +88,10 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
   };
   require(soon(time_to_fail_a_disk(), has_failed, 10ms), "a pulled disk doesn't show as failed");
   if (array.spares.empty() || number == array.spares[0]) return;
+  // Either way of taking a spare: the unit may share it with others that have the other way.
   const auto has_started = [&] {
-    return array.unit.layout.exchanges_spares
-               ? unit(array.unit.number).layout()->members != array.members
-               : status_of(array).substitutes != 0;
+    return status_of(array).substitutes != 0 ||
+           unit(array.unit.number).layout()->members != array.members;
   };
   require(soon(time_to_start_a_spare, has_started, 10ms), "the spare doesn't start");
   counts_["spares started"]++;

@@ -224,6 +224,8 @@ void StormRun::forget_unit(disk_array& array) {
     other.unit.layout.spares = unit(other.unit.number).layout()->spares;
     note_use(other);
   }
+  // After a power cut, a start may have made spares of the disks that have become free.
+  follow_spares();
   for (const unsigned number : hurt) {
     if (!is_in_use(number)) put_in_new_disk(number);
   }
@@ -249,6 +251,7 @@ bool StormRun::grow_unit(disk_array& array) {
       configure(grown.number, wanted),
       [&] { return unit(grown.number).layout()->blocks == wanted.blocks; },
       [&] {
+        if (spares_are_exchanged_) follow_spares();
         grown.grow(*unit(grown.number).layout());
         grown.identity = identity_of(grown.number);
         find_sore_blocks(array);
@@ -265,6 +268,7 @@ bool StormRun::change_spare(disk_array& array) {
   unit_model& changed = array.unit;
   unit_layout wanted = changed.layout;
   wanted.exchanges_spares = dice_.one_in(3);
+  spares_are_exchanged_ |= wanted.exchanges_spares;
   const bool takes_one = array.spares.empty() || dice_.one_in(3);
   wanted.spares = takes_one ? choose_spare(array.members) : drive_set{};
   if (wanted.spares == array.spares) return false;
@@ -273,8 +277,10 @@ bool StormRun::change_spare(disk_array& array) {
       configure(changed.number, wanted),
       [&] { return unit(changed.number).layout()->spares != array.spares; },
       [&] {
-        changed.layout.spares = wanted.spares;
-        changed.layout.exchanges_spares = wanted.exchanges_spares;
+        const unit_layout now = *unit(changed.number).layout();
+        changed.layout.exchanges_spares = now.exchanges_spares;
+        // After a power cut the start may have chosen another one.
+        changed.layout.spares = now.members == array.members ? now.spares : wanted.spares;
         inherit_faults(array);
         note_use(array);
       });

@@ -173,8 +173,7 @@ void StormRun::power_off() {
 void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
   const drive_set before = array.members;
   // Where one unit exchanges its spare, all that share the spare follow.
-  const auto exchanges = [](const unit_model& unit) { return unit.layout.exchanges_spares; };
-  require(std::ranges::any_of(units_, exchanges) && layout.members.size() == before.size(),
+  require(spares_are_exchanged_ && layout.members.size() == before.size(),
           array.name() + " has other members");
   for (size_t position = 0; position < before.size(); position++) {
     const unsigned former = before[position], member = layout.members[position];
@@ -200,11 +199,19 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
   }
 }
 
+// Exchanges come first: they change the spares of other units, too.
+void StormRun::follow_spares() {
+  for (disk_array& array : arrays_) {
+    const std::optional<unit_layout> layout = unit(array.unit.number).layout();
+    require(layout.has_value(), array.unit.name() + " is gone");
+    if (layout->members != array.members) follow_exchange(array, *layout);
+  }
+  for (disk_array& array : arrays_) follow_spare(array);
+}
+
 // A start that misses an idle spare chooses any free disk in its place, or does without.
 void StormRun::follow_spare(disk_array& array) {
   const std::optional<unit_layout> layout = unit(array.unit.number).layout();
-  require(layout.has_value(), array.unit.name() + " is gone");
-  if (layout->members != array.members) follow_exchange(array, *layout);
   if (layout->spares == array.spares) return;
   require(!array.spares.empty() && array.hurt_disks.contains(array.spares[0]),
           array.name() + " has changed a spare that was given no fault");
@@ -212,6 +219,7 @@ void StormRun::follow_spare(disk_array& array) {
   const unsigned former = array.spares[0];
   array.hurt_disks.erase(former);
   array.unit.layout.spares = layout->spares;
+  inherit_faults(array);
   note_use(array);
   if (is_in_use(former)) return;
   end_faults(former);
@@ -232,7 +240,7 @@ void StormRun::power_on() {
 // What must hold after every start.
 void StormRun::settle_in() {
   allow_more_time(time_to_take_in_a_disk);
-  for (disk_array& array : arrays_) follow_spare(array);
+  follow_spares();
   check_states();
   // A unit that says it is whole must not have a member that missed a write.
   for (const disk_array& array : arrays_) {

@@ -108,8 +108,9 @@ class StormRun : public UnitTest {
   void cut_power_before_failure_is_saved(disk_array& array);
   void cut_power_in_start();
   void power_off();
-  void follow_spare(disk_array& array);
   void follow_exchange(disk_array& array, const host::unit_layout& layout);
+  void follow_spares();
+  void follow_spare(disk_array& array);
   void power_on();
   void settle_in();
 
@@ -202,7 +203,8 @@ class StormRun : public UnitTest {
   storm_load load_;
   const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
   bool disk_caches_;
-  bool spares_for_ailing_ = false;  // stand in for disks that predict their failure
+  bool spares_are_exchanged_ = false;  // by some unit, now or earlier
+  bool spares_for_ailing_ = false;     // stand in for disks that predict their failure
   const bool gentle_;
   bay_record bays_[disk_count];
   host::nanoseconds held_up_until_{};  // no limit of time runs out before
