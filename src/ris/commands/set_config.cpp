@@ -145,7 +145,10 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
                                 params.blocks_per_drive)) {
       return refused("set_cfg: new vol would overlap existing data\n");
     }
-    if (!takes_no_substitute_of(ris_unit(other), members)) return false;
+    if (change != unit_change::parameters &&
+        !takes_no_substitute_of(ris_unit(other), params.members)) {
+      return false;
+    }
     warn_of_spares_on_data(unit, other, params);
   }
   return true;

@@ -49,11 +49,13 @@ bool StormRun::is_whole(const disk_array& array) {
 void StormRun::check_states() {
   constexpr unit_state serving[] = {unit_state::ok, unit_state::degraded, unit_state::needs_rebuild,
                                     unit_state::rebuilding};
-  if (spares_are_exchanged_) follow_spares();
   for (disk_array& array : arrays_) {
     const unit_model& unit = array.unit;
     const nanoseconds asked_at = now();
-    const unit_status status = status_of(array);
+    unit_status status;
+    do {
+      status = status_of(array);
+    } while (spares_are_exchanged_ && follow_exchanges());
     require(now() - asked_at <= longest_command, "the status took too long");
     require(identity_of(unit.number) == unit.identity, unit.name() + " has another identity");
     if (unit.may_fail) continue;

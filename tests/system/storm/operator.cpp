@@ -57,6 +57,7 @@ void StormRun::operate() {
   for (; chance >= step->first; step++) chance -= step->first;
   for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
     disk_array& array = dice_.among(arrays_);
+    if (spares_are_exchanged_) follow_spares();
     if (array.unit.may_fail && delete_unit(array)) return;
     if (dice_.one_in(8)) begin_rebuild(array);
     if (!array.unit.may_fail && (this->*step->second)(array)) return;

@@ -199,20 +199,24 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
   }
 }
 
-// Exchanges come first: they change the spares of other units, too.
-void StormRun::follow_spares() {
+// False when there were none.
+bool StormRun::follow_exchanges() {
+  bool any = false;
   for (disk_array& array : arrays_) {
     const std::optional<unit_layout> layout = unit(array.unit.number).layout();
     require(layout.has_value(), array.unit.name() + " is gone");
-    if (layout->members != array.members) follow_exchange(array, *layout);
+    if (layout->members == array.members) continue;
+    follow_exchange(array, *layout);
+    any = true;
   }
-  for (disk_array& array : arrays_) follow_spare(array);
+  return any;
 }
 
 // A start that misses an idle spare chooses any free disk in its place, or does without.
 void StormRun::follow_spare(disk_array& array) {
   const std::optional<unit_layout> layout = unit(array.unit.number).layout();
-  if (layout->spares == array.spares) return;
+  // The exchange of one unit changes the spares of others.
+  if (layout->spares == array.spares || follow_exchanges()) return;
   require(!array.spares.empty() && array.hurt_disks.contains(array.spares[0]),
           array.name() + " has changed a spare that was given no fault");
   note("spares chosen anew", array.name());
@@ -224,6 +228,11 @@ void StormRun::follow_spare(disk_array& array) {
   if (is_in_use(former)) return;
   end_faults(former);
   server.drive(former).unplug();
+}
+
+void StormRun::follow_spares() {
+  follow_exchanges();
+  for (disk_array& array : arrays_) follow_spare(array);
 }
 
 void StormRun::power_on() {

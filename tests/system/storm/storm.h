@@ -109,6 +109,7 @@ class StormRun : public UnitTest {
   void cut_power_in_start();
   void power_off();
   void follow_exchange(disk_array& array, const host::unit_layout& layout);
+  bool follow_exchanges();
   void follow_spares();
   void follow_spare(disk_array& array);
   void power_on();
