@@ -64,9 +64,6 @@ using data_display = void (*)(const lreq_struct& request, const void* data, uint
 constexpr command_data with_display(management_code code, data_display show, uint32_t block = 0) {
   return {.code = code, .block = block, .show = show};
 }
-constexpr command_data with_block(management_code code, uint32_t block) {
-  return {.code = code, .block = block};
-}
 
 constexpr command_data known_data[] = {
     with_record<id_unit_reply>(BMIC_ID_UNIT),

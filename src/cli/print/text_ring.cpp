@@ -94,13 +94,6 @@ void text_ring_write(text_ring& ring, uint32_t length, const char* text) {
   ring.total += length;
 }
 
-uint32_t text_ring_available(text_ring& ring, uint32_t reader) {
-  if (!ring.enabled) return 0;
-  spin_guard guard(ring.lock);
-  if (ring.reader_count == 0) return ring.total;
-  return reader < ring.reader_count ? held_since(ring, ring.readers[reader].total) : 0;
-}
-
 uint32_t text_ring_read(text_ring& ring, uint32_t reader, char* destination, uint32_t room) {
   if (!ring.enabled || reader >= ring.reader_count || room == 0 || !destination) return 0;
   spin_guard guard(ring.lock);

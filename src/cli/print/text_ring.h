@@ -32,8 +32,6 @@ extern text_ring sob_ring;         // readers 0 and 1: the event notifiers
 extern text_ring health_log_ring;  // reader 0: the health log
 
 void text_ring_write(text_ring& ring, uint32_t length, const char* text);
-// The bytes that this reader can still get; the ring's total when the ring has no readers.
-uint32_t text_ring_available(text_ring& ring, uint32_t reader);
 // At most one line; returns the bytes stored, without a terminator.
 uint32_t text_ring_read(text_ring& ring, uint32_t reader, char* destination, uint32_t room);
 

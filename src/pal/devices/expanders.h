@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "src/cli/print/field_desc.h"
+#include "src/cli/print/field_printer.h"
 #include "src/pal/device_table.h"
 
 enum expander_flag : uint32_t {
@@ -34,8 +35,8 @@ struct expander_phy_connector {
   uint8_t DeviceSlotNum;
   uint8_t spare;
 };
-FIELD_TABLE(expander_phy_connector, FIELD(PhyConnType), FIELD(PhyConnElemIndex),
-            FIELD(DeviceSlotNum));
+FIELD_TABLE(expander_phy_connector, FIELD(PhyConnType).suffix(cli_fmt_connector_type),
+            FIELD(PhyConnElemIndex), FIELD(DeviceSlotNum));
 
 struct PAL_EXP_INFO {
   uint8_t PhyRouteAttr[device_phy_limit];

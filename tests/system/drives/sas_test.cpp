@@ -180,6 +180,7 @@ TEST_F(SasTest, ExpandersAreAskedInTheFormThatTheyKnow) {
                     Not(HasSubstr("D026 assigning")), Not(HasSubstr("dual domain"))));
   EXPECT_THAT(controller->cli("phy show_info"),
               HasSubstr("D026 Routing   : SSSSDDVD\nLogical Rate   : AAAAAA0A\n"));
+  EXPECT_THAT(controller->cli("show palmgr"), HasSubstr("Ext end device Mini SAS x4"));
 }
 
 TEST_F(SasTest, DisksBehindAZonedSwitchAreUsed) {

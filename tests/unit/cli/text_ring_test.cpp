@@ -47,8 +47,8 @@ TEST(TextRing, ReadsGiveOneLineEach) {
   EXPECT_EQ(log.read(0, 10), "cd");
   EXPECT_EQ(log.read(0, 10), "");
   EXPECT_EQ(log.read(1, 10), "ab\n");
-  EXPECT_EQ(text_ring_available(log.ring, 1), 2u);
-  EXPECT_EQ(text_ring_available(log.ring, 2), 0u);
+  EXPECT_EQ(log.read(1, 10), "cd");
+  EXPECT_EQ(log.read(2, 10), "");
 }
 
 TEST(TextRing, ALineEndWaitsForRoomForBothCharacters) {
