@@ -190,6 +190,35 @@ TEST_F(ReadCacheTest, ANewUnitGetsNothingOfTheOneThatHadItsNumber) {
   read_stream();
 }
 
+class LargeUnitsTest : public ReadCacheTest {
+ protected:
+  LargeUnitsTest() : ReadCacheTest(server_with_disks(3, 40960)) {}
+};
+
+TEST_F(LargeUnitsTest, LinesOfTwoUnitsInOneSetAreKeptApart) {
+  constexpr uint64_t distance = 32768;  // between blocks of units 0 and 1 whose lines share a set
+  start();
+  for (const uint8_t number : {0, 1}) create({.members = {number}}, number);
+  write(distance, 1024);
+  write(0, 1024, 5, 1);
+  restart();
+  controller->run(management_command(BMIC_BKGND_DISABLE, 0));
+  lead_stream_up_to(distance + 384);
+  lead_stream_up_to(384, 5, 1);
+  EXPECT_FALSE(hits(distance + 384, 64));
+  EXPECT_FALSE(hits(384, 64, 5, 1));
+  EXPECT_TRUE(hits(distance + 384, 64));
+  EXPECT_TRUE(hits(384, 64, 5, 1));
+
+  write(distance + 384, 64, 2);
+  EXPECT_TRUE(hits(384, 64, 5, 1));
+  hits(distance + 384, 64, 2);
+  write(384, 64, 6, 1);
+  hits(384, 64, 6, 1);
+  hits(distance + 384, 64, 2);
+  expect_cache_at_rest();
+}
+
 // Commands of up to 66 lines, eight at a time. A read may give any block as it was at some time
 // while the read ran: every version from the last write that had ended before it began.
 void ReadCacheTest::mix_streams_and_writes(unsigned steps) {

@@ -196,6 +196,31 @@ TEST_F(MessageTest, ABlockThatIsMadeUnreadable) {
   }
 }
 
+class LargeDiskTest : public ConfigTest {
+ protected:
+  LargeDiskTest() : ConfigTest(server_with_disks(2, 6ull << 30)) {}
+};
+
+TEST_F(LargeDiskTest, ABlockAbove2TiBIsMadeUnreadableAndRepaired) {
+  constexpr uint64_t far = 5ull << 30;
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(far, 8);
+  const bytes sixth = with(bytes(12), {{1, 1, 255}, {4, 8, far + 5}});
+  constexpr uint8_t long_block_number = 1;
+  ASSERT_TRUE(
+      controller
+          ->run({.cdb = {0x27, 0, long_block_number, 0, 0, 0, BMIC_MARK_BAD_SECTOR, 0, 12, 0},
+                 .data = buffer(sixth)})
+          .good())
+      << log_tail();
+  EXPECT_FALSE(server.drive(0).readable(block{far + 5}));
+  EXPECT_TRUE(server.drive(0).readable(block{static_cast<uint32_t>(far + 5)}));
+  for (int i = 0; i < 4; i++) EXPECT_TRUE(holds(far, 8));
+  EXPECT_TRUE(server.drive(0).readable(block{far + 5})) << log_tail();
+  EXPECT_EQ(server.drive(0).dump(block{far}, 8), pattern(far, 8));
+}
+
 TEST_F(MessageTest, DiagnosticOptionsOutliveARestartInPart) {
   start();
   EXPECT_TRUE(send(BMIC_SET_DIAGS_OPTIONS, {0x10, 0, 0, 4}).good());

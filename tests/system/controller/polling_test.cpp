@@ -137,6 +137,30 @@ TEST_F(PollingTest, ASeekTestWithoutADurationDoesNotKeepARebuildFromRunning) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+// The host's clock stands shortly before the end of its first day.
+class DailyTest : public UnitTest {
+ protected:
+  DailyTest() : UnitTest(server_with_disks(2, area, {}, late_in_the_day())) {}
+
+  static server_options late_in_the_day() {
+    constexpr uint32_t ticks_a_minute = 6000;
+    server_options options = simulated_server();
+    options.machine.first_timestamp = (24 * 60 - 10) * ticks_a_minute;
+    return options;
+  }
+};
+
+TEST_F(DailyTest, ScansAreReportedOnceADay) {
+  constexpr char passes_reported[] = "C-S-D=0x05-0x02-0x07";
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 1);
+  sleep_for(50min);
+  EXPECT_THAT(controller->cli("show events"), Not(HasSubstr(passes_reported)));
+  sleep_for(20min);
+  EXPECT_THAT(controller->cli("show events"), HasSubstr(passes_reported));
+}
+
 class WearTest : public UnitTest {
  protected:
   WearTest() : UnitTest(server_with_disks(1, area, {.solid_state = true})) {}

@@ -6,7 +6,7 @@
 
 #include "host/kernel/memory.h"
 #include "src/tasks/runtime/lockup_codes.h"
-#include "tests/system/fixtures/controller_fixture.h"
+#include "tests/system/fixtures/unit_fixture.h"
 
 namespace {
 
@@ -78,6 +78,23 @@ TEST_F(StartTest, CrashModeTakesLittleMemoryAndIsReadyAtOnce) {
   expect_log({"Turning SW Bypass from on to off\n"});
   expect_log(
       {"Physical Requests supported  =      196\n", "Logical Requests supported   =       64\n"});
+}
+
+class CrashDumpTest : public UnitTest {};
+
+TEST_F(CrashDumpTest, ADumpIsWrittenToAUnitAndReadAfterTheNextStart) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 64);
+  controller->cut_power();
+  server.adapter_table().host_start_option_flags = start_option_crash;
+  start();
+  write(64, 8192, 2);
+  EXPECT_TRUE(holds(0, 64) && holds(64, 8192, 2));
+
+  server.adapter_table().host_start_option_flags = 0;
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 64) && holds(64, 8192, 2));
 }
 
 // The signature is what tells the host's header from what memory happened to hold.

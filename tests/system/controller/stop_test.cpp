@@ -3,7 +3,7 @@
 
 #include <thread>
 
-#include "tests/system/fixtures/controller_fixture.h"
+#include "tests/system/fixtures/backplane_fixture.h"
 
 namespace {
 
@@ -73,6 +73,29 @@ TEST_F(StopTest, TheCacheControllerStartsAgain) {
   // The I2C layer works as before.
   controller->cli("services disable 0");
   EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0x80);
+}
+
+class BackplaneStopTest : public StopTest {
+ protected:
+  BackplaneStopTest() : StopTest(with_backplanes({host::backplane_kind::tarvo})) {}
+};
+
+TEST_F(BackplaneStopTest, TheHardwareLayerStopsAloneAndStartsAgain) {
+  start();
+  for (const auto& [action, shown] : {std::pair<uint8_t, const char*>{17, "0x11"}, {21, "0x15"}}) {
+    EXPECT_THAT(power_action(action),
+                HasSubstr(std::string("calling stop_hal_adapter for SPA=") + shown + "...\n"));
+    // Backplanes are polled, and settings saved, whether or not somebody drives the I2C buses.
+    controller->cli("services disable 0");
+    host::sleep_for(std::chrono::minutes(3));
+    EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0);
+
+    EXPECT_THAT(power_action(22), HasSubstr("PASSED: I2C Initialization\n"));
+    controller->cli("services disable 0");
+    EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0x80);
+    controller->cli("services enable 0");
+    EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0);
+  }
 }
 
 class WallClockStopTest : public StopTest {
