@@ -3,7 +3,7 @@
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/surface_analysis.h"
-#include "src/cache/cache.h"
+#include "src/cache/host_requests.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/display/device_display.h"
@@ -75,7 +75,7 @@ bool bkgnd_acknowledge_pause() {
   background_paused_by_host = uint8_t{background_pause_requested_by_host};
   disabled_background_paused = IoPathVars.driver_disabled;
   background_paused = background_paused_by_kx || background_paused_by_host ||
-                      disabled_background_paused || cache_power_up_flush();
+                      disabled_background_paused || cache_writes_preserved_data();
   return background_paused;
 }
 

@@ -249,7 +249,7 @@ void cache_module_init();
 extern void (*cache_module_start)();  // null until the module registers it
 // Decides on preserved data and configures the cache as the image says.
 void restart_cache(bool memory_test);
-// After a power loss the cache first writes what it had kept; the background waits for that.
+// After a power loss the cache first writes what it had kept.
 inline bool cache_power_up_flush() { return cache_has(cache_flushing_after_power_up); }
 extern uint8_t cache_board_latched;               // the board said so at start
 extern interlocked<uint8_t> cache_state_changed;  // for good: the configuration is to be saved

@@ -38,6 +38,9 @@ bool cache_has_unwritten_lines(uint32_t unit, uint64_t block, uint32_t count);
 bool cache_shutdown_occurred();
 void process_cache_state_change(bool retry_activity);
 void check_power_up_flush_complete();
+// Data of the previous life is still on its way to the drives. Lines that can't be written, because
+// their unit has failed, don't count. Needs the stack lock.
+bool cache_writes_preserved_data();
 
 // A flush to be dispatched again. True when the queue was empty. Needs the stack lock.
 bool cache_queue_flush_retry(lreq_struct& request);

@@ -78,6 +78,10 @@ void count_backup_power() {
   backup_power_status_five = data_preservation_ops.dp_backend_status() == backend_power_failed;
 }
 
+bool cache_writes_preserved_data() {
+  return cache_power_up_flush() && (dirtyq_length() != 0 || cache.flush_requests_pending != 0);
+}
+
 void check_power_up_flush_complete() {
   stack_lock_guard lock;
   const bool after_power_up = cache_power_up_flush();

@@ -354,6 +354,21 @@ TEST_F(WriteBackTest, PreservedDataStillCountsWhenTheCacheStartsDisabled) {
   EXPECT_TRUE(is_on_mirror(400, 8)) << "the cache is enabled";
 }
 
+TEST_F(WriteBackTest, PreservedDataOfAFailedUnitHoldsUpNoOtherUnit) {
+  start_quietly({.level = raid_level::raid0, .members = {0}});
+  create({.level = raid_level::raid1, .members = {1, 2}}, 1);
+  hold_writes({0}, 0, 8);
+  write(0, 8);
+  controller->cut_power();
+  server.drive(0).unplug();
+  start();
+  ASSERT_THAT(controller->log(), HasSubstr("load_cache_status: 1 dirty lines found"));
+  ASSERT_EQ(unit().state(), unit_state::failed);
+  server.drive(2).replace();
+  wait_for(unit_state::degraded, 1);
+  wait_for(unit_state::ok, 1);
+}
+
 // RAID 0 has no stripe locks that would keep the flush's read behind the write.
 TEST_F(WriteBackTest, AFlushDoesNotUndoAWriteThatBeganBeforeTheCacheWasEnabled) {
   start_quietly({.level = raid_level::raid0, .members = {0}});
