@@ -427,11 +427,8 @@ bool StormRun::sleep_and_resume(disk_array&) {
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
   for (const auto& adapter : server.ahci()) adapter->power_cycle();
   controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  allow_more_time(time_to_take_in_a_disk);
   load_.run(dice_.below(60));
-  // A failed disk is taken in anew only if it leaves after its port has started.
-  if (std::ranges::any_of(arrays_, [](const auto& array) { return !array.hurt_disks.empty(); })) {
-    sleep_for(5s);
-  }
   return true;
 }
 

@@ -41,7 +41,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
 
 void StormRun::TestBody() {
   blow([this] {
-    const bool operated = !module_ && !dice_.one_in(3);
+    const bool operated = !dice_.one_in(3);
     if (dice_.one_in(2)) scan(1);  // else parity isn't initialised yet
     for (auto steps = dice_.between(6, 14) * (operated ? 2 : 1); steps > 0; steps--) {
       load_.run(dice_.between(1, 80));

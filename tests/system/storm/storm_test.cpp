@@ -9,89 +9,95 @@ using namespace host;
 
 namespace {
 
-// The first of the things that the storms are there for that has not happened yet.
-std::optional<std::string> not_yet_met(const tally& counts) {
-  for (const char* what : {"unreadable blocks",
-                           "errors met",
-                           "hangs",
-                           "pulled disks",
-                           "lost contacts",
-                           "hurt spares",
-                           "spares started",
-                           "disks replaced",
-                           "disks plugged in again",
-                           "faults between lives",
-                           "clean restarts",
-                           "power cuts under load",
-                           "power cuts in starts",
-                           "power cuts in saves",
-                           "power cuts in rebuilds",
-                           "power cuts before a failure is saved",
-                           "writes into an initialisation",
-                           "commands during rebuilds",
-                           "arrays healed",
-                           "arrays broken",
-                           "blocks in the write hole",
-                           "reads of lost blocks",
-                           "blocks of redundancy checked",
-                           "members pulled at the end",
-                           "units made under load",
-                           "units deleted under load",
-                           "units grown under load",
-                           "units renumbered under load",
-                           "spares assigned",
-                           "spares taken away",
-                           "spares that became members",
-                           "serving spares pulled",
-                           "mirrors split under load",
-                           "mirrors joined under load",
-                           "cache settings under load",
-                           "disk caches switched",
-                           "sleeps under load",
-                           "rescans under load",
-                           "predicted failures",
-                           "sources lost in a rebuild",
-                           "members lost beyond the redundancy",
-                           "power cuts in an operator's command",
-                           "settings changed under load",
-                           "units labelled under load",
-                           "resets under load",
-                           "controller resets",
-                           "device scans under load",
-                           "commands by the mailbox",
-                           "diagnostics under load",
-                           "loads with logs and statistics",
-                           "debug lines under load"}) {
+// What the storms are there for.
+const std::vector<std::string> faults_and_changes = {
+    "unreadable blocks",
+    "errors met",
+    "hangs",
+    "pulled disks",
+    "lost contacts",
+    "hurt spares",
+    "spares started",
+    "disks replaced",
+    "disks plugged in again",
+    "faults between lives",
+    "clean restarts",
+    "power cuts under load",
+    "power cuts in starts",
+    "power cuts in saves",
+    "power cuts in rebuilds",
+    "power cuts before a failure is saved",
+    "writes into an initialisation",
+    "commands during rebuilds",
+    "arrays healed",
+    "arrays broken",
+    "blocks in the write hole",
+    "reads of lost blocks",
+    "blocks of redundancy checked",
+    "members pulled at the end",
+    "units made under load",
+    "units deleted under load",
+    "units grown under load",
+    "units renumbered under load",
+    "spares assigned",
+    "spares taken away",
+    "spares that became members",
+    "serving spares pulled",
+    "mirrors split under load",
+    "mirrors joined under load",
+    "cache settings under load",
+    "disk caches switched",
+    "sleeps under load",
+    "rescans under load",
+    "predicted failures",
+    "sources lost in a rebuild",
+    "members lost beyond the redundancy",
+    "power cuts in an operator's command",
+    "settings changed under load",
+    "units labelled under load",
+    "resets under load",
+    "controller resets",
+    "device scans under load",
+    "commands by the mailbox",
+    "diagnostics under load",
+    "loads with logs and statistics",
+    "debug lines under load",
+};
+// What becomes of posted writes.
+const std::vector<std::string> changes_with_posted_writes = {
+    "starts with preserved data", "units deleted under load", "units renumbered under load",
+    "sleeps under load",          "controller resets",
+};
+
+// The first of them that has not happened yet.
+std::optional<std::string> not_yet_met(const std::vector<std::string>& wanted,
+                                       const tally& counts) {
+  for (const std::string& what : wanted) {
     if (!counts.contains(what) || counts.at(what) == 0) return what;
   }
   return {};
 }
 
-TEST(Storm, WhatWasAcknowledgedIsThere) {
-  constexpr uint64_t usual_seeds = 16;
+void blow_storms(board kind, uint64_t usual_seeds, const std::vector<std::string>& wanted) {
   constexpr uint64_t most_seeds = 48;
   const bool range_is_given = std::getenv("SEEDS");
   tally counts;
   uint64_t done = 0;
   for (const uint64_t seed : seeds(most_seeds)) {
-    StormRun({.seed = seed}, counts).TestBody();
-    // Any change to the stack changes the course of a seed: go on until every fault was met.
-    if (HasFailure() || (!range_is_given && ++done >= usual_seeds && !not_yet_met(counts))) break;
+    StormRun({.seed = seed}, counts, kind).TestBody();
+    // Any change to the stack changes the course of a seed: go on until everything was met.
+    if (testing::Test::HasFailure()) break;
+    if (!range_is_given && ++done >= usual_seeds && !not_yet_met(wanted, counts)) break;
   }
   for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
-  if (range_is_given || HasFailure()) return;
-  EXPECT_EQ(not_yet_met(counts), std::nullopt);
+  if (range_is_given || testing::Test::HasFailure()) return;
+  EXPECT_EQ(not_yet_met(wanted, counts), std::nullopt);
 }
 
+TEST(Storm, WhatWasAcknowledgedIsThere) { blow_storms(board::as_shipped, 16, faults_and_changes); }
+
 TEST(WriteBackStorm, WhatWasAcknowledgedIsThere) {
-  tally counts;
-  for (const uint64_t seed : seeds(8)) {
-    StormRun({.seed = seed}, counts, board::with_cache_module).TestBody();
-    if (HasFailure()) break;
-  }
-  for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
-  if (std::getenv("SEEDS") || HasFailure()) return;
-  EXPECT_GT(counts["starts with preserved data"], 0u);
+  blow_storms(board::with_cache_module, 8, changes_with_posted_writes);
 }
 
 // Simulated threads switch only at service calls, and never show a race on a plain field.
