@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
@@ -210,6 +211,13 @@ uint64_t alloc_and_init_new_array(const branch& from) {
   return merged;
 }
 
+// The image was saved while this spare was there. So a unit that the spare's own copy adds is one
+// that the host has deleted, just before the power went.
+bool is_known_spare(uint32_t drive) {
+  return ris_drive_is_spare(drive, any_unit) &&
+         global_ris->array.global_drive_state[drive] != drive_failed;
+}
+
 // Only whole units come along. This one is there in part.
 bool leaves_a_unit_behind(const ris_metadata& copy, drive_records drives) {
   uint32_t here = 0;
@@ -250,7 +258,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     // unchanged when the stranger is pulled.
     const bool may_be_ours = record.config_sig_match && !replaces(winner, *record.ris, load.drives);
     if (may_be_ours && leaves_a_unit_behind(*record.ris, load.drives)) {
-      load.drives_to_keep |= carriers;
+      load.drives_to_keep |= drives_where(carriers, std::not_fn(is_known_spare));
     } else {
       load.merged_units |= alloc_and_init_new_array(from);
     }

@@ -115,7 +115,11 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     // A new member has no earlier copy that could vouch for it.
     const bool is_new_member =
         !record.ris && counts_on(winner, load.drives, drive) && has_only_unwritten_units(index);
-    if ((is_new_member || holds_data_of(winner, load.drives, drive)) && claim(drive, index)) {
+    // Its release was being saved when the power went. No write has gone past it before that.
+    const bool was_at_work = record.ris_inactive_spare && record.config_sig_match &&
+                             counts_on(winner, load.drives, drive);
+    if ((is_new_member || was_at_work || holds_data_of(winner, load.drives, drive)) &&
+        claim(drive, index)) {
       load.cut_off_drives |= 1u << drive;
     }
   }

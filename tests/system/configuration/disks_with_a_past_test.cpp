@@ -103,6 +103,33 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitDoesNotOverwriteItsSuccessor) {
   expect_to_keep(2);
 }
 
+TEST_F(DisksWithAPast, ASpareAtWorkMayBeTheLastOrTheFirstToHearThatItsUnitIsDeleted) {
+  for (const drive_set& late : {drive_set{3}, drive_set{0, 2, 4}}) {
+    const bool spare_is_last = late[0] == 3;
+    SCOPED_TRACE(spare_is_last);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.level = raid1, .members = {0, 1}, .spares = {3}}, 1);
+    make(1, {.level = raid1, .members = {2, 4}, .spares = {3}}, 2);
+    server.drive(1).unplug();
+    sleep_for(20s);
+    cut_save(late, [this] {
+      controller->begin(
+          management_command(BMIC_SET_CONFIG, 0, buffer(configuration_buffer({})), true));
+      sleep_for(1s);
+    });
+    start();
+    EXPECT_EQ(unit(0).layout().has_value(), !spare_is_last);
+    EXPECT_TRUE(spare_is_last || holds(0, blocks, 1, 0));
+    if (spare_is_last) {
+      server.drive(4).unplug();
+      sleep_for(20s);
+      EXPECT_TRUE(xor_is_zero({2, 3}, 0, blocks)) << log_tail();
+    }
+    EXPECT_TRUE(holds(0, blocks, 2, 1));
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, AnArrayThatArrivesWithADiskMissingCostsUsNothing) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid5, .members = {0, 1, 2}}, 2, 2);
