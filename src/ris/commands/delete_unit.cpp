@@ -31,6 +31,14 @@ void release_spares(logical_cfg& cfg) {
   }
 }
 
+// Some may have kept a spare at work only for the sake of the unit that is gone.
+void evaluate_neighbours(const logical_cfg& deleted) {
+  const uint32_t members = member_bitmap(deleted);
+  for (const uint32_t unit : existing_units()) {
+    if (member_bitmap(ris_unit(unit)) & members) ris_evaluate_unit(unit, host_paths::leave);
+  }
+}
+
 void forget_identity(ris_logical& entry) {
   constexpr size_t id_length = sizeof entry.cfg.page_83_data;
   for (uint8_t* boot_id :
@@ -91,6 +99,7 @@ bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then) {
   ris_group_arrays();
   ris_update_device_record(all_ris_devices);
 
+  if (then == after_deletion::save) evaluate_neighbours(ris_unit(unit));
   reset_write_caches_of_freed(drives);
   if (array.logical_drive_count == 0) cache_last_unit_deleted();
   return then == after_deletion::leave_unsaved || ris_save_change_for_host();

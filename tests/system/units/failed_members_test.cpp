@@ -148,6 +148,24 @@ TEST_F(DriveFailureTest, ASpareServesAllUnitsThatShareItsMemberUntilNoneNeedsIt)
   EXPECT_TRUE(holds(0, 4096, 2, 1));
 }
 
+TEST_F(DriveFailureTest, ASpareIsFreeWhenTheLastUnitThatNeedsItIsDeleted) {
+  unit_layout mirror = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024};
+  create(mirror);
+  mirror.first_block = 1024;
+  create(mirror, 1);
+  write(0, 1024);
+  write(0, 1024, 1, 1);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  server.drive(1).delay(200ms);
+  server.drive(1).replace();
+  wait_for_rebuild(1);
+  ASSERT_NE(unit(1).state(), unit_state::ok);
+  ASSERT_TRUE(unit(1).remove().good());
+  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+}
+
 TEST_F(DriveFailureTest, ADegradedUnitUsesASpareAsSoonAsItGetsOne) {
   unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
   for (const bool restarts : {false, true}) {
