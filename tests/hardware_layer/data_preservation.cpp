@@ -72,7 +72,8 @@ bool answer_query(uint32_t code) {
 void data_preservation_initialise() {
   data_preservation_ops = {.dp_set_backup = set_backup,
                            .dp_query = answer_query,
-                           .dp_ready = [](uint32_t code) { return code == dp_memory_held; }};
+                           .dp_ready = [](uint32_t code) { return code == dp_memory_held; },
+                           .dp_power_ok = [] { return module_has(module_power_restored); }};
   data_preservation_armed = 0;
   expected_cache_signature = signature;
   describe_board();

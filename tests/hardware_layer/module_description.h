@@ -9,6 +9,7 @@
 enum module_trait : uint32_t {
   module_power_source = 0x01,  // the board has one of its own, which transformations ask for
   module_charging = 0x02,      // the backend can't protect new data yet
+  module_power_restored = 0x04,
 };
 
 inline uint32_t module_mib() { return hal_host_adapter_table.extra_region_a; }

@@ -22,8 +22,8 @@ constexpr uint64_t parity_row = 3 * 64;
 
 class WriteBackTest : public ModuleTest {
  protected:
-  explicit WriteBackTest(const module_options& chosen = {})
-      : ModuleTest(chosen, server_with_disks(4, 32768)) {}
+  explicit WriteBackTest(const module_options& chosen = {}, unsigned disks = 4)
+      : ModuleTest(chosen, server_with_disks(disks, 32768)) {}
 
   // The drives then get nothing but what the test causes.
   void start_quietly(const unit_layout& layout) {
@@ -74,6 +74,9 @@ class WriteBackTest : public ModuleTest {
   // Leaves blocks 0 to 7 of a mirror in a line that is stuck, because the drives fail its writes.
   void make_line_stuck() {
     start_quietly(mirror);
+    make_first_line_stuck();
+  }
+  void make_first_line_stuck() {
     controller->cli("set global diags_options 0x100");  // no drive is failed, so the unit stays
     for (const unsigned drive : mirror.members) {
       server.drive(drive).add_rule({.opcodes = ata_writes, .count = 32, .times = always});
@@ -115,6 +118,72 @@ TEST_F(LargeModuleTest, AWriteIsPostedAndReachesTheDrivesByItself) {
   sleep_for(15s);
   EXPECT_TRUE(is_on_mirror(100, 8));
   expect_clean_cache();
+}
+
+class WideUnitTest : public WriteBackTest {
+ protected:
+  WideUnitTest() : WriteBackTest({.mib = 64}, 5) {}
+};
+
+TEST_F(WideUnitTest, AStreamOfLargeWritesGoesPastTheCache) {
+  constexpr uint64_t strip = 128, begin = 8192, count = 256, writes = 160;
+  const unit_layout layout = {.level = raid_level::raid0, .members = {0, 1, 2, 3, 4}};
+  start_quietly(layout);
+  write(begin + 80 * count, 8, 2);
+  // The host is busy, too: only then does it gain nothing from posted writes.
+  for (const unsigned drive : layout.members) server.drive(drive).delay(1s);
+  std::vector<pending_reply> reads;
+  for (uint64_t i = 0; i < 40; i++) {
+    reads.push_back(controller->begin(unit().read_command(i * strip, buffer(unit_block_size))));
+  }
+  std::vector<pending_reply> stream;
+  for (uint64_t i = 0; i < writes; i++) {
+    command next =
+        unit().write_command(begin + i * count, buffer(pattern(begin + i * count, count)));
+    stream.push_back(controller->begin(next));
+  }
+  for (const pending_reply& each : stream) ASSERT_TRUE(controller->await(each).good());
+  EXPECT_GT(commands_to(layout.members, 32768).writes, 0u) << "all of them were posted";
+  for (const unsigned drive : layout.members) server.drive(drive).delay(0s);
+  for (const pending_reply& each : reads) EXPECT_TRUE(controller->await(each).good());
+  EXPECT_TRUE(holds(begin, writes * count));
+  flush();
+  restart();
+  EXPECT_TRUE(holds(begin, writes * count));
+}
+
+TEST_F(WriteBackTest, AScanOfAMirrorDoesNotReportWhatTheCacheHasYetToWrite) {
+  constexpr uint8_t SENSE_SURFACE = 0x70;
+  const auto surface = [this](size_t offset, size_t width) {
+    buffer report(4210);
+    EXPECT_TRUE(controller->read_management(SENSE_SURFACE, report).good());
+    uint32_t value = 0;
+    while (width-- > 0) value = value << 8 | report.data()[offset + width];
+    return value;
+  };
+  const auto status = [&] { return surface(1458, 2); };
+  const auto passes = [&] { return surface(1842, 4); };
+  const auto await_passes = [&](uint32_t wanted) {
+    for (int i = 0; i < 600 && passes() < wanted; i++) sleep_for(1s);
+    ASSERT_GE(passes(), wanted) << log_tail();
+  };
+  start_with(mirror);
+  write(100, 8);
+  flush();
+  await_passes(1);
+  make_first_line_stuck();
+  server.drive(1).overwrite(block{0}, pattern(0, 8, 9));
+  controller->cli("set continuous_scan 1");
+  await_passes(passes() + 2);
+  EXPECT_EQ(status() & 0x03, 0x01u) << "initialised, and consistent";
+  server.drive(1).overwrite(block{200}, pattern(200, 8, 9));
+  await_passes(passes() + 2);
+  EXPECT_EQ(status() & 0x03, 0x03u);
+
+  for (const unsigned drive : mirror.members) server.drive(drive).clear_rules();
+  write(0, 8, 2);
+  flush();
+  EXPECT_TRUE(is_on_mirror(0, 8, 2));
 }
 
 TEST_F(WriteBackTest, TheModuleIsIdentifiedByItsEeproms) {
@@ -464,6 +533,25 @@ TEST_F(WriteBackTest, FailedBackupPowerDrainsTheCacheAndLeavesItTheReadRegion) {
   commands_to(mirror.members);
   EXPECT_TRUE(holds(960, 64, 2));
   EXPECT_EQ(commands_to(mirror.members), command_counts{});
+}
+
+TEST_F(WriteBackTest, WithItsBackupPowerTheCacheGetsItsWriteRegionBack) {
+  start_quietly(mirror);
+  write(0, 8);
+  controller->cli("cache set_disable_code 22");
+  ASSERT_TRUE(controller->wait_for_log("Configuring cache: Write=0 MiB", 15s));
+  restart();
+  write(0, 8);
+  EXPECT_TRUE(is_on_mirror(0, 8)) << "the write was posted";
+
+  stop();
+  module.restore_backup_power();
+  start();
+  controller->run(management_command(BMIC_BKGND_DISABLE, 0));
+  write(0, 8, 2);
+  EXPECT_FALSE(is_on_mirror(0, 8, 2)) << "the write went through";
+  flush();
+  EXPECT_TRUE(is_on_mirror(0, 8, 2));
 }
 
 // Random commands against a shadow copy of more blocks than the write region holds. The power fails

@@ -196,6 +196,24 @@ TEST_F(MessageTest, ABlockThatIsMadeUnreadable) {
   }
 }
 
+TEST_F(MessageTest, InjectedMediaErrorsOfOneDiskCostNoData) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
+  const uint64_t blocks = unit().layout()->blocks;
+  write(0, blocks);
+  constexpr uint16_t disk_1 = 1 << 1;
+  EXPECT_TRUE(send(BMIC_INJECT_FAULTS, injection(0x100, disk_1)).good());
+  sleep_for(2min);
+  EXPECT_TRUE(send(BMIC_INJECT_FAULTS, bytes(56)).good());
+  EXPECT_FALSE(server.drive(1).readable(block{0}, blocks / 2) &&
+               server.drive(1).readable(block{blocks / 2}, reserved_blocks));
+  for (const unsigned drive : {0, 2}) {
+    EXPECT_TRUE(server.drive(drive).readable(block{0}, blocks / 2 + reserved_blocks));
+  }
+  EXPECT_TRUE(holds(0, blocks));
+  EXPECT_TRUE(server.drive(1).readable(block{0}, blocks / 2)) << log_tail();
+}
+
 class LargeDiskTest : public ConfigTest {
  protected:
   LargeDiskTest() : ConfigTest(server_with_disks(2, 6ull << 30)) {}

@@ -174,6 +174,24 @@ TEST_F(SurfaceTest, ALaterPassRepairsParityAndUnreadableBlocks) {
   EXPECT_TRUE(holds(0, 512, 2));
 }
 
+TEST_F(SurfaceTest, ADifferenceBetweenTwoCopiesIsReportedUntilItsBlocksAreWritten) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  controller->cli("bmic set_ctlr_params misc_cfg_flags=0x10");  // tells in the log where they are
+  const bytes other = pattern(700, 1, 9);
+  const bytes before = server.drive(0).dump(block{700}, 1);
+  server.drive(1).overwrite(block{700}, other);
+  controller->cli("set continuous_scan 1");
+  await_passes(3);
+  EXPECT_EQ(sense().status(0) & 0x02, 0x02u);
+  EXPECT_THAT(controller->log(), HasSubstr("Inconsistent mirrored drives, U00 LBA=0x280"));
+  EXPECT_TRUE(server.drive(0).dump(block{700}, 1) == before) << "nobody knows the right copy";
+  EXPECT_TRUE(server.drive(1).dump(block{700}, 1) == other);
+
+  write(700, 1);
+  await_passes(sense().passes(0) + 2);
+  EXPECT_EQ(sense().status(0) & 0x02, 0u);
+}
+
 TEST_F(SurfaceTest, TheNextPassComesWhenItsHoursHaveRunOut) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}});
   EXPECT_EQ(sense().hours_left(0), 336u);
