@@ -101,7 +101,8 @@ inline uint32_t OS_atomic_compare_exchange(interlocked<uint32_t>* word, uint32_t
   return OS_atomic_compare_exchange(word->word(), exchange, comparand);
 }
 
-// For pointers, and for words of records whose type others decide.
+// For pointers, and for words of records whose type others decide. An `interlocked` word does this
+// by itself.
 template <class Word>
 Word read_interlocked(const Word& word) {
   return __atomic_load_n(&word, __ATOMIC_ACQUIRE);
@@ -109,13 +110,4 @@ Word read_interlocked(const Word& word) {
 template <class Word>
 void write_interlocked(Word& word, Word value) {
   __atomic_store_n(&word, value, __ATOMIC_RELEASE);
-}
-// An `interlocked` word does this by itself.
-template <class Number>
-Number read_interlocked(const interlocked<Number>& word) {
-  return word;
-}
-template <class Number>
-void write_interlocked(interlocked<Number>& word, std::type_identity_t<Number> value) {
-  word = value;
 }

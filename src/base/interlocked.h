@@ -1,7 +1,7 @@
 // A word that is read, or also written, without a lock around it, as the road of a host command
 // does with the states of units and drives. Each read and each write is whole; a reader may still
 // act on a value that has just changed, so who tests and then acts needs more than this. It has the
-// size and layout of its number.
+// size and layout of its number, and is copied as bytes with the record that it belongs to.
 #pragma once
 
 #include <concepts>
@@ -13,11 +13,17 @@ class interlocked {
  public:
   constexpr interlocked() = default;
   constexpr explicit interlocked(Number value) : value_(value) {}
+  constexpr interlocked(const interlocked&) = default;
+  // Not in one step, so only for whole records. The attribute has the compiler refuse it between
+  // two words; write `to = from.number()`.
+  [[deprecated("assign the other word's number()")]] constexpr interlocked& operator=(
+      const interlocked&) = default;
 
   constexpr operator Number() const {
     if (std::is_constant_evaluated()) return value_;
     return __atomic_load_n(&value_, __ATOMIC_ACQUIRE);
   }
+  constexpr Number number() const { return *this; }
   constexpr Number operator=(Number value) {
     if (std::is_constant_evaluated()) return value_ = value;
     __atomic_store_n(&value_, value, __ATOMIC_RELEASE);

@@ -72,7 +72,7 @@ bool bkgnd_acknowledge_pause() {
   stack_lock_guard lock;
   const uint8_t for_configuration = background_pause_requested_by_kx != 0;
   background_paused_by_kx = for_configuration;
-  background_paused_by_host = uint8_t{background_pause_requested_by_host};
+  background_paused_by_host = background_pause_requested_by_host.number();
   disabled_background_paused = IoPathVars.driver_disabled;
   background_paused = background_paused_by_kx || background_paused_by_host ||
                       disabled_background_paused || cache_writes_preserved_data();

@@ -294,7 +294,7 @@ void run_diagnostics(const lreq_struct& request) {
   constexpr uint32_t most_reports = 10;
   for (uint32_t tries = 0;; tries++) {
     diags_run_queue();
-    if (read_interlocked(request.wake_id) != current_task()) return;
+    if (request.wake_id != current_task()) return;
     if (tries < most_reports) {
       debug_printf(0, "waiting for diag commands before processing, count=%u\n", tries);
     }

@@ -24,13 +24,13 @@ namespace {
 pms_counts counts;  // many threads count at once, without a common lock
 
 struct unit_positions {
-  uint64_t read;
-  uint64_t write;
+  interlocked<uint64_t> read;
+  interlocked<uint64_t> write;
 };
-unit_positions next_blocks[unit_count];      // where the unit's last read and write ended
-uint32_t volume_flags[unit_count];           // as vol_flags
-uint32_t last_completions[MAX_BMIC_DRIVES];  // 0 when nothing is outstanding
-uint32_t last_update;                        // guarded by the stack lock
+unit_positions next_blocks[unit_count] = {};          // where the unit's last read and write ended
+interlocked<uint32_t> volume_flags[unit_count] = {};  // as vol_flags
+interlocked<uint32_t> last_completions[MAX_BMIC_DRIVES] = {};  // 0 when nothing is outstanding
+uint32_t last_update;                                          // guarded by the stack lock
 
 // Whether the host has commands here can change between a look at their number and a note of the
 // time, so both happen under this lock.
@@ -61,7 +61,7 @@ uint32_t bucket_of(uint32_t blocks) {
 }
 
 uint32_t zone_of(const lreq_struct& request) {
-  const uint32_t shift = read_interlocked(volume_flags[request.unit]) >> 1 & 63;
+  const uint32_t shift = volume_flags[request.unit] >> 1 & 63;
   return static_cast<uint32_t>(std::min<uint64_t>(request.block >> shift, pms_zone_buckets - 1));
 }
 
@@ -71,9 +71,8 @@ bool crosses_strip(const lreq_struct& request, const logical_cfg& unit) {
 }
 
 // True when the request begins where the one before ended.
-bool follows(uint64_t& next_block, const lreq_struct& request) {
-  return __atomic_exchange_n(&next_block, request.block + request.block_count, __ATOMIC_RELAXED) ==
-         request.block;
+bool follows(interlocked<uint64_t>& next_block, const lreq_struct& request) {
+  return next_block.exchange(request.block + request.block_count) == request.block;
 }
 
 // Ends the stretch and begins the next one, so that each is added once.
@@ -81,7 +80,7 @@ void add_busy_time() {
   const uint32_t now = OS_timestamp();
   if (busy) add(counts.sums.busy_time, uint64_t{now - busy_start});
   busy_start = now;
-  busy = read_interlocked(IoPathVars.cmds) != 0;
+  busy = IoPathVars.cmds != 0;
 }
 
 // Calls use(live, other) for every number of the counts.
@@ -140,15 +139,12 @@ void pms_clear() {
   {
     stack_lock_guard lock;
     for_each_number(counts, [](auto& number, auto&) { write_interlocked(number, {}); });
-    for (unit_positions& next : next_blocks) {
-      write_interlocked<uint64_t>(next.read, 0);
-      write_interlocked<uint64_t>(next.write, 0);
-    }
-    for (uint32_t& time : last_completions) write_interlocked(time, 0u);
+    for (unit_positions& next : next_blocks) next.read = next.write = 0;
+    for (interlocked<uint32_t>& time : last_completions) time = 0;
     last_update = OS_timestamp();
     spin_guard transition(busy_lock);
     busy_start = last_update;
-    busy = read_interlocked(IoPathVars.cmds) != 0;
+    busy = IoPathVars.cmds != 0;
   }
   pms_set_unit_lba_shift();
 }
@@ -162,10 +158,10 @@ void pms_advance_interval() {
 }
 
 uint32_t pms_active_requests(uint32_t unit) {
-  return read_interlocked(IoPathVars.io_vars[unit].active_host_request_count);
+  return IoPathVars.io_vars[unit].active_host_request_count;
 }
 
-uint32_t pms_volume_flags(uint32_t unit) { return read_interlocked(volume_flags[unit]); }
+uint32_t pms_volume_flags(uint32_t unit) { return volume_flags[unit]; }
 
 void pms_take_sample(pms_record& record) {
   constexpr uint32_t blocks_per_line = 32;
@@ -202,12 +198,12 @@ void pms_set_unit_lba_shift() {
       const int length = std::bit_width(uint64_t{ris_unit(unit).blocks_on_volume});
       flags = uint32_t{static_cast<uint8_t>(length - zone_bits)} << 1 | 1;
     }
-    write_interlocked(volume_flags[unit], flags);
+    volume_flags[unit] = flags;
   }
 }
 
 void pms_command_taken(uint32_t held) {
-  const uint32_t before = held - 1 + read_interlocked(IoPathVars.oob_cmds);
+  const uint32_t before = held - 1 + IoPathVars.oob_cmds;
   raise(counts.record.max_outstanding_comm_lists, before);
   if (held != 1) return;
   spin_guard transition(busy_lock);
@@ -287,9 +283,8 @@ void pms_drive_request_done(const preq_struct& request, uint32_t now) {
   const uint32_t latency = now - request.start_time;
   if (request.collected.counted) add(counts.sums.drives[drive], uint64_t{latency});
   raise(record.max_request_latency, latency);
-  const uint32_t outstanding = read_interlocked(drive_queues[drive].outstanding);
-  const uint32_t last =
-      __atomic_exchange_n(&last_completions[drive], outstanding ? now : 0, __ATOMIC_RELAXED);
+  const uint32_t outstanding = drive_queues[drive].outstanding;
+  const uint32_t last = last_completions[drive].exchange(outstanding ? now : 0);
   // Another processor may have finished a later request first.
   const auto gap = static_cast<int32_t>(now - last);
   if (last && gap > 0) raise(record.max_wait_betw_completions, static_cast<uint32_t>(gap));

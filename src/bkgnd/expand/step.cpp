@@ -59,14 +59,14 @@ bool has_no_parity(const logical_cfg& layout) {
 bool layouts_are_identical_locked(const logical_cfg& old_layout, const logical_cfg& now) {
   static constinit logical_cfg old = {};  // too large for the stack
   memcpy(&old, &old_layout, sizeof old);
-  old.unit_flags = now.unit_flags;
+  old.unit_flags = now.unit_flags.number();
   old.additional_information = now.additional_information;
   old.bios_disable = now.bios_disable;
   old.spare_status ^= (old.spare_status ^ now.spare_status) & spare_available;
   std::ranges::copy(now.replaced_marked_ok_map, old.replaced_marked_ok_map);
   old.operating_system = now.operating_system;
-  old.no_access_yet_zones = now.no_access_yet_zones;
-  old.no_write_yet_zones = now.no_write_yet_zones;
+  old.no_access_yet_zones = now.no_access_yet_zones.number();
+  old.no_write_yet_zones = now.no_write_yet_zones.number();
   old.blocks_on_volume = now.blocks_on_volume;
   old.blocks_per_drive = now.blocks_per_drive;
   std::ranges::copy(now.drive_parameter_table, old.drive_parameter_table);
@@ -106,8 +106,8 @@ void take_zones_over(const logical_cfg& old_layout, logical_cfg& layout) {
   if (std::bit_width(old_layout.blocks_on_volume) != std::bit_width(layout.blocks_on_volume)) {
     return expand_recompute_zones(old_layout, layout);
   }
-  layout.no_access_yet_zones = uint16_t{old_layout.no_access_yet_zones};
-  layout.no_write_yet_zones = uint16_t{old_layout.no_write_yet_zones};
+  layout.no_access_yet_zones = old_layout.no_access_yet_zones.number();
+  layout.no_write_yet_zones = old_layout.no_write_yet_zones.number();
 }
 
 // Downward the remainder comes first, so that every iteration begins at a row of the new layout.

@@ -82,7 +82,7 @@ void diags_data_retention_boot_check() {
   stack_lock_guard lock;
   const transfer_buffer header(1024);
   if (!read_write_region(0, header.bytes())) {
-    write_interlocked(dma_ecc_error_flag, uint16_t{0});
+    dma_ecc_error_flag = 0;
     log_alert("FAILED: Cache UnCorr ECC Errors encountered looking for Diags String\n");
     return;
   }

@@ -238,9 +238,9 @@ void fetch_command() {
 }
 
 bool may_poll() {
-  return !read_interlocked(background_pause_requested_by_host) &&
-         kivo_channel.kivo_command_fetch_interval != 0 && !kivo_channel.kivo_command_outstanding &&
-         !kivo_channel.flush_command_outstanding && !controller_reset_in_progress;
+  return !background_pause_requested_by_host && kivo_channel.kivo_command_fetch_interval != 0 &&
+         !kivo_channel.kivo_command_outstanding && !kivo_channel.flush_command_outstanding &&
+         !controller_reset_in_progress;
 }
 
 // The fetched list can't be chained, and its data must lie in the shared memory.

@@ -126,7 +126,7 @@ void translate_members(const branch& from, const logical_cfg& theirs, logical_cf
     const uint16_t old = theirs.drive_map[position];
     const uint16_t drive = from.now[old];
     ours.drive_map[position] = drive;
-    ours.drive_state[drive] = uint8_t{theirs.drive_state[old]};
+    ours.drive_state[drive] = theirs.drive_state[old].number();
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
     drive_params[drive].array_drive_added = 1;
   }

@@ -1,6 +1,7 @@
 // Drives that were found at another index than the image knows them by.
 #include <algorithm>
 #include <array>
+#include <cstring>
 
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
@@ -50,7 +51,10 @@ template <class Entry, size_t size>
 void move_entries(Entry (&table)[size], const renumbering& now) {
   Entry before[MAX_BMIC_DRIVES];
   std::copy_n(table, MAX_BMIC_DRIVES, before);
-  for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) table[now[index]] = before[index];
+  // As bytes, also of shared words: while the configuration is loaded no I/O runs.
+  for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) {
+    std::memcpy(&table[now[index]], &before[index], sizeof(Entry));
+  }
 }
 
 void move_bits(uint16_t (&map)[64], const renumbering& now) {
