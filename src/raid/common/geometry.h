@@ -12,15 +12,16 @@ struct level_facts {
   uint8_t parity_strips;  // of each row
   bool mirrored;          // every block, or every row, is there twice or more
   uint8_t fewest_drives;
+  raid_level one_copy;  // the level of a single copy; of any other level, itself
 };
 inline constexpr level_facts level_table[] = {
-    {0, false, 1},  // raid_0
-    {1, false, 3},  // raid_4
-    {0, true, 2},   // raid_mirror
-    {1, false, 3},  // raid_5
-    {1, true, 6},   // raid_5_1
-    {2, false, 4},  // raid_6
-    {0, true, 3},   // raid_n_way_mirror
+    {0, false, 1, raid_0},  // raid_0
+    {1, false, 3, raid_4},  // raid_4
+    {0, true, 2, raid_0},   // raid_mirror
+    {1, false, 3, raid_5},  // raid_5
+    {1, true, 6, raid_5},   // raid_5_1
+    {2, false, 4, raid_6},  // raid_6
+    {0, true, 3, raid_0},   // raid_n_way_mirror
 };
 constexpr level_facts facts_of(uint32_t level) {
   return level < std::size(level_table) ? level_table[level] : level_facts{};

@@ -53,16 +53,10 @@ uint32_t copies_of(const logical_cfg& cfg) {
 }
 
 bool leaves_that_level(const logical_cfg& mirror, uint32_t level) {
-  switch (mirror.fault_tolerance_mode) {
-    case raid_mirror:
-      return level == raid_0;
-    case raid_5_1:
-      return level == raid_5;
-    case raid_n_way_mirror:
-      return mirror.raid1 >= 3 && level == (mirror.raid1 == 3 ? raid_mirror : raid_n_way_mirror);
-    default:
-      return false;
-  }
+  const level_facts facts = facts_of(mirror.fault_tolerance_mode);
+  if (mirror.fault_tolerance_mode != raid_n_way_mirror)
+    return facts.mirrored && level == facts.one_copy;
+  return mirror.raid1 >= 3 && level == (mirror.raid1 == 3 ? raid_mirror : raid_n_way_mirror);
 }
 
 // Every column must lose exactly one of its copies.
@@ -84,16 +78,10 @@ bool may_split(const mirror_change& change) {
 }
 
 bool add_up_to_level(uint32_t one, uint32_t other, uint32_t level) {
-  switch (level) {
-    case raid_mirror:
-      return one == raid_0 && other == raid_0;
-    case raid_5_1:
-      return one == raid_5 && other == raid_5;
-    case raid_n_way_mirror:
-      return (one == raid_0 && is_mirror_level(other)) || (other == raid_0 && is_mirror_level(one));
-    default:
-      return false;
-  }
+  const level_facts facts = facts_of(level);
+  if (level != raid_n_way_mirror)
+    return facts.mirrored && one == facts.one_copy && other == facts.one_copy;
+  return (one == raid_0 && is_mirror_level(other)) || (other == raid_0 && is_mirror_level(one));
 }
 
 bool may_join(const mirror_change& change) {
@@ -178,8 +166,8 @@ void deal_out_members(const mirror_change& change) {
       }
     }
   }
+  set_level(split_off, facts_of(kept.fault_tolerance_mode).one_copy, columns);
   set_level(kept, change.level, change.params.drive_count);
-  set_level(split_off, change.level == raid_5 ? raid_5 : raid_0, columns);
   for (logical_cfg* cfg : {&kept, &split_off}) {
     std::fill(cfg->drive_map + cfg->physical_drive_count, std::end(cfg->drive_map), no_such_drive);
   }
