@@ -59,10 +59,10 @@ std::string as_commands(double speed) { return text_of("%.0f a second", speed / 
 std::string as_megabytes(double speed) { return text_of("%.0f MB/s", speed / 1e6); }
 
 void print_share(score& total, const std::string& work, std::string (*shown)(double), double speed,
-                 double bare, unsigned goal) {
+                 double bare, unsigned goal, obstacle known = obstacle::none) {
   const double percent = 100 * speed / bare;
   print_goal(total, work, text_of("%5.1f%%, %s", percent, shown(speed).c_str()),
-             text_of("%u%%", goal), percent >= goal);
+             text_of("%u%%", goal), percent >= goal, known);
 }
 
 void measure_random_reads(score& total, medium kind, unsigned depth, unsigned goal) {
@@ -80,10 +80,12 @@ void measure_random_reads(score& total, medium kind, unsigned depth, unsigned go
 void measure_sequential(score& total, direction way) {
   const setup array = array_of(raid0);
   const load work = sequential_load(way, 1024 * KiB);
+  // One command goes out for each strip, which costs writes more.
+  const obstacle known = way == direction::write ? obstacle::design : obstacle::none;
   print_share(total,
               text_of("sequential 1 MiB %s, RAID 0, solid state",
                       way == direction::read ? "reads" : "writes"),
-              as_megabytes, speed_of(array, work), bare_speed(array, work), 95);
+              as_megabytes, speed_of(array, work), bare_speed(array, work), 95, known);
 }
 
 void measure_mirror_writes(score& total) {
@@ -124,8 +126,10 @@ void measure_single_reader(score& total) {
   array.cached = true;
   load work = sequential_load(direction::read, strip);
   work.commands = 8000;
+  // Read-ahead begins only when a read waits for another one's line.
   print_share(total, "one reader of 64 KiB pieces, RAID 0, rotating, cache on", as_megabytes,
-              speed_of(array, with_in_flight(work, 1)), bare_speed(array, work), 90);
+              speed_of(array, with_in_flight(work, 1)), bare_speed(array, work), 90,
+              obstacle::design);
 }
 
 // By what the new disk is given to write, not by what the controller says of its progress.
@@ -160,10 +164,13 @@ void measure_rebuilds(score& total, medium kind, unsigned goal) {
   const double one_drive =
       bare_speed({.kind = kind, .drives = 1}, sequential_load(direction::write, 1024 * KiB));
   for (const raid_level level : {raid1, raid5}) {
+    // A rotating disk loses a turn or two whenever a transfer is compared.
+    const obstacle known =
+        kind == medium::rotating && level == raid5 ? obstacle::design : obstacle::none;
     print_share(
         total,
         text_of("idle rebuild, %s, %s, against one drive", level_name(level), medium_name(kind)),
-        as_megabytes, mean_rebuild_speed(array_of(level, kind)), one_drive, goal);
+        as_megabytes, mean_rebuild_speed(array_of(level, kind)), one_drive, goal, known);
   }
 }
 

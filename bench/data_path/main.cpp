@@ -1,6 +1,7 @@
 // How much of the drives' speed reaches the host, and what the processor pays for it. The first two
 // tables come from the simulated clock and from counted instructions, and are the same in every
-// run. An argument (drives, processor, wall) chooses one table.
+// run. An argument (drives, processor, wall) chooses one table. Returns 1 when a goal is missed
+// that the design allows.
 #include <cstdarg>
 #include <cstdio>
 #include <string_view>
@@ -11,7 +12,7 @@ namespace {
 
 void print_cells(const std::string& work, const std::string& measured, const std::string& goal,
                  const std::string& verdict) {
-  std::printf("| %-58s | %-32s | %-11s | %-3s |\n", work.c_str(), measured.c_str(), goal.c_str(),
+  std::printf("| %-58s | %-32s | %-11s | %-6s |\n", work.c_str(), measured.c_str(), goal.c_str(),
               verdict.c_str());
   std::fflush(stdout);
 }
@@ -21,7 +22,8 @@ void print_cells(const std::string& work, const std::string& measured, const std
 void print_heading(const char* title, const char* work, const char* measured) {
   std::printf("%s\n\n", title);
   print_cells(work, measured, "goal", "met");
-  print_cells(std::string(58, '-'), std::string(32, '-'), std::string(11, '-'), "---");
+  print_cells(std::string(58, '-'), std::string(32, '-'), std::string(11, '-'),
+              std::string(6, '-'));
 }
 
 void print_row(const std::string& work, const std::string& measured) {
@@ -29,10 +31,12 @@ void print_row(const std::string& work, const std::string& measured) {
 }
 
 void print_goal(score& total, const std::string& work, const std::string& measured,
-                const std::string& goal, bool met) {
+                const std::string& goal, bool met, obstacle known) {
+  const bool out_of_reach = !met && known == obstacle::design;
   total.goals++;
   total.met += met;
-  print_cells(work, measured, goal, met ? "yes" : "NO");
+  total.out_of_reach += out_of_reach;
+  print_cells(work, measured, goal, met ? "yes" : out_of_reach ? "design" : "NO");
 }
 
 std::string text_of(const char* format, ...) {
@@ -64,5 +68,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "usage: %s [drives|processor|wall]\n", argv[0]);
     return 2;
   }
-  std::printf("%u of %u goals met\n", total.met, total.goals);
+  std::printf("%u of %u goals met, %u out of the design's reach\n", total.met, total.goals,
+              total.out_of_reach);
+  return total.met + total.out_of_reach == total.goals ? 0 : 1;
 }

@@ -13,20 +13,35 @@ using namespace std::chrono_literals;
 
 namespace {
 
-enum class road : uint8_t { bypass, ordinary, cache_hit, small_write };
+using enum raid_level;
+
+enum class unit_setting : uint8_t { uncached, without_bypass, cached };
+using enum unit_setting;
+constexpr uint64_t everywhere = 0;
+constexpr uint64_t within_the_cache = 128;
 
 struct measured_command {
-  road taken;
   const char* name;
+  direction way;
+  raid_level level;
+  unit_setting setting;
+  uint64_t span;  // in blocks of each unit
+  unsigned fewest_drives;
   unsigned goal;
 };
-constexpr measured_command commands[] = {{road::bypass, "read on the bypass", 1500},
-                                         {road::ordinary, "read on the ordinary road", 3000},
-                                         {road::cache_hit, "read that hits the cache", 1500},
-                                         {road::small_write, "RAID 5 small write", 10'000}};
+constexpr auto reads = direction::read, writes = direction::write;
+constexpr measured_command commands[] = {
+    {"read on the bypass, RAID 0", reads, raid0, uncached, everywhere, 1, 1500},
+    {"read on the ordinary road, RAID 0", reads, raid0, without_bypass, everywhere, 1, 3000},
+    {"read that hits the cache, RAID 0", reads, raid0, cached, within_the_cache, 1, 1500},
+    {"read that misses the cache, RAID 0", reads, raid0, cached, everywhere, 1, 3000},
+    {"write on the bypass, mirror", writes, raid1, uncached, everywhere, 2, 3300},
+    {"write through the cache, mirror", writes, raid1, cached, everywhere, 2, 4300},
+    // On three drives the parity is written in another way.
+    {"small write, RAID 5", writes, raid5, uncached, everywhere, 4, 10'000}};
 
 struct variant {
-  unsigned drives = 4;  // RAID 5 gets four at least: on three it writes in another way
+  unsigned drives = 4;  // or as many as the command takes
   unsigned units = 1;
   unsigned in_flight = 32;
 };
@@ -39,18 +54,18 @@ constexpr variant variants[variant_count] = {
 constexpr unsigned counted_commands = 16384;
 constexpr unsigned most_growth = 10;  // percent
 
-setup setup_for(road taken, const variant& size) {
-  if (taken == road::small_write)
-    return {.drives = std::max(size.drives, 4u), .level = raid_level::raid5, .units = size.units};
-  return {.drives = size.drives, .units = size.units, .cached = taken == road::cache_hit};
+setup setup_for(const measured_command& command, const variant& size) {
+  return {.drives = std::max(size.drives, command.fewest_drives),
+          .level = command.level,
+          .units = size.units,
+          .cached = command.setting == cached};
 }
 
-load load_for(road taken, const variant& size) {
-  constexpr uint64_t cached_blocks = 128;  // of each unit
-  return {.way = taken == road::small_write ? direction::write : direction::read,
+load load_for(const measured_command& command, const variant& size) {
+  return {.way = command.way,
           .in_flight = size.in_flight,
           .commands = counted_commands,
-          .span = taken == road::cache_hit ? cached_blocks : 0};
+          .span = command.span};
 }
 
 uint64_t reads_of_drives(rig& array, unsigned drives) {
@@ -77,10 +92,10 @@ void get_first_write_over(rig& array, unsigned units) {
   sleep_for(1s);
 }
 
-void prepare_road(rig& array, road taken, const variant& size) {
-  if (taken == road::ordinary) array.turn_bypass_off();
-  if (taken == road::cache_hit) fill_cache(array, size.units, load_for(taken, size).span);
-  if (taken == road::small_write) get_first_write_over(array, size.units);
+void prepare(rig& array, const measured_command& command, unsigned units) {
+  if (command.setting == without_bypass) array.turn_bypass_off();
+  if (command.span != everywhere) fill_cache(array, units, command.span);
+  if (command.way == direction::write) get_first_write_over(array, units);
 }
 
 // The cost of one command in every variant. The profiles stay beside the program.
@@ -100,21 +115,18 @@ std::array<double, variant_count> count_instructions(unsigned command) {
 }
 
 void print_costs(score& total, unsigned command) {
-  const bool counted = callgrind_is_installed();
-  const auto costs = counted ? count_instructions(command) : std::array<double, variant_count>{};
-  const auto print = [&](const char* what, const std::string& measured, const std::string& goal,
-                         bool met) {
-    print_goal(total, what, counted ? measured : "valgrind isn't installed", goal, counted && met);
-  };
-  const auto print_growth = [&](const char* what, double from, double to) {
+  const measured_command& row = commands[command];
+  if (!callgrind_is_installed()) return print_row(row.name, "valgrind isn't installed");
+  const auto costs = count_instructions(command);
+  const auto print_growth = [&](const std::string& what, double from, double to) {
     const double percent = 100 * (to / from - 1);
-    print(what, text_of("%+5.1f%%, %.0f to %.0f", percent, from, to),
-          text_of("within %u%%", most_growth), std::abs(percent) <= most_growth);
+    print_goal(total, what, text_of("%+5.1f%%, %.0f to %.0f", percent, from, to),
+               text_of("within %u%%", most_growth), std::abs(percent) <= most_growth);
   };
-  const auto& [taken, name, goal] = commands[command];
-  print(name, text_of("%.0f", costs[usual]), std::to_string(goal), costs[usual] <= goal);
-  print_growth(taken == road::small_write ? "  from 4 to 14 drives" : "  from 1 to 14 drives",
-               costs[fewest_drives], costs[most_drives]);
+  print_goal(total, row.name, text_of("%.0f", costs[usual]), std::to_string(row.goal),
+             costs[usual] <= row.goal);
+  print_growth(text_of("  from %u to 14 drives", row.fewest_drives), costs[fewest_drives],
+               costs[most_drives]);
   print_growth("  from 1 to 14 units", costs[usual], costs[all_units]);
   print_growth("  from 32 to 1024 in flight", costs[usual], costs[deepest]);
 }
@@ -152,18 +164,21 @@ void print_stack_locks_of_the_bypass(score& total) {
 
 void run_counted_case(unsigned number) {
   if (number >= std::size(commands) * variant_count) give_up("there is no such case");
-  const road taken = commands[number / variant_count].taken;
+  const measured_command& command = commands[number / variant_count];
   const variant& size = variants[number % variant_count];
-  rig array(setup_for(taken, size));
-  prepare_road(array, taken, size);
-  const load work = load_for(taken, size);
+  const setup chosen = setup_for(command, size);
+  rig array(chosen);
+  prepare(array, command, size.units);
+  const load work = load_for(command, size);
   meter measured(work);
   measured.at_begin = counting_begins;
   measured.at_end = counting_ends;
-  const uint64_t reads = reads_of_drives(array, size.drives);
+  const uint64_t reads_before = reads_of_drives(array, chosen.drives);
   array.run(work, measured);
-  if (taken == road::cache_hit && reads_of_drives(array, size.drives) != reads)
-    give_up("reads have missed the cache");
+  const uint64_t reads = reads_of_drives(array, chosen.drives) - reads_before;
+  if (command.span == within_the_cache && reads != 0) give_up("reads have missed the cache");
+  if (command.way == direction::read && command.span == everywhere && reads < work.commands)
+    give_up("reads have hit the cache");
 }
 
 void print_processor_table(score& total) {
