@@ -20,12 +20,14 @@ constexpr uint32_t light_host_load = 4;          // commands
 constexpr uint32_t most_fills_pending = 4;
 
 bool has_idle_data_drives(const logical_cfg& unit) {
+  const uint32_t parity_drives = uint32_t{unit.parity_drive_count} * unit.num_parity_groups;
   uint32_t idle = 0;
   for (const uint32_t member : unit.members()) {
     const uint32_t drive = ris_drive_for(member);
     idle += drive < MAX_BMIC_DRIVES && drive_queues[drive].queued == 0;
+    if (idle > parity_drives) return true;
   }
-  return idle > uint32_t{unit.parity_drive_count} * unit.num_parity_groups;
+  return false;
 }
 
 // The lookup then covers the line behind the request, too.

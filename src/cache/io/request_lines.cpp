@@ -43,13 +43,13 @@ void invalidate_blocks(uint32_t line, uint32_t blocks) {
 }
 
 bool discard_line(const lreq_struct& request, uint32_t position, clean_copy what_then) {
-  const uint32_t blocks = request_blocks(request, position);
   // One release for a line that was stuck before, one for a flush that fails while we wait.
   for (uint32_t releases_left = 2;;) {
     const uint32_t line = cache_find_line(request.unit, request.cache_tag + position);
     if (!is_real_line(line)) return true;
     if (cache.line_usage[line] & Stuck_ && (releases_left-- == 0 || stays_stuck(line)))
       return false;
+    const uint32_t blocks = request_blocks(request, position);
     const obstacle found = unwritten_data_in(line, blocks);
     if (found == obstacle::none) {
       if (what_then == clean_copy::invalidate) invalidate_blocks(line, blocks);

@@ -159,6 +159,7 @@ bool serves_as(uint32_t line, line_kind kind) {
 
 void assign(uint32_t line, uint64_t tag) {
   cache_line_entry& entry = cache.line_table[line];
+  cache_move_line_to_set(line, no_set);
   entry.tag = tag;
   entry.flags = 0;
   entry.access_count = entry.LC = 0;

@@ -9,10 +9,7 @@ void leave_set(uint32_t line) {
   if (entry.prev_in_set != no_line) {
     cache.line_table[entry.prev_in_set].NextInSet = entry.NextInSet;
   } else {
-    // The tag may have changed since the line was chained, so it doesn't tell the table.
-    for (uint32_t* table : cache.first_set_entry) {
-      if (table[entry.Set] == line) table[entry.Set] = entry.NextInSet;
-    }
+    cache.first_set_entry[tag_table(entry.tag)][entry.Set] = entry.NextInSet;
   }
   if (entry.NextInSet != no_line) cache.line_table[entry.NextInSet].prev_in_set = entry.prev_in_set;
   entry.NextInSet = entry.prev_in_set = no_line;

@@ -9,7 +9,6 @@
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/error_task.h"
 #include "src/raid/common/row_copy.h"
-#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/runtime/lockup.h"
@@ -173,13 +172,11 @@ void dispatch_to_drive(preq_struct& request) {
   queue_drive_request(request);
 }
 
-uint8_t refusal_by_unit(const preq_struct& request) {
-  const logical_cfg& unit = *unit_record_of(request);
-  const uint8_t state = unit.drive_state[request.actual_drive];
-  if (state == drive_good) return 0;
+uint8_t refusal_by_drive_state(const preq_struct& request, uint8_t state) {
   if (state == drive_failed) {
     // The other members keep what a lost one was to get.
-    const bool dropped = is_drive_write(request) && unit.volume_state != volume_FAILED;
+    const bool dropped =
+        is_drive_write(request) && unit_record_of(request)->volume_state != volume_FAILED;
     return dropped ? NON_FATAL_ERROR : FATAL_ERROR;
   }
   const bool reads_for_host =

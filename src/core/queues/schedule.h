@@ -7,6 +7,7 @@
 #include "project_ostrel/locks.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
+#include "src/ris/logical_cfg.h"
 
 // Holds the chain back while `wcxc_transfer_status` of its first request counts anything.
 void schedule_physical_requests(preq_struct* chain);
@@ -18,10 +19,6 @@ void dispatch_to_drive(preq_struct& request);
 // Has the end of the record's last move call the routine with the request.
 void continue_after_dma(dma_xfer_status& record, void (*routine)(void* request),
                         preq_struct& request);
-
-// For a request of a unit: the `driver_status` that it ends with if the unit has given up its
-// drive, or has yet to rebuild what it reads there. 0: it may go.
-uint8_t refusal_by_unit(const preq_struct& request);
 
 // The request is a write that went to a substitute, and the member itself isn't lost.
 bool member_still_needs_write(const preq_struct& request);
@@ -38,6 +35,14 @@ inline uint32_t unit_number_of(const preq_struct& request) {
 }
 inline logical_cfg* unit_record_of(const preq_struct& request) {
   return is_bypass(request) ? request.pVolumeData : request.logical->volume_data;
+}
+
+// For a request of a unit: the `driver_status` that it ends with if the unit has given up its
+// drive, or has yet to rebuild what it reads there. 0: it may go.
+uint8_t refusal_by_drive_state(const preq_struct& request, uint8_t state);
+inline uint8_t refusal_by_unit(const preq_struct& request) {
+  const uint8_t state = unit_record_of(request)->drive_state[request.actual_drive];
+  return state == drive_good ? 0 : refusal_by_drive_state(request, state);
 }
 
 // A boost comes from any thread, while the request is under way.

@@ -168,6 +168,20 @@ stripe_waiters grant_stripe_lock_waiters_locked(stripe_waiters& waiters, const b
   return granted;
 }
 
+[[gnu::noinline]] void release_lock(stripe_lock_entry& lock) {
+  stripe_waiters granted;
+  {
+    spin_guard guard(stripe_lock_spin_lock);
+    unit_stripe_locks& locks = stripe_locks_of_unit[lock.unit];
+    locks.STLHashTbl[lock.chain].remove(lock);
+    locked_stripes--;
+    lock.in_use = 0;
+    lock.next = std::exchange(free_lock_list, &lock);
+    granted = grant_stripe_lock_waiters_locked(locks.waiters, range_of(lock));
+  }
+  while (preq_struct* request = granted.pop_front()) schedule_physical_requests(request);
+}
+
 std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,
                                         lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
@@ -241,19 +255,7 @@ void unlock_stripe(uint32_t unit, uint16_t handle) {
           LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_not_held);
   stripe_lock_entry& lock = stripe_lock_pool[handle];
   require(lock.unit == unit, LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_of_other_unit);
-  if (OS_atomic_decrement(&lock.unlock_count) != 0) return;
-
-  stripe_waiters granted;
-  {
-    spin_guard guard(stripe_lock_spin_lock);
-    unit_stripe_locks& locks = stripe_locks_of_unit[unit];
-    locks.STLHashTbl[lock.chain].remove(lock);
-    locked_stripes--;
-    lock.in_use = 0;
-    lock.next = std::exchange(free_lock_list, &lock);
-    granted = grant_stripe_lock_waiters_locked(locks.waiters, range_of(lock));
-  }
-  while (preq_struct* request = granted.pop_front()) schedule_physical_requests(request);
+  if (OS_atomic_decrement(&lock.unlock_count) == 0) release_lock(lock);
 }
 
 void boost_stripe_lock_waiters(uint32_t unit, uint64_t start, uint64_t end) {

@@ -1,5 +1,8 @@
 #include "src/raid/common/pieces.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "src/base/block.h"
 #include "src/bkgnd/transformation.h"
 #include "src/core/queues/schedule.h"
@@ -27,7 +30,6 @@ preq_struct& take_physical(lreq_struct& owner, preq_originator originator) {
 }
 
 void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator originator) {
-  preq_reset(&request);
   request.logical = &owner;
   request.collected = {.pre_allocated = request.collected.pre_allocated};
   request.code = {.originator_code = originator};
@@ -48,9 +50,17 @@ void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator or
   request.transfer.PAL_sg_ptr = nullptr;
 }
 
+// The room for list elements is most of the record, and few requests use much of it.
 void copy_physical(preq_struct& copy, const preq_struct& original) {
+  constexpr size_t list_begin = offsetof(preq_struct, transfer) + offsetof(physical_transfer, sg);
+  constexpr size_t list_end = list_begin + sizeof(physical_transfer::sg);
   const uint8_t pre_allocated = copy.collected.pre_allocated;
-  copy = original;
+  auto* const to = reinterpret_cast<uint8_t*>(&copy);
+  const auto* const from = reinterpret_cast<const uint8_t*>(&original);
+  memcpy(to, from, list_begin);
+  memcpy(to + list_end, from + list_end, sizeof copy - list_end);
+  const uint32_t elements = std::min(original.transfer.sg_count, preq_sg_elements);
+  std::copy_n(original.transfer.sg, elements, copy.transfer.sg);
   copy.collected = {.pre_allocated = pre_allocated};
 }
 

@@ -26,7 +26,7 @@ void record_spin_up_time(uint32_t drive, uint32_t seconds) {
   mp_set_counter(drive, mp_spin_up_time, mp_copy::lifetime, seconds);
 }
 
-void note_drive_start(const preq_struct& request) {
+[[gnu::cold]] void note_drive_start(const preq_struct& request) {
   constexpr uint32_t longest_unremarkable_start = 50;
   constexpr uint32_t start_timed_out = 450;
   const uint32_t drive = request.actual_drive;
@@ -93,6 +93,13 @@ void xor_into_parity(preq_struct& request) {
   move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
 }
 
+[[gnu::cold]] void complete_failed(preq_struct& request) {
+  if (request.iop_scsi_status == scsi_sata_overrun) reset_after_overrun(request);
+  if (!error_task_may_help(request)) return physical_post_process(request);
+  stack_lock_guard lock;
+  recover_queue_physical(request);
+}
+
 // A unit that has lost its last good copy of something declares half-rebuilt drives good, to start
 // anew with them. Reads that were under way may have been served from there. The lock, because the
 // drives' states change a moment before the unit's.
@@ -112,12 +119,7 @@ void physical_request_complete(preq_struct& request) {
       request.scsi_cdb[0] == SCSI_START_UNIT && request.scsi_cdb[4] == option_start) {
     note_drive_start(request);
   }
-  if (!has_failed(request)) return physical_post_process(request);
-
-  if (request.iop_scsi_status == scsi_sata_overrun) reset_after_overrun(request);
-  if (!error_task_may_help(request)) return physical_post_process(request);
-  stack_lock_guard lock;
-  recover_queue_physical(request);
+  has_failed(request) ? complete_failed(request) : physical_post_process(request);
 }
 
 void physical_post_process(preq_struct& request) {

@@ -107,15 +107,16 @@ bool fail_next_step(preq_struct& last_member, preq_struct& head) {
   return true;
 }
 
+[[gnu::noinline]] bool end_member_of_step(preq_struct& member, preq_struct& head) {
+  report_to_head(member, head);
+  if (OS_atomic_decrement(&head.sequence_count) != 0) return true;
+  return start_next_step(member, head) || fail_next_step(member, head);
+}
+
 }  // namespace
 
 bool dma_sequence_complete(preq_struct& request) {
-  preq_struct& head = *request.sequence;
-  if (&head == &request) {
-    pay_unlock(request);
-    return true;
-  }
-  report_to_head(request, head);
-  if (OS_atomic_decrement(&head.sequence_count) != 0) return true;
-  return start_next_step(request, head) || fail_next_step(request, head);
+  if (request.sequence != &request) return end_member_of_step(request, *request.sequence);
+  pay_unlock(request);
+  return true;
 }

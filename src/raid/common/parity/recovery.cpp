@@ -42,6 +42,7 @@ request_chain build_member_reads(const preq_struct& failed, const logical_cfg& u
     const uint16_t drive = raid_effective_drive(unit, unit.drive_map[other]);
     if (unit.drive_state[drive] != drive_good) return {};
     preq_struct& read = *recovery.member[reads.length];
+    preq_reset(&read);
     clear_physical(read, *error_task_lreq, ORIG_INTERNAL_COMMAND);
     address_physical(read, BMIC_READ, drive, cdb_lba(failed), count);
     use_buffer(read, recovery.area + reads.length * count * block_size, nullptr);
