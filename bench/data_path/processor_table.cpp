@@ -28,15 +28,21 @@ struct measured_command {
   uint64_t span;  // in blocks of each unit
   unsigned fewest_drives;
   unsigned goal;
+  obstacle known = obstacle::none;
 };
 constexpr auto reads = direction::read, writes = direction::write;
 constexpr measured_command commands[] = {
     {"read on the bypass, RAID 0", reads, raid0, uncached, everywhere, 1, 1500},
     {"read on the ordinary road, RAID 0", reads, raid0, without_bypass, everywhere, 1, 3000},
     {"read that hits the cache, RAID 0", reads, raid0, cached, within_the_cache, 1, 1500},
-    {"read that misses the cache, RAID 0", reads, raid0, cached, everywhere, 1, 3000},
-    {"write on the bypass, mirror", writes, raid1, uncached, everywhere, 2, 3300},
-    {"write through the cache, mirror", writes, raid1, cached, everywhere, 2, 4300},
+    // Each miss leaves markers for two lines, by which the cache knows a stream.
+    {"read that misses the cache, RAID 0", reads, raid0, cached, everywhere, 1, 3000,
+     obstacle::design},
+    // Both copies pass the adapter's worker, and the second takes its request from the pool.
+    {"write on the bypass, mirror", writes, raid1, uncached, everywhere, 2, 3300, obstacle::design},
+    // The same, and the cache is searched before the write and after it.
+    {"write through the cache, mirror", writes, raid1, cached, everywhere, 2, 4300,
+     obstacle::design},
     // On three drives the parity is written in another way.
     {"small write, RAID 5", writes, raid5, uncached, everywhere, 4, 10'000}};
 
@@ -124,7 +130,7 @@ void print_costs(score& total, unsigned command) {
                text_of("within %u%%", most_growth), std::abs(percent) <= most_growth);
   };
   print_goal(total, row.name, text_of("%.0f", costs[usual]), std::to_string(row.goal),
-             costs[usual] <= row.goal);
+             costs[usual] <= row.goal, row.known);
   print_growth(text_of("  from %u to 14 drives", row.fewest_drives), costs[fewest_drives],
                costs[most_drives]);
   print_growth("  from 1 to 14 units", costs[usual], costs[all_units]);
