@@ -37,7 +37,7 @@ void decrement_physical_counts(const preq_struct& request) {
 }
 
 // The rebuild's window counts from the last host request that its rotating drives finished.
-void extend_rebuild_window(const preq_struct& request) {
+[[gnu::noinline]] void extend_rebuild_window(const preq_struct& request) {
   const drive_params_entry& drive = drive_params[request.actual_drive];
   if (drive.rpm == rpm_solid_state || drive.rebuild_queue_depth == 0 ||
       (request_type_of(request) & (req_unit | req_rebuild)) != req_unit) {
@@ -51,7 +51,7 @@ void extend_rebuild_window(const preq_struct& request) {
   }
 }
 
-void keep_statistics(const preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void keep_statistics(const preq_struct& request) {
   uint32_t time = request.start_time;
   if (IoPathVars.pms_running) {
     time = OS_timestamp();
@@ -60,7 +60,7 @@ void keep_statistics(const preq_struct& request) {
   if (IoPathVars.prequest_log_enabled) log_preq(request, time);
 }
 
-[[gnu::cold]] void inject_error(preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void inject_error(preq_struct& request) {
   stack_lock_guard lock;
   if (!fault_parameters.deselect(request.actual_drive)) return;
   request.driver_status = FATAL_ERROR;
@@ -73,7 +73,7 @@ void keep_statistics(const preq_struct& request) {
   memcpy(request.iop_info_dword, fault_parameters.iop_info_dword, sizeof request.iop_info_dword);
 }
 
-[[gnu::cold]] void record_error(preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void record_error(preq_struct& request) {
   if (request_type_of(request) != req_marked_block) log_media_error(request);
   count_drive_error(request);
   record_drive_error(request);

@@ -49,7 +49,7 @@ constinit request_pool<preq_struct, free_list> pool;
 
 // A list of more elements than the request has room for lies outside of it. Copies of the request
 // may share it; each has its own for the platform layer.
-[[gnu::cold]] void free_long_list(physical_transfer& transfer) {
+[[gnu::cold, gnu::noinline]] void free_long_list(physical_transfer& transfer) {
   void* own = nullptr;
   void* platform;
   {

@@ -152,20 +152,19 @@ void remove_damaged_lines() {
   if (!some_are_busy) clear_cache_flags(cache_line_needs_removal);
 }
 
-bool serves_as(uint32_t line, line_kind kind) {
-  if (kind == line_kind::write) return is_write_line(line);
-  return kind == line_kind::read ? is_real_line(line) : line != no_line;
+// The lines below it will do as this kind.
+uint32_t end_of_lines(line_kind kind) {
+  if (kind == line_kind::write) return cache.num_write_cache_lines;
+  return kind == line_kind::read ? cache.num_real_cache_lines : no_line;
 }
 
 void assign(uint32_t line, uint64_t tag) {
+  cache_retag_line(line, tag);
   cache_line_entry& entry = cache.line_table[line];
-  cache_move_line_to_set(line, no_set);
-  entry.tag = tag;
   entry.flags = 0;
   entry.access_count = entry.LC = 0;
   entry.V_bits = entry.I_bits = 0;
   entry.prev_seq = entry.next_seq = no_line;
-  cache_move_line_to_set(line, tag_set(tag));
 }
 
 // A line of the wrong kind makes way for the new one.
@@ -192,9 +191,10 @@ void chain_write_lines(const lreq_struct& request) {
 
 bool cache_make_room(lreq_struct& request, uint32_t count, line_kind kind) {
   const std::span<uint32_t> lines(request.cache_index_list, count);
+  const uint32_t end = end_of_lines(kind);
   uint32_t missing = 0;
   for (const uint32_t line : lines) {
-    if (serves_as(line, kind)) continue;
+    if (line < end) continue;
     if (is_real_line(line) && cache.line_usage[line] & ~Locked) return false;
     missing++;
   }
@@ -202,7 +202,7 @@ bool cache_make_room(lreq_struct& request, uint32_t count, line_kind kind) {
 
   const uint32_t* next = cache.allocated_line_list;
   for (uint32_t i = 0; i < count; i++) {
-    if (serves_as(lines[i], kind)) {
+    if (lines[i] < end) {
       if (!is_write_line(lines[i])) cache_touch_mru(lines[i]);
       continue;
     }

@@ -152,8 +152,7 @@ void check_record(uint32_t line, uint64_t tag) {
 void rebuild_line(uint32_t line, cache_status_line record) {
   check_record(line, record.tag);
   cache_line_entry& entry = cache.line_table[line];
-  entry.tag = record.tag;
-  cache_move_line_to_set(line, tag_set(entry.tag));
+  cache_retag_line(line, record.tag);
   entry.V_bits = entry.D_bits = record.dirty_blocks;
   cache.line_usage[line] |= Dirty_;
   cache.available_write_lines--;

@@ -246,7 +246,7 @@ bool is_done(const preq_struct& request) {
   return &first;
 }
 
-[[gnu::cold]] void report_failure(const preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void report_failure(const preq_struct& request) {
   constexpr uint32_t most_reports = 100;
   const uint32_t count = OS_atomic_increment(&bypass_failures);
   if (count > most_reports) return;

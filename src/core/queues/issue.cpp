@@ -80,7 +80,8 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return device.PathsPresent != 0 && request.code.originator_code != ORIG_PASS_THROUGH;
 }
 
-[[gnu::cold]] preq_reject finish_unsent(preq_struct& request, uint8_t status = FATAL_ERROR) {
+[[gnu::cold, gnu::noinline]] preq_reject finish_unsent(preq_struct& request,
+                                                       uint8_t status = FATAL_ERROR) {
   mark_not_sent(request, status);
   if (is_firmware_request(request)) {
     physical_post_process(request);
@@ -90,7 +91,7 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return reject_none;
 }
 
-[[gnu::cold]] preq_reject held_by_bus_reset(const preq_struct& request) {
+[[gnu::cold, gnu::noinline]] preq_reject held_by_bus_reset(const preq_struct& request) {
   if (bus_reset[request.bus_id].countdown != 0) return reject_port_reset;
   const bool unanswered = drive_queues[request.actual_drive].tur_after_reset;
   return unanswered && request.logical != reset_logical_request ? reject_after_reset : reject_none;
@@ -125,7 +126,7 @@ void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
 // What goes with a request that is sent.
 
 // Remembers whether the request counts in the statistics, since its latency is counted at its end.
-[[gnu::cold]] void count_in_statistics(preq_struct& request, uint32_t type) {
+[[gnu::cold, gnu::noinline]] void count_in_statistics(preq_struct& request, uint32_t type) {
   const bool reads = is_drive_read(request);
   request.collected.counted = (type & (reads ? counted_reads : counted_writes)) != 0;
   if (!request.collected.counted) return;
@@ -188,7 +189,7 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
   timeout_list_insert(&request, seconds, timeout_handler_stage1_abort);
 }
 
-[[gnu::cold]] void convert_to_write_verify(preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void convert_to_write_verify(preq_struct& request) {
   request.collected.write_verify_conversion_req = 1;
   request.scsi_cdb[0] = has_long_cdb(request) ? SCSI_WR_VERIFY_16 : SCSI_WR_VERIFY_10;
 }
@@ -248,13 +249,14 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   to.params.last_access_time = OS_time_get();
 }
 
-[[gnu::cold]] preq_reject refuse(preq_struct& request, preq_reject reason) {
+[[gnu::cold, gnu::noinline]] preq_reject refuse(preq_struct& request, preq_reject reason) {
   request.code.reject_code = reason;
   return reason;
 }
 
 // Something has changed since the first look: the caller queues the request, and tries again.
-[[gnu::cold]] preq_reject look_again(preq_struct& request, drive_queue_struct& queue) {
+[[gnu::cold, gnu::noinline]] preq_reject look_again(preq_struct& request,
+                                                    drive_queue_struct& queue) {
   OS_atomic_decrement(&queue.outstanding);
   OS_atomic_increment(&queue.restarts);
   return refuse(request, reject_device_state);

@@ -19,9 +19,9 @@ struct plug_news {
 
 // For every change of the link, not only a removal, and for a device that has turned out to be
 // another. `interrupts` is PxIS.
-[[gnu::cold]] plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
+[[gnu::cold, gnu::noinline]] plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
 // Of a device that was reported: its requests fail.
 plug_news remove_device(AhciPort& port);
 // Without the adapter lock, and before the requests that have ended are completed: the stack must
 // know that a device has gone when it sees them fail.
-[[gnu::cold]] void report_plug_news(AhciPort& port, const plug_news& news);
+[[gnu::cold, gnu::noinline]] void report_plug_news(AhciPort& port, const plug_news& news);

@@ -14,7 +14,7 @@ void AhciShutDownPort(AhciPort& port);
 // Issues what is pending: now, or through the timers when the device isn't ready.
 void AhciStartPort(AhciPort& port);
 // Starts the engine only when the device is ready, and issues nothing.
-[[gnu::cold]] bool try_to_start(AhciPort& port);
+[[gnu::cold, gnu::noinline]] bool try_to_start(AhciPort& port);
 void start_later(AhciPort& port, port_state how);
 
 // The active commands are pending again, and no more data moves. The drive knows nothing of this:

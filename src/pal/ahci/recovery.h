@@ -10,9 +10,9 @@
 #include "src/resource/request_status.h"
 
 // `interrupts` is PxIS, with an overflow, or an error or a new link that has halted the port.
-[[gnu::cold]] void AhciHandleError(AhciPort& port, uint32_t interrupts);
+[[gnu::cold, gnu::noinline]] void AhciHandleError(AhciPort& port, uint32_t interrupts);
 // Takes the next step if the driver's own command has ended well.
-[[gnu::cold]] void continue_recovery(AhciPort& port);
+[[gnu::cold, gnu::noinline]] void continue_recovery(AhciPort& port);
 // For a stopped port whose device may have been exchanged, or been without power, unseen. It gets
 // no request until it has shown its serial number and has its write cache as the stack believes.
 // One that may have lost writes is reported as pulled and plugged in.

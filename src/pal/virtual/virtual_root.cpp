@@ -17,7 +17,7 @@ namespace {
 std::atomic<bool> virtual_pal_initialised;
 std::atomic<uint32_t> interrupts_running;
 
-[[gnu::cold]] void answer_nobody_there(PALPhyReq& request) {
+[[gnu::cold, gnu::noinline]] void answer_nobody_there(PALPhyReq& request) {
   preq_struct& owner = *request.UserCmdPtr;
   owner.driver_status = FATAL_ERROR;
   owner.iop_error = SMGR_ERR_SEL_TMO;

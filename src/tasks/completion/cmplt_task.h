@@ -7,7 +7,7 @@ struct preq_struct;  // src/resource/preq.h
 
 void cmplt_task(uintptr_t);
 
-void queue_for_cmplt_task(preq_struct& request);
+[[gnu::noinline]] void queue_for_cmplt_task(preq_struct& request);
 
 // A drive has answered the TEST UNIT READY after a bus reset, or failed to: it takes requests
 // again, unless that happens too often in a row.

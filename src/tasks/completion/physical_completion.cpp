@@ -26,7 +26,7 @@ void record_spin_up_time(uint32_t drive, uint32_t seconds) {
   mp_set_counter(drive, mp_spin_up_time, mp_copy::lifetime, seconds);
 }
 
-[[gnu::cold]] void note_drive_start(const preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void note_drive_start(const preq_struct& request) {
   constexpr uint32_t longest_unremarkable_start = 50;
   constexpr uint32_t start_timed_out = 450;
   const uint32_t drive = request.actual_drive;
@@ -76,7 +76,7 @@ void release_buffer(xrram_node*& buffer) {
 }
 
 // The elements behind the first name the targets, each with the flags of its move.
-void copy_to_further_targets(preq_struct& request) {
+[[gnu::noinline]] void copy_to_further_targets(preq_struct& request) {
   const uint32_t targets = std::exchange(request.xor_multiply_count, 0);
   if (!has_failed(request) && targets < preq_sg_elements) {
     for (const scatter_gather_element& target :
@@ -93,7 +93,7 @@ void xor_into_parity(preq_struct& request) {
   move_read_data(request, dma_xor, reinterpret_cast<uint64_t>(request.parity_buffer_address));
 }
 
-[[gnu::cold]] void complete_failed(preq_struct& request) {
+[[gnu::cold, gnu::noinline]] void complete_failed(preq_struct& request) {
   if (request.iop_scsi_status == scsi_sata_overrun) reset_after_overrun(request);
   if (!error_task_may_help(request)) return physical_post_process(request);
   stack_lock_guard lock;

@@ -71,8 +71,8 @@ std::span<uint8_t> staged_data(const AhciSlot& slot) {
 // A list with odd addresses or lengths goes through the table, a few blocks at a time. That is
 // slow, but the stack takes a refusal for the drive's fault and would fail it. For a read, the copy
 // finds out that all the memory is there.
-[[gnu::cold]] uint64_t stage(AhciSlot& slot, const preq_struct& request, uint64_t offset,
-                             uint64_t left, uint32_t block_size) {
+[[gnu::cold, gnu::noinline]] uint64_t stage(AhciSlot& slot, const preq_struct& request,
+                                            uint64_t offset, uint64_t left, uint32_t block_size) {
   const uint32_t room = hba::own_data_size / block_size * block_size;
   if (room == 0 || list_length(request) < offset + left) return 0;
   slot.staged_bytes = static_cast<uint32_t>(std::min<uint64_t>(left, room));
