@@ -212,10 +212,22 @@ bool StormRun::delete_unit(disk_array& array) {
   return true;
 }
 
+// Disks that were away when a unit was deleted may bring it back at a start.
+void StormRun::delete_returned_units() {
+  for (uint8_t number = 0; deletion_was_missed_ && number < most_units; number++) {
+    const auto is_known = [=](const unit_model& each) { return each.number == number; };
+    if (std::ranges::any_of(units_, is_known) || !unit(number).layout()) continue;
+    note("deleted units that came back", std::to_string(number));
+    require(controller->run(configure(number, {})).good(), "it can't be deleted again");
+  }
+}
+
 void StormRun::forget_unit(disk_array& array) {
   load_.drain();
   const std::set<unsigned> hurt = array.hurt_disks;
   const unit_layout layout = array.unit.layout;
+  deletion_was_missed_ |= std::ranges::any_of(
+      layout.members, [this](unsigned number) { return !server.drive(number).plugged(); });
   const unit_model* const doomed = &array.unit;
   arrays_.remove_if([&](const disk_array& each) { return &each == &array; });
   units_.remove_if([&](const unit_model& each) { return &each == doomed; });

@@ -128,6 +128,7 @@ class StormRun : public UnitTest {
   host::drive_set choose_spare(const host::drive_set& members);
   bool make_unit(disk_array& array);
   bool delete_unit(disk_array& array);
+  void delete_returned_units();
   void forget_unit(disk_array& array);
   bool grow_unit(disk_array& array);
   bool change_spare(disk_array& array);
@@ -205,7 +206,8 @@ class StormRun : public UnitTest {
   const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
   bool disk_caches_;
   bool spares_are_exchanged_ = false;  // by some unit, now or earlier
-  bool spares_for_ailing_ = false;     // stand in for disks that predict their failure
+  bool deletion_was_missed_ = false;
+  bool spares_for_ailing_ = false;  // stand in for disks that predict their failure
   const bool gentle_;
   bay_record bays_[disk_count];
   host::nanoseconds held_up_until_{};  // no limit of time runs out before
