@@ -217,6 +217,26 @@ TEST_F(CacheDiagnosticsTest, ACacheThatIsOffIsTestedAndServesAgain) {
   EXPECT_TRUE(holds(0, 200));
 }
 
+TEST_F(CacheDiagnosticsTest, ARetentionTestOwnsTheMemoryUntilItIsVerified) {
+  constexpr std::string_view mark = "Disable normal mode startup for cache power-cycling testing";
+  start_with({.level = raid_level::raid1, .members = {0, 1}});
+  stop();
+  std::ranges::copy(mark, module.memory().begin());
+  start();
+  const bytes kept(module.memory().begin(), module.memory().end());
+  write(0, 100);
+  EXPECT_EQ(server.drive(0).dump(block{0}, 100), pattern(0, 100)) << "the write was posted";
+  EXPECT_TRUE(std::ranges::equal(module.memory(), kept));
+
+  EXPECT_TRUE(run_tests({3, 0, 2, 0, 1, 0, 0, 0}).good());
+  EXPECT_EQ(results(1).front(), (bytes{3, 0x37, 2, 0})) << "needs an engine in hardware";
+  restart();
+  write(100, 100);
+  EXPECT_FALSE(server.drive(0).dump(block{100}, 100) == pattern(100, 100)) << "not posted";
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 200));
+}
+
 using CarrierDiagnosticsTest = Diagnosing<BackplaneTest>;
 
 TEST_F(CarrierDiagnosticsTest, CarriersAreReadAndLit) {
@@ -230,6 +250,27 @@ TEST_F(CarrierDiagnosticsTest, CarriersAreReadAndLit) {
   EXPECT_EQ(answer({0x83, 4, 0}, 4), bytes(4)) << "no Tarvo backplane";
 }
 
+TEST_F(CarrierDiagnosticsTest, CarriersAreWrittenResetAndCheckedForTheirMaker) {
+  start();
+  const bytes text = {'h', 'e', 'r', 'e'};
+  EXPECT_TRUE(tell_diagnostics({0x81, 1, 1, 200, 4}, text).good());
+  EXPECT_EQ(answer({0x81, 1, 1, 200, 4}, 4), text);
+  EXPECT_EQ(part_of(server.carrier(1).memory(), 200, 4), text);
+  bytes whole = answer({0x81, 1, 2, 0, 256}, 256);
+  whole[255] ^= 0xFF;
+  EXPECT_TRUE(tell_diagnostics({0x81, 7, 0, 3, 256}, whole).good());
+  EXPECT_EQ(answer({0x81, 7, 0, 3, 256}, 256), whole);
+  EXPECT_EQ(answer({0x81, 0xEF}, 1), bytes{0});
+
+  EXPECT_TRUE(tell_diagnostics({0x81, 6}, {}).good()) << "the activity is forgotten";
+  EXPECT_TRUE(answer({0x81, 3}, 1).size()) << "a reset";
+  EXPECT_EQ(answer({0x81, 0, 0}, 16).front(), 0xD0);
+  bytes challenge(17, 0x5A);
+  challenge[16] = 0;
+  EXPECT_TRUE(tell_diagnostics({0x81, 2}, challenge).good()) << log_tail();
+  EXPECT_EQ(answer({0x81, 5}, 1024), bytes(1024));
+}
+
 class TarvoDiagnosticsTest : public Diagnosing<BackplaneTest> {
  protected:
   TarvoDiagnosticsTest() : Diagnosing(with_backplanes({backplane_kind::tarvo})) {}
@@ -240,6 +281,13 @@ TEST_F(TarvoDiagnosticsTest, TheBackplanesMicrocontrollerIsFound) {
   EXPECT_EQ(answer({0x83, 4, 0}, 4), (bytes{1, 0, 0, 0}));
   EXPECT_TRUE(tell_diagnostics({0x83, 2, 0, 5}, {}).good());
   EXPECT_EQ(leds(0), 8);
+
+  const bytes registers = answer({0x83, 0, 0}, 48);
+  EXPECT_TRUE(tell_diagnostics({0x83, 3, 0}, {}).good());
+  EXPECT_EQ(answer({0x83, 5, 0}, 4), bytes(4)) << "no activity since";
+  EXPECT_TRUE(tell_diagnostics({0x83, 1, 0}, {}).good());
+  EXPECT_EQ(part_of(answer({0x83, 0, 0}, 48), 0, 4), part_of(registers, 0, 4)) << "after a reset";
+  EXPECT_EQ(answer({0x83, 0xEF}, 1), bytes{0});
 }
 
 }  // namespace
