@@ -27,7 +27,6 @@ constexpr uint32_t no_unit = unit_count;
 // One of the losing copies, and where the drives that carry it are now.
 struct branch {
   const ris_metadata& copy;
-  bool was_elsewhere;                         // the adopted image still counts on its drives
   uint32_t drives_of_image;                   // those that hold what the adopted image says of them
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
@@ -80,17 +79,15 @@ bool remerges(const branch& from, uint32_t unit) {
     remerged_unit_map |= uint64_t{1} << unit;
     return true;
   }
-  return ris_unit(unit).volume_state == volume_FAILED || from.was_elsewhere ||
+  return ris_unit(unit).volume_state == volume_FAILED ||
          theirs.updates_since_set_config >= ours.updates_since_set_config + 2;
 }
 
 // The host has deleted the unit while its drives were out of service, and used its space again.
 // Taking it over would make the image inconsistent.
 bool has_been_superseded(const branch& from, const logical_cfg& theirs) {
-  const ris_array& ours = global_ris->array;
-  const bool related = from.copy.array.configuration_signature == ours.configuration_signature ||
-                       share_a_unit(from.copy, *global_ris);
-  if (!related || from.copy.array.updates_since_set_config >= ours.updates_since_set_config) {
+  if (!share_a_unit(from.copy, *global_ris) ||
+      from.copy.array.updates_since_set_config >= global_ris->array.updates_since_set_config) {
     return false;
   }
   uint32_t drives = 0;
@@ -245,7 +242,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const drive_ris_data& record = load.drives[first];
     if (!record.ris || has_bit(handled, first)) continue;
-    branch from = {*record.ris, counts_on(winner, load.drives, first), drives_of_image, {}};
+    branch from = {*record.ris, drives_of_image, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {

@@ -104,15 +104,14 @@ bool replaces(const ris_metadata& later, const ris_metadata& earlier, drive_reco
 }
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  const ris_metadata* its_own = drives[drive].ris;
-  return its_own && counts_on(copy, drives, drive) &&
-         (its_own == &copy || counts_on_carrier(*its_own, drives, copy));
+  return drives[drive].ris && counts_on(copy, drives, drive) &&
+         counts_on_carrier(*drives[drive].ris, drives, copy);
 }
 
 int count_lost_drives(const ris_metadata& copy, drive_records drives) {
   int lost = std::popcount(members_in_service(copy));
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    lost -= drives[drive].ris && counts_on(copy, drives, drive) && knows_drive(copy, drives[drive]);
+    lost -= counts_on(copy, drives, drive);
   }
   return lost;
 }

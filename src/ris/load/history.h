@@ -9,10 +9,12 @@
 // 3. If each of two copies counts on a drive with the other, the power went during a save. The
 //    higher count is the later one, and the drives of both hold what it says: a write that a drive
 //    has missed was never acknowledged.
-// 4. Another server may have taken some of our drives, and so succeed us without knowing the rest. It
-//    replaces a copy only if it knows every drive that carries that copy: the drive belongs, by its
-//    own copy, to a unit that both have. Only then a copy with another signature outvotes ours.
-// 5. Under equal signatures the elected copy may still be a stranger's. The units of a copy that it
+// 4. Another server may have taken some of our drives, and so succeed us without knowing the rest.
+//    It replaces a copy only if it knows every drive that carries that copy: the drive belongs, by
+//    its own copy, to a unit that both have. Only then a copy with another signature outvotes ours.
+// 5. Copies of which none succeeds the other are strangers. The one that misses the fewest of its
+//    drives is elected, then the one that most drives carry.
+// 6. Under equal signatures the elected copy may still be a stranger's. The units of a copy that it
 //    doesn't replace are taken over all together, or that copy's drives are left as they are. So
 //    everything is back once the stranger has been pulled.
 #pragma once
@@ -32,9 +34,9 @@ bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool succeeds(const ris_metadata& later, const ris_metadata& earlier, drive_records drives);
 // Succeeds it and knows all drives that carry it.
 bool replaces(const ris_metadata& later, const ris_metadata& earlier, drive_records drives);
-// The copy counts on the drive, and the drive carries it or belongs to it by rule 3.
+// By rule 3, though the drive carries another copy.
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);
-// How many of the drives that the copy counts on are missing, or have other units now.
+// How many of the drives that the copy counts on are missing.
 int count_lost_drives(const ris_metadata& copy, drive_records drives);
 
 // One stems from the other, or both from a third: some unit has the same identifier in both.

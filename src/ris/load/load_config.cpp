@@ -320,10 +320,6 @@ bool choose_image(config_load& load) {
     return true;
   }
   if (!adopt(*winner)) return false;
-  // Local NVRAM has missed a new signature, and gets it with the save.
-  load.ris_update_needed =
-      read == copies_read::of_our_signature &&
-      winner->array.configuration_signature != local_nvram_image.global_config_sig;
   ris_old_layout_on_drives = std::ranges::any_of(load.drives, [](const drive_ris_data& record) {
     return record.ris && record.ris->header.header.version < ris_version;
   });

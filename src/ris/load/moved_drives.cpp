@@ -130,12 +130,9 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
     if (record.ris_valid || has_bit(load.cut_off_drives, drive)) continue;
-    if (record.ris && knows_drive(winner, record)) {
-      claim(drive, index_in(winner, load.drives, drive));
-    } else if (record.ris_inactive_spare && record.config_sig_match &&
-               !ris_drive_is_member(record.bmic_index, any_unit)) {
-      claim(drive, record.bmic_index);
-    }
+    const bool belongs_here =
+        record.ris ? knows_drive(winner, record) : record.ris_inactive_spare != 0;
+    if (belongs_here) claim(drive, index_in(winner, load.drives, drive));
   }
 }
 

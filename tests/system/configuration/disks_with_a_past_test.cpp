@@ -88,6 +88,25 @@ TEST_F(DisksWithAPast, AUsedDiskInAMembersBayNeitherCountsAsTheMemberNorWinsTheV
   }
 }
 
+TEST_F(DisksWithAPast, AUsedDiskIsNoMemberEvenIfNoCopyListsSerialNumbers) {
+  start_with({{5, 0}, {6, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 2);
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  place({{0, 0}, {6, 1}});
+  for (const unsigned disk : {0, 6}) {
+    patch_copies(server.drive(disk), [](StoredCopy& copy) {
+      for (const unsigned index : {0, 1}) {
+        std::fill_n(&copy.bytes[serial_number_at(index)], serial_number_length, 0);
+      }
+    });
+  }
+  start();
+  server.drive(0).unplug();
+  sleep_for(5s);
+  EXPECT_FALSE(some_unit_holds(2));
+}
+
 TEST_F(DisksWithAPast, ADiskOfADeletedUnitDoesNotOverwriteItsSuccessor) {
   start();
   make(0, {.level = raid1, .members = {0, 1}}, 1);
@@ -130,6 +149,60 @@ TEST_F(DisksWithAPast, ASpareAtWorkMayBeTheLastOrTheFirstToHearThatItsUnitIsDele
   }
 }
 
+TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.members = {0}}, 1);
+  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with({{0, 0}});
+  ASSERT_TRUE(unit(1).remove().good());
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  EXPECT_TRUE(holds(0, blocks, 2, 1)) << "the disks don't know that it was deleted";
+  ASSERT_TRUE(unit(1).remove().good());
+  restart();
+  EXPECT_EQ(unit(1).state(), unit_state::unused);
+  EXPECT_TRUE(holds(0, blocks, 1));
+}
+
+TEST_F(DisksWithAPast, OneHalfOfAMirrorWinsIfBothHaveRunAlone) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  for (const unsigned disk : {0, 1}) {
+    start_with({{disk, disk}});
+    write(0, blocks, 10 + disk);
+  }
+  start_with({{0, 0}, {1, 1}});
+  const uint64_t survivor = holds(0, blocks, 10) ? 10 : 11;
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, survivor));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
+TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{0, 0}, {2, 1}});
+  sleep_for(60s);
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}});
+  sleep_for(60s);
+  server.drive(0).unplug();
+  expect_to_keep(9);
+}
+
+TEST_F(DisksWithAPast, ADiskThatFailedInOneBayServesAnotherUnitElsewhere) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(1).move_to(server.bay(4), 0s);
+  sleep_for(30s);
+  make(1, {.members = {4}}, 2);
+  cut_save({1}, [this] { controller->cli("set rebuild_priority 0", 1s); });
+  start();
+  EXPECT_TRUE(some_unit_holds(1));
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
 TEST_F(DisksWithAPast, AnArrayThatArrivesWithADiskMissingCostsUsNothing) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid5, .members = {0, 1, 2}}, 2, 2);
@@ -153,6 +226,28 @@ TEST_F(DisksWithAPast, AnArrayIsTakenOverEvenIfThePowerGoesMeanwhile) {
   start();
   EXPECT_TRUE(some_unit_holds(1));
   EXPECT_TRUE(some_unit_holds(2));
+}
+
+TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.members = {0}}, 1);
+  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with({{0, 0}});
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+  ASSERT_TRUE(unit(1).accept_media().good());
+  expect_to_keep(2);
+}
+
+TEST_F(DisksWithAPast, AMemberThatWasAwayIsRebuiltInAnyBay) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{0, 0}});
+  write(0, blocks, 9);
+  start_with({{0, 2}, {1, 4}});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, 9));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
 TEST_F(DisksWithAPast, DisksMayChangeBaysBeforeAndAfterASaveThatWasCut) {
@@ -187,17 +282,49 @@ TEST_F(DisksWithAPast, AnArrayBringsHomeWhatWasWrittenElsewhere) {
   }
 }
 
-// Half of a stranger's mirror and half of ours: nothing tells which is at home here.
-TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
-  start_with({{5, 0}, {6, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 2);
+TEST_F(DisksWithAPast, ArraysThatLookAlikeAreServedSideBySide) {
+  start_with({{2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {2, 3}}, 2);
+  save(5);
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
-  start_with({{5, 0}, {1, 1}});
-  sleep_for(60s);
-  restart();
-  start_with({{1, 1}});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  EXPECT_TRUE(some_unit_holds(1));
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
+TEST_F(DisksWithAPast, AMemberThatJoinedAnotherServersArrayIsNotTakenBack) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  controller.reset();
+  constexpr uint32_t nvram_size = 4096;
+  const bytes nvram = server.local_nvram().read_back(0, nvram_size);
+  start_with({{1, 1}, {2, 2}});
+  ASSERT_TRUE(unit().remove().good());
+  make(0, {.level = raid1, .members = {1, 2}}, 2, 0x777);
+  place({{0, 0}, {1, 4}, {2, 5}});
+  server.local_nvram().overwrite(0, nvram);
+  start();
   expect_to_keep(1);
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
+// Half of a stranger's mirror and half of ours: nothing tells which is at home here. The stranger
+// misses a member, and a spare too.
+TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
+  for (const unsigned bay : {1, 3}) {
+    SCOPED_TRACE(bay);
+    start_with({{5, 0}, {6, 1}, {7, 2}});
+    make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 2);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    start_with({{5, 0}, {1, bay}});
+    sleep_for(60s);
+    restart();
+    start_with({{1, bay}});
+    expect_to_keep(1);
+    wipe_all_disks();
+  }
 }
 
 }  // namespace

@@ -351,11 +351,14 @@ TEST_F(LoadTest, AFailedMemberWithAnEarlierSignatureNeverWinsTheVote) {
   ASSERT_TRUE(holds(0, 1024, 2));
   wait_for(unit_state::ok);
 
-  // The drives in service have a new signature, but local NVRAM has not got it yet.
+  // The drives in service have a new signature, but the power goes before local NVRAM has it.
   go_on_without_drive_1(3);
-  cut_save_before_it_reaches(2, [&] {
-    controller->begin(management_command(BMIC_SET_CONFIG, 1, buffer(beside(78, 512)), true));
-  });
+  constexpr uint32_t nvram_size = 4096;
+  const bytes nvram = server.local_nvram().read_back(0, nvram_size);
+  ASSERT_TRUE(unit(1).configure(beside(78, 512)).good());
+  controller->cut_power();
+  controller.reset();
+  server.local_nvram().overwrite(0, nvram);
   for (int life = 0; life < 2; life++) {
     restart();
     ASSERT_TRUE(holds(0, 1024, 3));
@@ -422,6 +425,19 @@ TEST_F(LoadTest, ANewMemberThatMissesItsFirstSaveIsNoWrongReplacement) {
   EXPECT_EQ(unit(1).state(), unit_state::wrong_replacement);
 }
 
+TEST_F(LoadTest, ASpareInServiceThatMissesASaveStaysInService) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  server.drive(0).unplug();
+  sleep_for(std::chrono::seconds(60));
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  cut_save_before_it_reaches(
+      3, [&] { controller->cli("set rebuild_priority 0", std::chrono::seconds(1)); });
+  start();
+  EXPECT_TRUE(holds(0, 1024));
+}
+
 TEST_F(LoadTest, ADriveUnderRebuildThatMissesASaveKeepsItsOtherUnits) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
@@ -459,6 +475,7 @@ TEST_F(LoadTest, ADeletedUnitDoesNotComeBackIntoSpaceThatIsUsedAgain) {
   controller->cli("test fail_drive 1");
   ASSERT_TRUE(unit(1).remove().good());
   mirror.blocks = 2048;
+  mirror.signature = 78;
   constexpr buffer_field accept_absent_drives = {57, 1, 4};
   ASSERT_TRUE(
       send(BMIC_SET_CONFIG, with(configuration_buffer(mirror), {accept_absent_drives})).good());
