@@ -24,7 +24,7 @@ namespace {
 
 constexpr uint32_t no_unit = unit_count;
 
-// One of the losing copies, and where the drives that carry it are now.
+// One of the losing copies, and where the drives are now that hold what it says of them.
 struct branch {
   const ris_metadata& copy;
   uint32_t drives_of_image;                   // those that hold what the adopted image says of them
@@ -246,8 +246,10 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
-      if (load.drives[drive].ris != record.ris || has_bit(handled, drive)) continue;
-      from.now[load.drives[drive].bmic_index] = static_cast<uint16_t>(drive);
+      const bool belongs_to_it =
+          load.drives[drive].ris == record.ris || holds_data_of(*record.ris, load.drives, drive);
+      if (!belongs_to_it || has_bit(handled, drive)) continue;
+      from.now[index_in(*record.ris, load.drives, drive)] = static_cast<uint16_t>(drive);
       carriers |= 1u << drive;
     }
     handled |= carriers;

@@ -228,6 +228,21 @@ TEST_F(DisksWithAPast, AnArrayIsTakenOverEvenIfThePowerGoesMeanwhile) {
   EXPECT_TRUE(some_unit_holds(2));
 }
 
+TEST_F(DisksWithAPast, AnArrayThatWasAwayIsTakenBackEvenIfThePowerGoesMeanwhile) {
+  start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {3, 4}}, 2);
+  for (const drive_set& late : {drive_set{3}, {4}, {3, 4}, {0, 1}, {0, 1, 3}, {0, 1, 4}, {0, 3}}) {
+    SCOPED_TRACE(testing::PrintToString(late));
+    start_with({{0, 0}, {1, 1}});
+    place({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+    cut_start(late);
+    start();
+    EXPECT_TRUE(some_unit_holds(1));
+    ASSERT_TRUE(some_unit_holds(2));
+  }
+}
+
 TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
