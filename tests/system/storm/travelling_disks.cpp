@@ -6,6 +6,7 @@
 #include <iostream>
 #include <map>
 #include <numeric>
+#include <ranges>
 
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/dice.h"
@@ -28,6 +29,7 @@ struct travelling_array {
   uint64_t version = 0;
   // A disk that has missed writes, or is being rebuilt. The array can't spare another one.
   std::optional<unsigned> weak = {};
+  bool away = false;
 
   bool redundant() const { return level != raid_level::raid0; }
   bool has(unsigned disk) const { return std::ranges::count(disks, disk) > 0; }
@@ -55,10 +57,11 @@ class Journey : public UnitTest {
       rearrange();
       cut_some_starts();
       begin_life();
-      check_our_units();
+      check_units();
       use_our_units();
     }
-    if (HasFailure()) std::cout << story_;
+    if (!HasFailure()) bring_all_disks_home();
+    if (HasFailure() || std::getenv("STORY")) std::cout << story_;
     controller.reset();
   }
 
@@ -70,13 +73,14 @@ class Journey : public UnitTest {
       bay_of_[disk] = nowhere;
     }
     const std::vector<uint8_t> blank = server.local_nvram().read_back(0, nvram_size);
-    signature_ = dice_.one_in(2) ? our_signature : 0x777;
+    strangers_have_our_signature_ = dice_.one_in(2);
+    signature_ = strangers_have_our_signature_ ? our_signature : 0x777;
     plug_in({6, 7, 8, 9, 10, 11});
     begin_life();
     strangers_ = {{raid_level::raid1, {6, 7}, 1024}, {raid_level::raid5, {8, 9, 10}, 1152}};
     if (dice_.one_in(2)) strangers_.push_back({raid_level::raid0, {11}, 1280});
     for (travelling_array& array : strangers_) make(array);
-    save(dice_.below(dice_.of({2, 30})));
+    save(dice_.below(dice_.of({2, 15})));
     end_life();
     plug_in({});
     server.local_nvram().overwrite(0, blank);
@@ -90,7 +94,7 @@ class Journey : public UnitTest {
     ours_ = {{raid_level::raid5, {0, 1, 2}, 1408}, {second, {3, 4}, 1536}};
     if (dice_.one_in(2)) ours_.pop_back();
     for (travelling_array& array : ours_) make(array);
-    save(dice_.below(dice_.of({2, 30})));
+    save(dice_.below(dice_.of({2, 15})));
   }
 
   void make(travelling_array& array) {
@@ -127,7 +131,7 @@ class Journey : public UnitTest {
     if (!served) return "it is gone";
     std::vector<uint8_t> data(array.blocks * unit_block_size);
     if (!served->read(0, data).good()) return "it is " + name_of(served->state());
-    return data == pattern(0, array.blocks, array.version) ? "" : "it returns other data";
+    return data == pattern(0, array.blocks, array.version) ? "" : other_data;
   }
 
   void plug_in(const drive_set& disks) {
@@ -196,7 +200,7 @@ class Journey : public UnitTest {
   // The write that is acknowledged next must not be lost if that disk comes back.
   void pull_under_power() {
     for (travelling_array& array : ours_) {
-      if (array.weak || !array.redundant()) continue;
+      if (array.weak || array.away || !array.redundant()) continue;
       array.weak = dice_.among(array.disks);
       note("disks pulled under power", {*array.weak});
       server.drive(*array.weak).unplug();
@@ -208,6 +212,18 @@ class Journey : public UnitTest {
   void rearrange() {
     drive_set disks = plugged();
     for (travelling_array& array : ours_) {
+      if (array.away) {
+        array.away = false;
+        disks.insert(disks.end(), array.disks.begin(), array.disks.end());
+        note("whole arrays that come back", array.disks);
+        continue;
+      }
+      if (!strangers_visit_ && &array != &ours_[0] && !array.weak && dice_.one_in(3)) {
+        array.away = true;
+        std::erase_if(disks, [&array](unsigned disk) { return array.has(disk); });
+        note("whole arrays taken away", array.disks);
+        continue;
+      }
       if (array.weak) {
         if (bay_of_[*array.weak] == nowhere && dice_.one_in(2)) {
           disks.push_back(*array.weak);
@@ -228,14 +244,14 @@ class Journey : public UnitTest {
       }
     }
     for (const travelling_array& array : strangers_) {
-      if (!dice_.one_in(3)) continue;
+      if (!strangers_visit_ || !dice_.one_in(3)) continue;
       drive_set guests = array.disks;
       if (guests.size() > 1 && dice_.one_in(2)) std::erase(guests, dice_.among(guests));
       // One of them may have become ours, in the place of a disk that was away.
       std::erase_if(guests, [this](unsigned disk) { return !is_stranger(disk); });
-      note(guests.size() == array.disks.size() ? "whole arrays that arrive"
-                                               : "parts of arrays that arrive",
-           guests);
+      const std::string extent = guests.size() == array.disks.size() ? "whole" : "partial";
+      const std::string origin = strangers_have_our_signature_ ? "our" : "another";
+      note(extent + " arrays that arrive with " + origin + " signature", guests);
       disks.insert(disks.end(), guests.begin(), guests.end());
     }
     if (dice_.one_in(2)) {
@@ -248,7 +264,9 @@ class Journey : public UnitTest {
 
   void cut_some_starts() {
     while (dice_.one_in(3)) {
-      note("power cuts in starts");
+      const bool has_guests =
+          std::ranges::any_of(plugged(), [](unsigned disk) { return disk > free_disk; });
+      note(has_guests ? "power cuts in starts with other servers' disks" : "power cuts in starts");
       load();
       disk& watched = server.drive(dice_.among(ours_[0].disks));
       watched.add_rule(
@@ -284,9 +302,20 @@ class Journey : public UnitTest {
     return std::ranges::none_of(ours_, [disk](const auto& array) { return array.has(disk); });
   }
 
-  void check_our_units() {
+  auto ours_here() {
+    return std::views::filter(ours_, [](const travelling_array& array) { return !array.away; });
+  }
+
+  void check_units() {
+    // Nobody writes to the strangers. They may be gone or failed, but never return other data.
+    for (const travelling_array& array : strangers_) {
+      const std::string trouble = trouble_with(array);
+      if (trouble.empty()) counts_["units of strangers served"]++;
+      EXPECT_NE(trouble, other_data)
+          << "the stranger's array of disk " << array.disks[0] << log_tail();
+    }
     std::string trouble;
-    for (const travelling_array& array : ours_) trouble += trouble_with(array);
+    for (const travelling_array& array : ours_here()) trouble += trouble_with(array);
     if (trouble.empty()) return;
 
     // A stranger may hide our units, but never costs us one.
@@ -297,7 +326,7 @@ class Journey : public UnitTest {
     controller.reset();
     plug_in(disks);
     begin_life();
-    for (const travelling_array& array : ours_) {
+    for (const travelling_array& array : ours_here()) {
       EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
     }
   }
@@ -305,13 +334,13 @@ class Journey : public UnitTest {
   void use_our_units() {
     if (HasFailure()) return;
     if (dice_.one_in(2)) sleep_for(dice_.of<nanoseconds>({2s, 60s}));
-    for (travelling_array& array : ours_) {
+    for (travelling_array& array : ours_here()) {
       if (!dice_.one_in(3)) write_anew(array);
     }
-    for (travelling_array& array : ours_) {
+    for (travelling_array& array : ours_here()) {
       if (array.weak && bay_of_[*array.weak] == nowhere && dice_.one_in(3)) remake(array);
     }
-    for (travelling_array& array : ours_) {
+    for (travelling_array& array : ours_here()) {
       Unit served = *find(array);
       if (array.weak && dice_.one_in(2)) {
         for (int i = 0; i < 60 && served.state() != unit_state::ok; i++) sleep_for(1s);
@@ -329,6 +358,26 @@ class Journey : public UnitTest {
         if (!array.has(disk)) former_disks_.push_back(disk);
       }
       array.weak.reset();
+    }
+  }
+
+  // Nothing that the disks went through keeps them from being rebuilt.
+  void bring_all_disks_home() {
+    end_life();
+    drive_set disks;
+    for (const travelling_array& array : ours_) {
+      disks.insert(disks.end(), array.disks.begin(), array.disks.end());
+    }
+    note("all disks come home", disks);
+    plug_in(disks);
+    tell_bays();
+    begin_life();
+    for (const travelling_array& array : ours_) {
+      std::optional<Unit> served = find(array);
+      for (int i = 0; i < 120 && served && served->state() != unit_state::ok; i++) sleep_for(1s);
+      EXPECT_EQ(served ? name_of(served->state()) : "gone", name_of(unit_state::ok))
+          << "the array of disk " << array.disks[0] << log_tail();
+      EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
     }
   }
 
@@ -373,9 +422,13 @@ class Journey : public UnitTest {
 
   static constexpr uint32_t our_signature = unit_layout{}.signature;
   static constexpr uint32_t nvram_size = 4096;
+  static constexpr const char* other_data = "it returns other data";
   dice dice_;
   tally& counts_;
   uint32_t signature_ = our_signature;
+  bool strangers_have_our_signature_ = false;
+  // What strangers leave behind in the configuration may overlap an array that comes back.
+  const bool strangers_visit_ = !dice_.one_in(4);
   unsigned bay_of_[all_disks] = {};
   std::vector<travelling_array> ours_;
   std::vector<travelling_array> strangers_;
@@ -389,10 +442,13 @@ class Journey : public UnitTest {
 std::optional<std::string> not_yet_met(const tally& counts) {
   for (const char* what :
        {"clean stops", "disks pulled under power", "disks taken away", "disks that come back",
-        "old disks that come back", "parts of arrays that arrive", "power cuts",
-        "power cuts in saves", "power cuts in starts", "shuffles", "shuffles between cut starts",
-        "units deleted while a disk is away", "units hidden by strangers",
-        "whole arrays that arrive"}) {
+        "old disks that come back", "partial arrays that arrive with another signature",
+        "partial arrays that arrive with our signature", "power cuts", "power cuts in saves",
+        "power cuts in starts", "power cuts in starts with other servers' disks", "shuffles",
+        "shuffles between cut starts", "units deleted while a disk is away",
+        "units hidden by strangers", "whole arrays taken away",
+        "whole arrays that arrive with another signature",
+        "whole arrays that arrive with our signature", "whole arrays that come back"}) {
     if (!counts.contains(what)) return what;
   }
   return {};
