@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <functional>
 
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
@@ -208,24 +207,21 @@ uint64_t alloc_and_init_new_array(const branch& from) {
   return merged;
 }
 
-// The image was saved while this spare was there. So a unit that the spare's own copy adds is one
-// that the host has deleted, just before the power went.
-bool is_known_spare(uint32_t drive) {
-  return ris_drive_is_spare(drive, any_unit) &&
-         global_ris->array.global_drive_state[drive] != drive_failed;
+// When the copy was saved. So a unit that only the drive's own copy has is one that the host has
+// deleted, just before the power went.
+bool was_present(const ris_metadata& copy, uint32_t index) {
+  return index != no_such_drive && copy.array.global_drive_state[index] != drive_failed;
 }
 
-// Only whole units come along. This one is there in part.
-bool leaves_a_unit_behind(const ris_metadata& copy, drive_records drives) {
-  uint32_t here = 0;
-  for (const uint32_t drive : set_bits(present_drives())) {
-    const uint32_t index = index_in(copy, drives, drive);
-    if (index != no_such_drive) here |= 1u << index;
-  }
+// Only whole units come along. The image doesn't know this one, and some of its members are missing
+// or have missed writes.
+bool leaves_a_unit_behind(const branch& from) {
+  const auto is_here = [&from](uint32_t member) { return from.now[member] != no_such_drive; };
   return std::ranges::any_of(
-      std::span(copy.array.logical, max_configured_units), [here](const ris_logical& entry) {
-        const uint32_t members = member_bitmap(entry.cfg);
-        return entry.cfg.volume_state != volume_UNUSED && members & here && members & ~here;
+      std::span(from.copy.array.logical, max_configured_units), [&](const ris_logical& entry) {
+        return entry.cfg.volume_state != volume_UNUSED && find_same_unit(entry.cfg) == no_unit &&
+               std::ranges::any_of(entry.cfg.members(), is_here) &&
+               !std::ranges::all_of(entry.cfg.members(), is_here);
       });
 }
 
@@ -256,8 +252,10 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
     const bool may_be_ours = record.config_sig_match && !replaces(winner, *record.ris, load.drives);
-    if (may_be_ours && leaves_a_unit_behind(*record.ris, load.drives)) {
-      load.drives_to_keep |= drives_where(carriers, std::not_fn(is_known_spare));
+    if (may_be_ours && leaves_a_unit_behind(from)) {
+      load.drives_to_keep |= drives_where(carriers, [&](uint32_t drive) {
+        return !was_present(winner, index_in(winner, load.drives, drive));
+      });
     } else {
       load.merged_units |= alloc_and_init_new_array(from);
     }

@@ -327,7 +327,7 @@ TEST_F(DisksWithAPast, AMemberThatJoinedAnotherServersArrayIsNotTakenBack) {
 // Half of a stranger's mirror and half of ours: nothing tells which is at home here. The stranger
 // misses a member, and a spare too.
 TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
-  for (const unsigned bay : {1, 3}) {
+  for (const unsigned bay : {1, 2, 3}) {
     SCOPED_TRACE(bay);
     start_with({{5, 0}, {6, 1}, {7, 2}});
     make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 2);
@@ -340,6 +340,21 @@ TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
     expect_to_keep(1);
     wipe_all_disks();
   }
+}
+
+TEST_F(DisksWithAPast, AStrangerTakesAllOfOurUnitsAlongOrNone) {
+  start_with({{4, 4}, {5, 5}, {6, 6}, {7, 7}});
+  make(0, {.level = raid5, .members = {4, 5, 6, 7}}, 2);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3}}, 3);
+  start_with({{0, 0}, {2, 2}, {3, 3}});
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}, {6, 6}, {7, 7}});
+  EXPECT_TRUE(some_unit_holds(2));
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  expect_to_keep(9);
+  EXPECT_TRUE(some_unit_holds(3));
 }
 
 }  // namespace
