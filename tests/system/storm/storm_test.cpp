@@ -79,7 +79,7 @@ std::optional<std::string> not_yet_met(const std::vector<std::string>& wanted,
 }
 
 void blow_storms(board kind, uint64_t usual_seeds, const std::vector<std::string>& wanted) {
-  constexpr uint64_t most_seeds = 48;
+  constexpr uint64_t most_seeds = 200;
   const bool range_is_given = std::getenv("SEEDS");
   tally counts;
   uint64_t done = 0;
