@@ -92,12 +92,12 @@ void ris_review_substitutes(logical_cfg& layout) {
 
     const bool useless =
         layout.volume_state == volume_FAILED || layout.drive_state[substitute] == drive_failed;
-    if (useless && serves_other_layout(layout, member)) {
-      layout.drive_state[substitute] = drive_failed;  // it has none of this unit's data
-    } else if (useless || can_do_without(layout, member, spare_wanted)) {
+    const bool works_for_others = useless && serves_other_layout(layout, member);
+    if (works_for_others) layout.drive_state[substitute] = drive_failed;  // it has none of our data
+    if ((useless && !works_for_others) || can_do_without(layout, member, spare_wanted)) {
       release(layout, member);
       spare_wanted = false;
-    } else if (rebuild_is_in_vain(layout, member)) {
+    } else if (!works_for_others && rebuild_is_in_vain(layout, member)) {
       fail_device(member, nullptr, failure_predictive);
     }
   }

@@ -148,22 +148,34 @@ TEST_F(DriveFailureTest, ASpareServesAllUnitsThatShareItsMemberUntilNoneNeedsIt)
   EXPECT_TRUE(holds(0, 4096, 2, 1));
 }
 
-TEST_F(DriveFailureTest, ASpareIsFreeWhenTheLastUnitThatNeedsItIsDeleted) {
-  unit_layout mirror = {
-      .level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024};
-  create(mirror);
-  mirror.first_block = 1024;
-  create(mirror, 1);
-  write(0, 1024);
-  write(0, 1024, 1, 1);
-  server.drive(1).unplug();
-  sleep_for(20s);
-  server.drive(1).delay(200ms);
-  server.drive(1).replace();
-  wait_for_rebuild(1);
-  ASSERT_NE(unit(1).state(), unit_state::ok);
-  ASSERT_TRUE(unit(1).remove().good());
-  EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+TEST_F(DriveFailureTest, ASpareIsFreeWhenTheLastUnitThatNeedsItFailsOrIsDeleted) {
+  for (const bool fails : {false, true}) {
+    SCOPED_TRACE(fails);
+    create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
+    create({.level = raid_level::raid5,
+            .members = {0, 1, 2, 4},
+            .spares = {3},
+            .blocks = 3072,
+            .first_block = 1024},
+           1);
+    write(0, 1024);
+    write(0, 3072, 1, 1);
+    server.drive(1).unplug();
+    sleep_for(20s);
+    server.drive(1).delay(200ms);
+    server.drive(1).replace();
+    wait_for_rebuild(1);
+    ASSERT_NE(unit(1).state(), unit_state::ok);
+    if (fails) {
+      for (const unsigned drive : {2, 4}) server.drive(drive).unplug();
+      sleep_for(5s);
+      EXPECT_EQ(unit(1).state(), unit_state::failed);
+    } else {
+      ASSERT_TRUE(unit(1).remove().good());
+    }
+    EXPECT_THAT(controller->cli("ris show_gsm"), HasSubstr("No spares assigned"));
+    server.drive(1).delay(0s);
+  }
 }
 
 TEST_F(DriveFailureTest, ADegradedUnitUsesASpareAsSoonAsItGetsOne) {
