@@ -37,6 +37,28 @@ class ManagementProcessorTest : public ConfigTest {
   }
   bytes health_log() { return status({0x26, 0, 2, 0x40, 0, 0, BMIC_KIVO_INIT, 0x2A, 0xA0}); }
 
+  // What the log gives within so many reads. Periodic records have their type plus 100.
+  struct health_record {
+    unsigned type;
+    bytes payload;
+  };
+  std::vector<health_record> read_health_log(unsigned reads) {
+    std::vector<health_record> records;
+    while (reads-- > 0) {
+      const bytes found = health_log();
+      const size_t end = health_log_at + number_in(found, health_log_at, 4);
+      for (size_t at = health_log_at + 4; at < end; at += 4 + number_in(found, at + 2, 2)) {
+        EXPECT_EQ(found[at], 1) << at;
+        if (found[at] != 1) break;
+        // Records have their type at 24 and their payload at 68; a schema item has neither.
+        if (number_in(found, at + 4, 4) != 0x12) continue;
+        records.push_back({found[at + 24] + (found[at + 1] == 9 ? 100u : 0u),
+                           part_of(found, at + 68, number_in(found, at + 16, 4))});
+      }
+    }
+    return records;
+  }
+
   std::optional<reply> send_by_mailbox(const command& command) {
     return processor().run(command, 25s);
   }
@@ -65,21 +87,11 @@ TEST_F(ManagementProcessorTest, GetsAHealthLogThatDescribesItself) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   server.drive(1).unplug();
   wait_for(unit_state::degraded);
-  // Records have their type at 24 and their payload at 68; a schema item has neither.
   std::vector<unsigned> types;
   std::string events;
-  for (int i = 0; i < 60; i++) {
-    const bytes found = health_log();
-    const size_t end = health_log_at + number_in(found, health_log_at, 4);
-    for (size_t at = health_log_at + 4; at < end; at += 4 + number_in(found, at + 2, 2)) {
-      ASSERT_EQ(found[at], 1) << at;
-      if (number_in(found, at + 4, 4) != 0x12) continue;
-      types.push_back(found[at + 24] + (found[at + 1] == 9 ? 100 : 0));
-      if (types.back() >= 11 && types.back() <= 13) {
-        events.append(found.begin() + at + 71,
-                      found.begin() + at + 68 + number_in(found, at + 16, 4));
-      }
-    }
+  for (const auto& [type, payload] : read_health_log(60)) {
+    types.push_back(type);
+    if (type >= 11 && type <= 13) events.append(payload.begin() + 3, payload.end());
   }
   EXPECT_THAT(types, IsSupersetOf({1u, 2u, 3u, 5u, 6u, 6u, 6u, 6u, 19u, 101u, 102u, 103u}));
   const size_t made = events.find("U00 created"), removed = events.find("Hot-plug drive removed");
@@ -96,6 +108,34 @@ TEST_F(ManagementProcessorTest, GetsAHealthLogThatDescribesItself) {
     ASSERT_TRUE(controller->run(asked).good()) << length;
     ASSERT_THAT(part_of(data.bytes(512), length, 512 - length), Each(0xEE)) << length;
   }
+}
+
+// These records come every 8 hours of the host's clock.
+class LaterManagementProcessorTest : public ManagementProcessorTest {
+ protected:
+  LaterManagementProcessorTest() : ManagementProcessorTest(after_nine_hours()) {}
+  static server_options after_nine_hours() {
+    constexpr uint32_t ticks_an_hour = 360'000;
+    server_options options = with_management_processor();
+    options.machine.first_timestamp = 9 * ticks_an_hour;
+    return options;
+  }
+};
+
+TEST_F(LaterManagementProcessorTest, GetsTheErrorsOfConfiguredDisks) {
+  constexpr unsigned drive_errors = 18;
+  create({.members = {0}, .cached = false});
+  write(0, 8);
+  server.drive(0).make_unreadable(block{4});
+  EXPECT_FALSE(holds(4, 1));
+  std::vector<bytes> errors;
+  for (const auto& [type, payload] : read_health_log(60)) {
+    if (type == drive_errors) errors.push_back(payload);
+  }
+  ASSERT_FALSE(errors.empty());
+  const bytes& first = errors.front();
+  EXPECT_EQ(first[2], 0x28) << "the failed command";
+  EXPECT_EQ(first[5], 3) << "a medium error";
 }
 
 class ManagementProcessorBoxTest : public ManagementProcessorTest {
