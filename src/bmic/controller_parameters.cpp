@@ -178,7 +178,7 @@ image_change set_image(const ctlr_params& wanted) {
   *before = settings;
   store_in_image(settings, wanted);
   IoPathVars.more_cfg_flags = settings.more_cfg_flags;
-  IoPathVars.misc_cfg_flags = settings.misc_cfg_flags;
+  IoPathVars.misc_cfg_flags = settings.misc_cfg_flags.number();
   PALMGR.DevPathSelMethod = settings.dev_path_sel_method;
   ris_update_honor_fua();
   return {.any = memcmp(&*before, &settings, sizeof settings) != 0,

@@ -203,7 +203,7 @@ struct logical_cfg {
   uint8_t parity_shift_factor;
   uint8_t spare_status;
   uint8_t additional_information;
-  uint8_t bios_disable;
+  interlocked<uint8_t> bios_disable;
   uint16_t drive_map[128];
   uint16_t spare_assignment_map[64];
   interlocked<uint8_t> drive_state[image_drive_slots];  // by drive

@@ -61,7 +61,7 @@ bool layouts_are_identical_locked(const logical_cfg& old_layout, const logical_c
   memcpy(&old, &old_layout, sizeof old);
   old.unit_flags = now.unit_flags.number();
   old.additional_information = now.additional_information;
-  old.bios_disable = now.bios_disable;
+  old.bios_disable = now.bios_disable.number();
   old.spare_status ^= (old.spare_status ^ now.spare_status) & spare_available;
   std::ranges::copy(now.replaced_marked_ok_map, old.replaced_marked_ok_map);
   old.operating_system = now.operating_system;

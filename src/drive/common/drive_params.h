@@ -201,7 +201,7 @@ struct drive_params_entry {
   interlocked<uint16_t> qdepth_limit;
   uint16_t bmic_qdepth_limit;  // as reported to the host
   uint8_t qdepth_exceeded_printed;
-  uint8_t write_cache_status;               // write_cache_bit
+  interlocked<uint8_t> write_cache_status;  // write_cache_bit
   interlocked<uint32_t> media_error_count;  // guarded by the lock of the media error list
   interlocked<uint32_t> last_access_time;
   interlocked<uint32_t> cached_sectors_read;  // not yet in the monitoring records, as the following

@@ -25,8 +25,12 @@ bool status_has(uint32_t drive, uint8_t bit) {
 }
 
 void set_status(uint32_t drive, uint8_t bits, bool on) {
-  uint8_t& status = drive_params[drive].write_cache_status;
-  status = static_cast<uint8_t>(on ? status | bits : status & ~bits);
+  interlocked<uint8_t>& status = drive_params[drive].write_cache_status;
+  if (on) {
+    status |= bits;
+  } else {
+    status &= ~bits;
+  }
 }
 
 // Also beside a substitute that still serves for it: it will not be rebuilt for that unit again.

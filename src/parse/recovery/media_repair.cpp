@@ -55,9 +55,12 @@ bool is_read(uint8_t opcode) { return opcode == SCSI_READ_10 || opcode == SCSI_R
 
 // With read-ahead the drive would fail reads of good blocks for the bad one behind them.
 void set_read_ahead(uint32_t drive, bool allowed) {
-  uint8_t& status = drive_params[drive].write_cache_status;
-  status = static_cast<uint8_t>(allowed ? status & ~disable_read_ahead_requested
-                                        : status | disable_read_ahead_requested);
+  interlocked<uint8_t>& status = drive_params[drive].write_cache_status;
+  if (allowed) {
+    status &= ~disable_read_ahead_requested;
+  } else {
+    status |= disable_read_ahead_requested;
+  }
   drive_set_write_cache(drive, {recovery.work_buffer, recovery_work_sectors * block_size},
                         error_task_lreq);
 }

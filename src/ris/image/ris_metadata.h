@@ -126,9 +126,9 @@ struct ris_ctlr_cache {
   uint8_t cache_status;  // ris_cache_status bits
   uint8_t perm_disable_code;
   uint8_t reserved_14;
-  uint8_t cache_cfg_flags;
+  interlocked<uint8_t> cache_cfg_flags;
   ris_cache_error error_log[12];
-  uint32_t more_cache_cfg_flags;
+  interlocked<uint32_t> more_cache_cfg_flags;
   uint32_t logical_drive_disable_map[8];  // by unit: the cache is off for it
   uint32_t cache_failure_map[8];          // by unit: it lost cached data
   uint8_t reserved_180[332];
@@ -176,13 +176,13 @@ struct ris_ctlr {
   uint16_t elevator_trend_count;
   uint16_t reserved_120;
   interlocked<uint16_t> performance_time_delay;  // minutes between monitoring passes; 0: none
-  uint8_t drive_cfg_flags;
+  interlocked<uint8_t> drive_cfg_flags;
   uint8_t post_prompt_timeout;
-  uint8_t rebuild_priority;
-  uint8_t expand_priority;
+  interlocked<uint8_t> rebuild_priority;
+  interlocked<uint8_t> expand_priority;
   uint8_t reserved_128;
   uint8_t dev_path_sel_method;
-  uint8_t misc_cfg_flags;
+  interlocked<uint8_t> misc_cfg_flags;
   uint8_t ris_migration_flags;
   interlocked<uint32_t> surface_time_delay;  // in tenths of a second; 0: no surface analysis
   uint32_t os_specific;

@@ -214,7 +214,7 @@ void take_over_controller_settings() {
   IoPathVars.disable_elevator = settings.disable_elevator;
   IoPathVars.max_elevator_trend_count = settings.elevator_trend_count;
   IoPathVars.more_cfg_flags = settings.more_cfg_flags;
-  IoPathVars.misc_cfg_flags = settings.misc_cfg_flags;
+  IoPathVars.misc_cfg_flags = settings.misc_cfg_flags.number();
   PALMGR.DevPathSelMethod = settings.dev_path_sel_method;
   update_elevator_settings(settings.elevator_settings);
   if (settings.auto_drive_slamming) rebuild_needed = 1;
