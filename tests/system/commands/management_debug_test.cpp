@@ -14,7 +14,12 @@ namespace {
 
 class ManagementDebugTest : public ControllerTest {
  protected:
-  ManagementDebugTest() { start(); }
+  ManagementDebugTest() {
+    start();
+    // The background ends the start later, and prints much: that must not get into a command's
+    // text.
+    EXPECT_TRUE(controller->wait_for_log("Shared Memory Avail"));
+  }
   std::string cli(const std::string& line) { return controller->cli(line); }
 };
 
