@@ -51,7 +51,7 @@ struct surface_unit_record {
   uint8_t consistency_check_failed;
   uint32_t consistency_counter;
   uint32_t inconsistency_event_count;
-  uint64_t inconsistent_sector;
+  interlocked<uint64_t> inconsistent_sector;
   uint8_t error_encountered;
   uint8_t non_blocking_outstanding;
   uint8_t check_operation_size;
