@@ -14,6 +14,7 @@
 #include "src/task_management/task_management.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/timeout_list.h"
 
 fault_injection_timer fault_timer;
 fault_injection_parameters fault_parameters;
@@ -69,7 +70,7 @@ void reset_luns() {
 
 // Null when no selected drive has one.
 preq_struct* first_outstanding_request() {
-  spin_guard lock(IoPathVars.physical_req_lock);
+  spin_guard lock(outstanding_physicals_lock);
   for (preq_struct& request : IoPathVars.outstanding_physicals) {
     const uint32_t drive = request.actual_drive;
     if (drive < MAX_BMIC_DRIVES && drive_params[drive].drive_present &&

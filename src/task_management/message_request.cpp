@@ -26,6 +26,7 @@
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/timeout_list.h"
 
 using namespace DevState;
 
@@ -123,7 +124,7 @@ struct wanted_tag {
 
 // The command at the device that the tag names, or null. It may end at any time.
 preq_struct* msgreq_find_tag(uint32_t device, const wanted_tag& wanted) {
-  spin_guard lock(IoPathVars.physical_req_lock);
+  spin_guard lock(outstanding_physicals_lock);
   for (preq_struct& request : IoPathVars.outstanding_physicals) {
     if (request.actual_drive != device || request.code.originator_code != ORIG_PASS_THROUGH) {
       continue;

@@ -208,6 +208,7 @@ bool controller_allows_change(uint8_t command) {
 
 // On a copy of the buffer, since the validation fills in what the host left open.
 bool is_valid(uint8_t command, config_buffer buffer) {
+  stack_lock_guard lock;
   set_cfg_params params;
   return set_cfg_validate(command, buffer, params);
 }
