@@ -213,15 +213,16 @@ bool was_present(const ris_metadata& copy, uint32_t index) {
   return index != no_such_drive && copy.array.global_drive_state[index] != drive_failed;
 }
 
-// Only whole units come along. The image doesn't know this one, and some of its members are missing
-// or have missed writes.
+// Only whole units come along, and only into free space. The image doesn't know this one, and some
+// of its members are missing, have missed writes, or have the place of a missing member.
 bool leaves_a_unit_behind(const branch& from) {
   const auto is_here = [&from](uint32_t member) { return from.now[member] != no_such_drive; };
   return std::ranges::any_of(
       std::span(from.copy.array.logical, max_configured_units), [&](const ris_logical& entry) {
         return entry.cfg.volume_state != volume_UNUSED && find_same_unit(entry.cfg) == no_unit &&
                std::ranges::any_of(entry.cfg.members(), is_here) &&
-               !std::ranges::all_of(entry.cfg.members(), is_here);
+               (!std::ranges::all_of(entry.cfg.members(), is_here) ||
+                has_been_superseded(from, entry.cfg));
       });
 }
 

@@ -342,6 +342,21 @@ TEST_F(DisksWithAPast, AStrangerMayHideAUnitButNotOverwriteIt) {
   }
 }
 
+TEST_F(DisksWithAPast, AStrangersMissingMemberCostsUsNoDiskEvenIfWeHaveItsUnit) {
+  start_with({{3, 3}, {4, 4}, {5, 5}, {6, 6}, {7, 7}});
+  make(0, {.level = raid5, .members = {3, 4, 5}}, 2);
+  make(1, {.level = raid1, .members = {6, 7}}, 3);
+  save(10);
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{0, 0}, {1, 1}, {6, 6}, {7, 7}});
+  EXPECT_TRUE(some_unit_holds(3));
+  start_with({{0, 0}, {1, 7}, {3, 3}, {4, 4}, {5, 5}});
+  sleep_for(60s);
+  start_with({{0, 0}, {1, 1}});
+  expect_to_keep(1);
+}
+
 TEST_F(DisksWithAPast, AStrangerTakesAllOfOurUnitsAlongOrNone) {
   start_with({{4, 4}, {5, 5}, {6, 6}, {7, 7}});
   make(0, {.level = raid5, .members = {4, 5, 6, 7}}, 2);

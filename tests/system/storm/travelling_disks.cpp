@@ -213,6 +213,11 @@ class Journey : public UnitTest {
     drive_set disks = plugged();
     for (travelling_array& array : ours_) {
       if (array.away) {
+        // In the bay of a missing disk it would hide the other array until it is moved.
+        const bool others_are_whole = std::ranges::all_of(ours_[0].disks, [&disks](unsigned disk) {
+          return std::ranges::count(disks, disk) > 0;
+        });
+        if (!others_are_whole) continue;
         array.away = false;
         disks.insert(disks.end(), array.disks.begin(), array.disks.end());
         note("whole arrays that come back", array.disks);
