@@ -188,8 +188,10 @@ void StormRun::check_untouched(unsigned number) {
 
 // As its user would find out: a member goes, and every block is still there.
 void StormRun::prove_redundancy() {
-  const unsigned number = dice_.among(dice_.among(arrays_).members);
+  disk_array& array = dice_.among(arrays_);
+  const unsigned number = dice_.among(array.members);
   if (!all_can_lose(number)) return;
+  if (gentle_ && array.is_fragile() && !rewrite_damaged_rows(array)) return;
   note("members pulled at the end", number);
   hurt(number);
   pull(number);

@@ -57,12 +57,22 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
       if (each < unit.layout.blocks_per_drive) array.sore_blocks[each] = {position};
     }
     account_for_damage();
-    const std::optional<uint64_t> hit = unit.block_at(position, offset);
-    if (!hit || !controller->running() || dice_.one_in(3)) continue;
-    load_.read(unit, {*hit, 1});
-    // Its repair must leave alone what the host writes beside it.
-    const std::optional<uint64_t> beside = unit.block_at(position, offset ^ 1);
-    if (physical_blocks_ > 1 && beside) load_.write(unit, {*beside, 1});
+    if (controller->running() && !dice_.one_in(3)) have_repaired(unit, position, offset);
+  }
+}
+
+// The repair must leave alone what the host writes beside the block meanwhile.
+void StormRun::have_repaired(unit_model& unit, unsigned position, uint64_t offset) {
+  const std::optional<uint64_t> hit = unit.block_at(position, offset);
+  if (!hit) return;
+  load_.enter_another_zone();
+  load_.run(dice_.below(8));  // its first write has to be saved, and repairs don't wait for that
+  load_.read(unit, {*hit, 1});
+  if (physical_blocks_ == 1) return;
+  for (auto writes = dice_.between(1, 40); writes > 0; writes--) {
+    const std::optional<uint64_t> beside =
+        unit.block_at(position, offset ^ dice_.between(1, physical_blocks_ - 1));
+    if (beside) load_.write(unit, {*beside, 1});
   }
 }
 
@@ -132,14 +142,14 @@ void StormRun::impair(disk_array& array) {
     case 5:
     case 6:
     case 7:
-      pull(*number);
+      pull_under_load(array, *number);
       if (was_whole && is_only_hurt_disk(*number)) watch_failure(array, *number);
       return load_during_rebuild(array);
     case 8:
       pull(*number);
       return cut_power();
     default:
-      return pull(*number);
+      return pull_under_load(array, *number);
   }
 }
 
@@ -175,6 +185,12 @@ void StormRun::hang(unsigned number) {
 void StormRun::pull(unsigned number) {
   note("pulled disks", number);
   unplug(number);
+}
+
+void StormRun::pull_under_load(disk_array& array, unsigned number) {
+  load_.crowd(array.unit);
+  sleep_for(1us * dice_.below(dice_.of({10, 1000, 10'000})));
+  pull(number);
 }
 
 void StormRun::unplug(unsigned number) {

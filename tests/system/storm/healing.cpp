@@ -133,6 +133,7 @@ bool StormRun::catch_rebuild(const disk_array& array) {
 // In bursts, because at the default priority a rebuild goes on only while the host rests.
 void StormRun::load_during_rebuild(const disk_array& array) {
   const nanoseconds rest = dice_.of<nanoseconds>({0ms, 5ms, 300ms});
+  load_.enter_another_zone();
   for (auto bursts = dice_.between(1, 20); bursts > 0; bursts--) {
     if (status_of(array).state != unit_state::rebuilding) return;
     constexpr unsigned commands = 10;

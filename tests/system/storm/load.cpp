@@ -22,12 +22,12 @@ storm_load::storm_load(std::list<unit_model>& units, uint64_t seed)
       depth_(dice_.of({1u, 4u, 16u, 48u})),
       largest_(dice_.of({16u, 128u, 700u})),
       threads_(dice_.one_in(3) ? static_cast<unsigned>(dice_.between(4, 8)) : 0),
-      stays_in_zone_(dice_.one_in(3)) {}
+      stays_in_zone_(dice_.one_in(2)) {}
 
 // Some hosts leave most of a unit unused, and move on slowly.
 uint64_t storm_load::within_zone(uint64_t block, uint64_t size) {
   if (!stays_in_zone_) return block;
-  if (dice_.one_in(150)) zone_ = dice_.below(zones);
+  if (dice_.one_in(150)) enter_another_zone();
   const uint64_t zone_size = size / zones;
   return zone_ * zone_size + block % zone_size;
 }
@@ -164,6 +164,23 @@ void storm_load::read_everything(unit_model& unit) {
     }
   }
   drain();
+}
+
+void storm_load::crowd(unit_model& unit) {
+  constexpr unsigned crowd_size = 48, rows = 8, longest = 8;
+  const unsigned usual_depth = std::exchange(depth_, crowd_size);
+  const uint64_t start = within_zone(dice_.below(unit.layout.blocks), unit.layout.blocks);
+  const uint64_t place_in_strip = dice_.below(unit.layout.strip);
+  for (unsigned i = 0; i < crowd_size && controller_->running(); i++) {
+    const uint64_t row = start / unit.row_blocks() + dice_.below(rows);
+    const uint64_t strip = dice_.below(unit.data_members());
+    const uint64_t first = row * unit.row_blocks() + strip * unit.layout.strip + place_in_strip;
+    if (first >= unit.layout.blocks) continue;
+    const block_span blocks = {first,
+                               std::min(dice_.between(1, longest), unit.layout.blocks - first)};
+    dice_.one_in(2) ? write(unit, blocks) : read(unit, blocks);
+  }
+  depth_ = usual_depth;
 }
 
 void storm_load::fragment(command& command) {

@@ -39,6 +39,10 @@ class storm_load {
   void synchronize(unit_model& unit);
   void flush_controller();
   void read_everything(unit_model& unit);
+  // Returns with many small reads and writes under way that share their rows' redundancy.
+  void crowd(unit_model& unit);
+  // For hosts that leave most of a unit unused.
+  void enter_another_zone() { zone_ = dice_.below(zones); }
 
   // The units that run() doesn't use, while an operator changes them.
   std::set<const unit_model*> left_alone;
@@ -87,7 +91,7 @@ class storm_load {
 
   std::list<unit_model>& units_;
   dice dice_;
-  const unsigned depth_;
+  unsigned depth_;          // the most commands that it leaves in flight
   const uint64_t largest_;  // blocks of a command
   const unsigned threads_;  // in a crew
   const bool stays_in_zone_;

@@ -59,7 +59,7 @@ void StormRun::operate() {
     disk_array& array = dice_.among(arrays_);
     if (spares_are_exchanged_) follow_spares();
     if (array.unit.may_fail && delete_unit(array)) return;
-    if (dice_.one_in(8)) begin_rebuild(array);
+    if (dice_.one_in(4)) begin_rebuild(array);
     if (!array.unit.may_fail && (this->*step->second)(array)) return;
   }
 }
@@ -89,11 +89,14 @@ void StormRun::carry_out(const command& order, const std::function<bool()>& is_d
   const bool loses_power = dice_.one_in(5);
   const bool with_writes = !loses_power || prepare_for_cut();
   load_.run(dice_.below(60), with_writes);
+  const bool fails_commands = victim && dice_.one_in(2);
+  if (fails_commands) give_errors(*victim);
+  if (with_writes && dice_.one_in(2)) load_.crowd(dice_.among(units_));
   if (loses_power) {
     server.kernel().cut_power_at_call(dice_.between(1, dice_.of({300, 3000, 30'000})));
   }
   const pending_reply answer = controller->begin(order);
-  if (victim) {
+  if (victim && !fails_commands) {
     sleep_for(1us * dice_.below(dice_.of({10, 1000, 100'000})));
     pull(*victim);
   }
@@ -435,6 +438,7 @@ bool StormRun::sleep_and_resume(disk_array&) {
   constexpr uint8_t sleep = 2;
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
+  for (unit_model& unit : units_) load_.crowd(unit);
   controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0});
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
   for (const auto& adapter : server.ahci()) adapter->power_cycle();
@@ -474,8 +478,7 @@ bool StormRun::lose_serving_spare(disk_array& array) {
   note("serving spares pulled", spare);
   hurt(spare);
   load_.run(dice_.between(10, 100));
-  sleep_for(1us * dice_.below(100));
-  pull(spare);
+  pull_under_load(array, spare);
   load_.run(dice_.below(100));
   return true;
 }
@@ -511,8 +514,7 @@ bool StormRun::lose_too_much(disk_array& array) {
   }
   hurt(number);
   load_.run(dice_.between(10, 100));
-  sleep_for(1us * dice_.below(dice_.of({10, 10'000})));
-  pull(number);
+  pull_under_load(array, number);
   load_.run(dice_.below(100));
   load_.read_everything(array.unit);
   return true;

@@ -55,12 +55,15 @@ void StormRun::TestBody() {
 
     heal_everything();
     for (const disk_array& array : arrays_) check_disks(array);
-    read_everything();
-    scan(2);
-    for (const disk_array& array : arrays_) check_disks(array);
+    const bool is_scanned = dice_.one_in(2);  // else nothing mends the redundancy before its proof
+    if (is_scanned) {
+      read_everything();
+      scan(2);
+      for (const disk_array& array : arrays_) check_disks(array);
+    }
     for (unsigned number = 0; number < disk_count; number++) check_untouched(number);
     prove_redundancy();
-    if (!dice_.one_in(4)) return;
+    if (!is_scanned || dice_.one_in(2)) return;
     heal_everything();
     break_an_array();
   });

@@ -80,6 +80,7 @@ class StormRun : public UnitTest {
   // faults.cpp
   void strike();
   void make_blocks_unreadable(disk_array& array);
+  void have_repaired(unit_model& unit, unsigned position, uint64_t offset);
   std::optional<unsigned> choose_victim(disk_array& array);
   bool all_can_lose(unsigned number) const;
   bool is_hurt(unsigned number) const;
@@ -88,6 +89,7 @@ class StormRun : public UnitTest {
   void give_errors(unsigned number);
   void hang(unsigned number);
   void pull(unsigned number);
+  void pull_under_load(disk_array& array, unsigned number);
   void unplug(unsigned number);
   void tamper_while_off(disk_array& array);
   void account_for_damage();
