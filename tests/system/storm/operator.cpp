@@ -434,8 +434,9 @@ bool StormRun::switch_disk_caches(disk_array&) {
   return true;
 }
 
-bool StormRun::sleep_and_resume(disk_array&) {
+bool StormRun::sleep_and_resume(disk_array& array) {
   constexpr uint8_t sleep = 2;
+  if (!disk_caches_ && !dice_.one_in(3)) switch_disk_caches(array);  // they lose what they hold
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
   for (unit_model& unit : units_) load_.crowd(unit);

@@ -110,9 +110,11 @@ void StormRun::set_up() {
 
   if (disk_caches_) set_drive_flags(true);
   if (dice_.one_in(2)) controller->cli("set rebuild_priority 32");
-  // Slow disks make rebuilds long enough to be hit.
+  // Slow disks make rebuilds long enough to be hit; while one lags, rows are half written.
   const nanoseconds slowness = dice_.of<nanoseconds>({0ms, 200us, 3ms});
-  for (unsigned number = 0; number < disk_count; number++) server.drive(number).delay(slowness);
+  for (unsigned number = 0; number < disk_count; number++) {
+    server.drive(number).delay(slowness * dice_.between(1, 4));
+  }
   note(gentle_ ? "gentle storms" : "wild storms", disk_caches_ ? "disk caches on" : "");
   if (!dice_.one_in(4)) begin_life();  // a new configuration has its cache off until then
 }
