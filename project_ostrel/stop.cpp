@@ -9,6 +9,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
 #include "src/ris/image/save.h"
@@ -58,6 +59,7 @@ void ts_resume_after_flush() {
   }
   kivo_channel_setup();
   bkgnd_set_host_pause(false);
+  retry_failed_drives();
 }
 
 uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t) {

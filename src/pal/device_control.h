@@ -29,6 +29,9 @@ uint32_t PAL_API_ResetAllPorts(uint32_t root_index);
 uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path);
 // The PAL_EVENT task fails the device.
 void PAL_API_PostDeviceFailEvent(uint32_t device);
+// While the system slept, nobody saw a disk that was pulled and plugged in again. So the PAL_EVENT
+// task tries those that have failed once more, as a start does.
+void retry_failed_drives();
 
 // How an adapter reports an outcome, or a change that it noticed itself. `status` is one of the
 // bits or completions of DevState, or 0 for a device that is well again.

@@ -25,6 +25,7 @@ enum pal_event_type : uint8_t {
   pal_event_first_of_controller = 13,
   pal_event_last_of_controller = 21,
   pal_event_expander_back = 0x80,  // from RF mode; the manager posts it to its own task
+  pal_event_retry_drive = 0x81,    // that has failed, after a sleep; likewise
 };
 
 enum pal_event_status : uint8_t {

@@ -187,6 +187,15 @@ void PAL_API_PostDeviceFailEvent(uint32_t device) {
   PAL_MGR_SetEvent(event_of_device(pal_event_device_failed, device));
 }
 
+void retry_failed_drives() {
+  stack_lock_guard lock;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (pal_device(drive).DevPresStatus == 1 && device_is(drive, FAILED)) {
+      PAL_MGR_SetEvent(event_of_device(pal_event_retry_drive, drive));
+    }
+  }
+}
+
 uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path) {
   if (device >= device_count || !pal_device(device).DevPresStatus) return pal_failed;
   const root_device at(device, path);

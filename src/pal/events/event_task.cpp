@@ -121,6 +121,11 @@ void handle_removal(device_event& event) {
   if (!IoPathVars.connectors_all_raid) aio_notify_host(aio_change::other);
 }
 
+void handle_retry(const device_event& event) {
+  stack_lock_guard lock;
+  if (!device_is(event.index, DevState::HOT_REMOVED)) unfail_device(event.index);
+}
+
 void handle_failure(const device_event& event) {
   fail_device(event.index, nullptr, failure_reported_by_device_layer);
   // A reset that the host waits for will not be reported any more.
@@ -211,6 +216,8 @@ void handle(device_event& event) {
       return encl_drive_slot_hotplug(event.index, hotplug_arrival);
     case pal_event_expander_back:
       return set_up_after_rf_mode(event.index);
+    case pal_event_retry_drive:
+      return handle_retry(event);
     default:
       debug_printf(0, "Unhandled PAL Event 0x%X\n", event.type);
   }

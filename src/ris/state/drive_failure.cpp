@@ -22,6 +22,7 @@
 #include "src/encl/i2c_backplane/backplanes.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
+#include "src/pal/event_task.h"
 #include "src/resource/shram.h"
 #include "src/ris/commands/delete_unit.h"
 #include "src/ris/image/device_records.h"
@@ -334,7 +335,8 @@ bool unfail_device(uint32_t drive) {
   if (!may_unfail(drive) || !bring_up(drive)) return false;
 
   ris_update_device_record(drive);
-  mp_drive_inserted(drive, get_thread_logical());
+  mp_drive_inserted(drive,
+                    current_task() == task_PAL_EVENT ? pal_event_lreq : get_thread_logical());
   if (ris_drive_is_configured(drive)) {
     encl_reintegrate_drive(drive);
   } else if (drive_failed_as_unfit(drive)) {

@@ -287,6 +287,23 @@ TEST_F(DeviceLayerTest, AMemberThatWasExchangedDuringSleepIsRebuilt) {
   }
 }
 
+TEST_F(DeviceLayerTest, AFailedMemberThatIsPluggedInAgainDuringSleepIsRebuilt) {
+  start_with_mirror();
+  for (const bool adapter_keeps_power : {true, false}) {
+    controller->cli("test fail_drive 1");
+    ASSERT_TRUE(unit().wait_for(unit_state::degraded, 5s));
+    fall_asleep();
+    server.drive(1).unplug();
+    sleep_for(1s);
+    server.drive(1).plug();
+    sleep_for(1s);
+    if (!adapter_keeps_power) cut_power_of_adapter();
+    resume();
+    sleep_for(20s);
+    EXPECT_TRUE(unit().wait_for(unit_state::ok, 1min)) << log_tail();
+  }
+}
+
 TEST_F(DeviceLayerTest, WritesAfterSleepAreAsDurableAsBefore) {
   start_with_mirror(false);
   fall_asleep();
