@@ -85,8 +85,8 @@ std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
   }
   const unsigned number = dice_.among(array.members);
   if (!all_can_lose(number) || !server.drive(number).plugged()) return {};
-  if (gentle_ && array.is_fragile()) {
-    if (!controller->running() || !rewrite_damaged_rows(array)) return {};
+  if (gentle_) {
+    if (!mend_units_on(number)) return {};
     load_.run(dice_.below(20));
   }
   hurt(number);
@@ -129,7 +129,7 @@ void StormRun::impair(disk_array& array) {
   const std::optional<unsigned> number = choose_victim(array);
   if (!number || !server.drive(*number).plugged()) return;
   if (!gentle_ && dice_.one_in(2)) make_blocks_unreadable(array);
-  switch (dice_.below(11)) {
+  switch (dice_.below(12)) {
     case 0:
     case 1:
     case 2:
@@ -137,6 +137,7 @@ void StormRun::impair(disk_array& array) {
     case 3:
       return hang(*number);
     case 4:
+    case 11:
       note("lost contacts", *number);
       return plug_in_again(*number, dice_.of<nanoseconds>({1ms, 100ms, 1s, 3s}));
     case 5:

@@ -38,6 +38,14 @@ bool StormRun::rewrite_damaged_rows(disk_array& array) {
   return !array.is_fragile();
 }
 
+// Afterwards no unit loses a block with this disk. False when that can't be had now.
+bool StormRun::mend_units_on(unsigned number) {
+  return std::ranges::all_of(arrays_, [&](disk_array& array) {
+    if (array.unit.may_fail || !array.position_of(number) || !array.is_fragile()) return true;
+    return controller->running() && rewrite_damaged_rows(array);
+  });
+}
+
 void StormRun::end_faults(unsigned number) {
   disk& disk = server.drive(number);
   disk.clear_rules();

@@ -22,9 +22,8 @@ command configure(uint8_t number, unit_layout layout) {
 
 }  // namespace
 
-// Each of these is false when it can't be done to this array now.
 void StormRun::operate() {
-  constexpr std::pair<unsigned, bool (StormRun::*)(disk_array&)> steps[] = {
+  static constexpr step steps[] = {
       {12, &StormRun::make_unit},
       {4, &StormRun::delete_unit},
       {8, &StormRun::grow_unit},
@@ -39,28 +38,23 @@ void StormRun::operate() {
       {12, &StormRun::lose_serving_spare},
       {4, &StormRun::predict_failure},
       {12, &StormRun::lose_too_much},
-      {5, &StormRun::change_settings},
-      {4, &StormRun::label_unit},
-      {8, &StormRun::reset_devices},
-      {4, &StormRun::reset_controller},
-      {5, &StormRun::scan_for_changes},
-      {6, &StormRun::use_mailbox},
-      {5, &StormRun::run_diagnostics},
-      {5, &StormRun::watch_load},
-      {5, &StormRun::use_debug_line},
   };
-  constexpr unsigned all =
-      std::accumulate(std::begin(steps), std::end(steps), 0u,
-                      [](unsigned sum, const auto& step) { return sum + step.first; });
+  take_one_of(steps);
+}
+
+void StormRun::take_one_of(std::span<const step> steps) {
+  const unsigned all =
+      std::accumulate(steps.begin(), steps.end(), 0u,
+                      [](unsigned sum, const step& each) { return sum + each.first; });
   uint64_t chance = dice_.below(all);
-  const auto* step = steps;
-  for (; chance >= step->first; step++) chance -= step->first;
+  auto chosen = steps.begin();
+  for (; chance >= chosen->first; ++chosen) chance -= chosen->first;
   for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
     disk_array& array = dice_.among(arrays_);
     if (spares_are_exchanged_) follow_spares();
     if (array.unit.may_fail && delete_unit(array)) return;
     if (dice_.one_in(4)) begin_rebuild(array);
-    if (!array.unit.may_fail && (this->*step->second)(array)) return;
+    if (!array.unit.may_fail && (this->*chosen->second)(array)) return;
   }
 }
 
@@ -469,7 +463,7 @@ bool StormRun::lose_serving_spare(disk_array& array) {
   if (array.spares.empty() || !array.hurt_disks.empty()) return false;
   const unsigned member = dice_.among(array.members), spare = array.spares[0];
   if (!is_only_hurt_disk(member) || !all_can_lose(member)) return false;
-  if (gentle_ && array.is_fragile() && !rewrite_damaged_rows(array)) return false;
+  if (gentle_ && !mend_units_on(member)) return false;
   hurt(member);
   pull(member);
   watch_failure(array, member);

@@ -7,6 +7,18 @@
 #include "tests/system/storm/storm.h"
 
 using namespace host;
+using namespace std::chrono_literals;
+
+void StormRun::use_tools() {
+  static constexpr step steps[] = {
+      {5, &StormRun::change_settings},  {4, &StormRun::label_unit},
+      {8, &StormRun::reset_devices},    {4, &StormRun::inject_resets},
+      {4, &StormRun::reset_controller}, {5, &StormRun::scan_for_changes},
+      {6, &StormRun::use_mailbox},      {5, &StormRun::run_diagnostics},
+      {5, &StormRun::watch_load},       {5, &StormRun::use_debug_line},
+  };
+  take_one_of(steps);
+}
 
 // For commands that leave the units as they are.
 void StormRun::carry_out(const command& order) {
@@ -15,7 +27,7 @@ void StormRun::carry_out(const command& order) {
 }
 
 // As tools do, the record is read and sent back with some settings changed.
-bool StormRun::change_settings(disk_array&) {
+command StormRun::changed_parameters() {
   const std::pair<size_t, uint8_t> changes[] = {
       {1, dice_.below(2)},                   // command lists are validated
       {5, dice_.of({0, 0x08, 0x40, 0x48})},  // whole rows read when degraded; writes buffered
@@ -31,8 +43,19 @@ bool StormRun::change_settings(disk_array&) {
   for (const auto& [offset, value] : changes) {
     if (dice_.one_in(2)) settings.data()[offset] = value;
   }
+  return management_command(BMIC_SET_CTLR_PARAMS, 0, settings, true);
+}
+
+bool StormRun::change_settings(disk_array&) {
+  const bytes scan =
+      with(bytes(512), {{0, 2, 30}, {2, 1, dice_.below(17)}});  // delay; units at once
+  const bytes monitor_every_minute = {1, 0};
+  const bytes facts_of_host = with(bytes(16384), {{0, 4, 0x3E57483C}});
   note("settings changed under load");
-  carry_out(management_command(BMIC_SET_CTLR_PARAMS, 0, settings, true));
+  carry_out(dice_.of({changed_parameters(), changed_parameters(),
+                      management_command(BMIC_SET_SURFACE_ANALYSIS_CONFIG, 0, buffer(scan), true),
+                      management_command(BMIC_SET_MP_DELAY, 0, buffer(monitor_every_minute), true),
+                      management_command(BMIC_WRITE_WELLNESS, 0, buffer(facts_of_host), true)}));
   return true;
 }
 
@@ -55,6 +78,19 @@ bool StormRun::reset_devices(disk_array& array) {
   carry_out(dice_.of({reset_bus(), reset_unit(array.unit.number),
                       abort_task_set(static_cast<uint8_t>(member)),
                       management_command(BMIC_RESET_DEVICE, 0, buffer(every_port), true)}));
+  return true;
+}
+
+// A test tool has every disk reset again and again.
+bool StormRun::inject_resets(disk_array&) {
+  const bytes every_five_seconds = with(bytes(56), {{0, 4, 1}, {4, 4, 5}, {12, 4, 2}});
+  note("resets injected under load");
+  carry_out(management_command(BMIC_INJECT_FAULTS, 0, buffer(every_five_seconds), true));
+  for (auto seconds = dice_.between(1, 12); seconds > 0; seconds--) {
+    load_.run(dice_.below(40));
+    sleep_for(1s);
+  }
+  controller->run(management_command(BMIC_INJECT_FAULTS, 0, buffer(bytes(56)), true));
   return true;
 }
 

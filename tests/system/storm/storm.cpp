@@ -45,10 +45,13 @@ void StormRun::TestBody() {
     if (dice_.one_in(2)) scan(1);  // else parity isn't initialised yet
     for (auto steps = dice_.between(6, 14) * (operated ? 2 : 1); steps > 0; steps--) {
       load_.run(dice_.between(1, 80));
-      if (operated && !dice_.one_in(3)) {
+      const uint64_t chance = operated ? dice_.below(5) : 0;
+      if (chance < 2) {
+        strike();
+      } else if (chance < 4) {
         operate();
       } else {
-        strike();
+        use_tools();
       }
       check_states();
     }

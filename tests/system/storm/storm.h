@@ -118,6 +118,9 @@ class StormRun : public UnitTest {
   void settle_in();
 
   // operator.cpp
+  // Its share, and what it does: false when that can't be done to this array now.
+  using step = std::pair<unsigned, bool (StormRun::*)(disk_array&)>;
+  void take_one_of(std::span<const step> steps);
   void operate();
   bool begin_rebuild(disk_array& array);
   // No disk of `spared` is pulled meanwhile.
@@ -146,10 +149,13 @@ class StormRun : public UnitTest {
   bool lose_too_much(disk_array& array);
 
   // service.cpp
+  void use_tools();
   void carry_out(const host::command& order);
+  host::command changed_parameters();
   bool change_settings(disk_array& array);
   bool label_unit(disk_array& array);
   bool reset_devices(disk_array& array);
+  bool inject_resets(disk_array& array);
   bool reset_controller(disk_array& array);
   bool scan_for_changes(disk_array& array);
   bool use_mailbox(disk_array& array);
@@ -161,6 +167,7 @@ class StormRun : public UnitTest {
   void flush();
   void drain_module();
   bool rewrite_damaged_rows(disk_array& array);
+  bool mend_units_on(unsigned number);
   void end_faults(unsigned number);
   void repair_disks(disk_array& array);
   void change_disk(disk_array& array, unsigned number);

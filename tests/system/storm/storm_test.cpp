@@ -56,6 +56,7 @@ const std::vector<std::string> faults_and_changes = {
     "settings changed under load",
     "units labelled under load",
     "resets under load",
+    "resets injected under load",
     "controller resets",
     "device scans under load",
     "commands by the mailbox",
