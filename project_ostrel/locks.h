@@ -4,6 +4,7 @@
 
 #include "project_ostrel/services.h"
 #include "src/base/interlocked.h"
+#include "src/tasks/runtime/lockup.h"
 
 // 1 while the stack runs; every lock-up clears it, and from then on nobody leaves the stack lock.
 extern uint8_t stack_lock_enabled;
@@ -87,8 +88,11 @@ class mutex_guard {
 inline uint32_t OS_atomic_increment(interlocked<uint32_t>* word) {
   return OS_atomic_increment(word->word());
 }
-inline uint32_t OS_atomic_decrement(interlocked<uint32_t>* word) {
-  return OS_atomic_decrement(word->word());
+// A count that locks up by itself when it falls below 0 goes by its word().
+[[gnu::always_inline]] inline uint32_t OS_atomic_decrement(interlocked<uint32_t>* word) {
+  const uint32_t left = OS_atomic_decrement(word->word());
+  REQUIRE_IN_TESTS(left != UINT32_MAX, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT);
+  return left;
 }
 inline uint32_t OS_atomic_add(interlocked<uint32_t>* word, uint32_t addend) {
   return OS_atomic_add(word->word(), addend);

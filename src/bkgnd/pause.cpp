@@ -12,6 +12,7 @@
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
 interlocked<uint32_t> background_pause_requested_by_kx;
@@ -90,6 +91,7 @@ void bkgnd_pause_for_config() {
 
 void bkgnd_resume_after_config() {
   stack_lock_guard lock;
+  require(background_pause_requested_by_kx != 0, LOCKUP_UNEXPECTED_PROGRAM_ERROR);
   --background_pause_requested_by_kx;
 }
 

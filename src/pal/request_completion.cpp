@@ -28,7 +28,7 @@ void decrement_physical_counts(const preq_struct& request) {
   OS_atomic_decrement(&IoPathVars.physicals_outstanding);
   OS_atomic_increment(&IoPathVars.physicals_completed);
   if (request.queue_flags & 1) OS_atomic_decrement(&queue.long_timeout_outstanding);
-  const auto left = static_cast<int32_t>(OS_atomic_decrement(&queue.outstanding));
+  const auto left = static_cast<int32_t>(OS_atomic_decrement(queue.outstanding.word()));
   if (left < 0)
     lock_up(LOCKUP_REQ_NEGATIVE_CURRENT_COUNT, {"decremement_physical_counts", "palapi", 3187});
   if (left == 0 && device_is(drive, DevState::ABORT_TS_FAILED)) {
@@ -91,7 +91,9 @@ bool hand_back(preq_struct& request) {
 
 void complete(preq_struct& request) {
   undo_write_verify(request);
-  timeout_list_remove(&request);
+  // A request that completes twice may be somebody else's by now.
+  const bool was_out = timeout_list_remove(&request);
+  REQUIRE_IN_TESTS(was_out, LOCKUP_REQ_NOT_OUTSTANDING);
   drive_latency_unwatch(request);
   decrement_physical_counts(request);
   if (IoPathVars.rebuild_running) extend_rebuild_window(request);

@@ -66,7 +66,7 @@ void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node) {
 }
 
 void XRRAM_Free(xrram_node* node) {
-  const uint32_t left = OS_atomic_decrement(&node->free_count);
+  const uint32_t left = OS_atomic_decrement(node->free_count.word());
   require(left != UINT32_MAX, LOCKUP_XRRAM_ZERO_FREE_COUNT);
   if (left != 0) return;
   malloc_log_release(XRRAM, node->size, node->start);

@@ -150,7 +150,9 @@ void dirtyq_unlink_simple(uint32_t line) {
   cache_unit& unit = cache.unit[unit_of(line)];
   const uint32_t before = std::exchange(entry.dq_prev, line);
   const uint32_t after = std::exchange(entry.dq_next, line);
-  (before == no_line ? unit.dq_head : cache.line_table[before].dq_next) = after;
+  uint32_t& link = before == no_line ? unit.dq_head : cache.line_table[before].dq_next;
+  require(link == line, LOCKUP_REQ_INVALID_LIST_TYPE);
+  link = after;
   (after == no_line ? unit.dq_tail : cache.line_table[after].dq_prev) = before;
   unit.simple_dq_len--;
   cache.simple_dirty_list_length--;

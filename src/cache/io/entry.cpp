@@ -9,6 +9,7 @@
 #include "src/cache/lines/invalidation.h"
 #include "src/cache/state/memory_map.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 
@@ -102,7 +103,9 @@ void end_fill_of_line(uint32_t line, bool succeeded) {
 void end_transfer_of_line(uint32_t line, bool into_line) {
   cache_line_entry& entry = cache.line_table[line];
   uint8_t& usage = cache.line_usage[line];
-  if (--(into_line ? entry.dma_writes_pending : entry.dma_reads_pending) != 0) return;
+  uint32_t& pending = into_line ? entry.dma_writes_pending : entry.dma_reads_pending;
+  REQUIRE_IN_TESTS(pending != 0, LOCKUP_REQ_EXCESS_COMPLETIONS);
+  if (--pending != 0) return;
   usage &= into_line ? ~DMA_Wr : ~DMA_Rd;
   if (into_line && usage & Dirty_) cache_status_lines[line].dirty_blocks = entry.D_bits;
 }
@@ -159,6 +162,7 @@ void complete_cache_request(lreq_struct& request) {
     wake_up.add_line(line);
     if (is_write_line(line)) wake_up.add_write_space();
   }
+  REQUIRE_IN_TESTS(cache.read_ahead_requests_pending != 0, LOCKUP_REQ_EXCESS_COMPLETIONS);
   cache.read_ahead_requests_pending--;
   wake_up.wake();
 }
@@ -171,6 +175,7 @@ void complete_cache_dma(lreq_struct& request) {
     wake_up.add_line(line);
     if (is_write_line(line) && cache.line_usage[line] == 0) wake_up.add_write_space();
   }
+  REQUIRE_IN_TESTS(cache.dma_requests_pending != 0, LOCKUP_REQ_EXCESS_COMPLETIONS);
   cache.dma_requests_pending--;
   wake_up.wake();
 }

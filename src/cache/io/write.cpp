@@ -134,7 +134,9 @@ void queue_as_dirty(uint32_t line) {
     return;
   }
   cache_status_lines[line].tag = entry.tag;
-  --(usage & Stuck_ ? cache.lines_perm_locked : cache.available_write_lines);
+  uint32_t& lines_like_it = usage & Stuck_ ? cache.lines_perm_locked : cache.available_write_lines;
+  require(lines_like_it != 0, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT);
+  lines_like_it--;
   usage = (usage & ~Stuck_) | Dirty_;
   dirtyq_append_simple(line);
 }

@@ -2,6 +2,7 @@
 
 #include "src/cache/io/request_lines.h"
 #include "src/cache/lines/hash_sets.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 
@@ -47,6 +48,8 @@ class lru_list {
   }
   void unlink(uint32_t line) {
     const cache_line_entry& entry = cache.line_table[line];
+    REQUIRE_IN_TESTS(link_after(entry.lru_prev) == line && link_before(entry.lru_next) == line,
+                     LOCKUP_REQ_INVALID_LIST_TYPE);
     link_after(entry.lru_prev) = entry.lru_next;
     link_before(entry.lru_next) = entry.lru_prev;
   }

@@ -1,6 +1,7 @@
 #include "src/cache/lines/hash_sets.h"
 
 #include "src/cache/cache.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 
@@ -10,7 +11,9 @@ inline void leave_set(uint32_t line) {
   if (entry.prev_in_set != no_line) {
     cache.line_table[entry.prev_in_set].NextInSet = entry.NextInSet;
   } else {
-    cache.first_set_entry[tag_table(entry.tag)][entry.Set] = entry.NextInSet;
+    uint32_t& head = cache.first_set_entry[tag_table(entry.tag)][entry.Set];
+    REQUIRE_IN_TESTS(head == line, LOCKUP_REQ_INVALID_LIST_TYPE);
+    head = entry.NextInSet;
   }
   if (entry.NextInSet != no_line) cache.line_table[entry.NextInSet].prev_in_set = entry.prev_in_set;
   entry.NextInSet = entry.prev_in_set = no_line;

@@ -16,6 +16,7 @@
 #include "src/task_management/task_management.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
 drive_queue_struct drive_queues[MAX_BMIC_DRIVES] = {};
@@ -111,6 +112,7 @@ void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue
 
 [[gnu::noinline]] void enqueue_urgent(drive_queue_struct& queue, preq_struct& request,
                                       queue_as how) {
+  REQUIRE_IN_TESTS(!request.elevator_down, LOCKUP_REQ_ALREADY_OUTSTANDING);
   const bool passes_all = belongs_to_event_task(&request);
   if (passes_all && submit_drive_request(request) == reject_none) return;
   spin_guard lock(drive_queue_lock);
@@ -125,6 +127,7 @@ void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue
 [[gnu::always_inline]] inline void enqueue_drive_request(drive_queue_struct& queue,
                                                          preq_struct& request, queue_as how) {
   if (is_urgent(request)) return enqueue_urgent(queue, request, how);
+  REQUIRE_IN_TESTS(!request.elevator_down, LOCKUP_REQ_ALREADY_OUTSTANDING);
   spin_guard lock(drive_queue_lock);
   if (request.logical && is_boostable(*request.logical)) {
     insert(queue.lowP_q, request, how);
@@ -148,6 +151,7 @@ inline preq_struct* take_locked(drive_queue_struct& queue, served_queues served)
 inline preq_struct* dequeue_drive_request(drive_queue_struct& queue, served_queues served) {
   spin_guard lock(drive_queue_lock);
   preq_struct* const request = take_locked(queue, served);
+  REQUIRE_IN_TESTS(!request || queue.queued != 0, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT);
   if (request) OS_atomic_decrement(&queue.queued);
   return request;
 }

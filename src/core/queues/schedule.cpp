@@ -8,6 +8,7 @@
 #include "src/core/scatter_gather.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/error_task.h"
+#include "src/raid/common/geometry.h"
 #include "src/raid/common/row_copy.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
@@ -70,6 +71,22 @@ uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
          unit_number_of(read) == rebuild.rebuild_unit && rebuild.big_blocks_left_to_rebuild != 0 &&
          (!rebuild.spare_building || read.drive == rebuild.spare_replaced_drive) &&
          cdb_lba(read) + cdb_blocks(read) <= rebuild.large_current_block;
+}
+
+// Anywhere else on the drive lies another unit, or the configuration.
+bool lies_in_its_unit(const preq_struct& request) {
+  const logical_cfg* const unit = unit_record_of(request);
+  if (!unit) return true;
+  const uint64_t offset = cdb_lba(request) - unit->offset_to_data;
+  return offset < unit->blocks_per_drive && offset + cdb_blocks(request) <= unit->blocks_per_drive;
+}
+
+// Whoever changes blocks with redundancy holds them from the first read to the last write.
+bool holds_its_stripe(const preq_struct& write) {
+  const uint32_t number = unit_number_of(write);
+  const logical_cfg& unit = *unit_record_of(write);
+  return unit.fault_tolerance_mode == raid_0 || &unit != &ris_unit(number) ||
+         stripe_is_locked(number, write.stripe, write.stripe_length);
 }
 
 void finish_unsent(preq_struct& request, uint8_t driver_status) {
@@ -169,6 +186,9 @@ void dispatch_to_drive(preq_struct& request) {
   if (!internal) request.actual_drive = target_drive(request, *unit);
 
   if (const uint8_t status = refusal_by_unit(request)) return finish_unsent(request, status);
+  REQUIRE_IN_TESTS(lies_in_its_unit(request), LOCKUP_REQ_INVALID_PHYSICAL_OP);
+  REQUIRE_IN_TESTS(!is_drive_write(request) || holds_its_stripe(request),
+                   LOCKUP_REQ_INVALID_PHYSICAL_OP);
   queue_drive_request(request);
 }
 

@@ -10,6 +10,7 @@
 #include "src/pal/ahci/sat/responses.h"
 #include "src/pal/ahci/sat/status.h"
 #include "src/pal/ahci/sat/translate.h"
+#include "src/tasks/runtime/lockup.h"
 
 using namespace hba;
 
@@ -57,6 +58,7 @@ bool AhciIssueCommand(AhciPalState& state, preq_struct& request) {
   }
   if (!build_first_command(*port, request, *slot)) return false;
 
+  REQUIRE_IN_TESTS(!slot->request, LOCKUP_REQ_ALREADY_OUTSTANDING);
   slot->request = &request;
   state.outstanding++;
   port->pending_mask |= bit(slot->number);
@@ -83,6 +85,8 @@ inline void write_header(AhciPort& port, const AhciSlot& slot) {
 }
 
 void activate(AhciPort& port, const AhciSlot& slot) {
+  REQUIRE_IN_TESTS(port.engine == port_state::running && port.pending_mask & bit(slot.number),
+                   LOCKUP_REQ_INVALID_INTERNAL);
   port.pending_mask &= ~bit(slot.number);
   port.active_mask |= bit(slot.number);
   port.runs_alone = !slot.queued;

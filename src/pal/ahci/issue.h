@@ -2,6 +2,7 @@
 #pragma once
 
 #include "src/pal/ahci/state.h"
+#include "src/tasks/runtime/lockup.h"
 
 // Always 0: the request's completion tells of every failure, and may come before this returns.
 uint32_t AhciSubmitRequest(PAL_ROOT* adapter, PALPhyReq* request);
@@ -14,8 +15,11 @@ void AhciIssuePending(AhciPort& port);
 // For a port that runs: takes what the adapter has finished out of the port's slots.
 void AhciProcessCompletions(AhciPort& port);
 // The slot's request has its status: the slot is free, and the request among the finished.
-inline void finish_slot(AhciPort& port, AhciSlot& slot) {
+[[gnu::always_inline]] inline void finish_slot(AhciPort& port, AhciSlot& slot) {
   const uint32_t others = ~hba::bit(slot.number);
+  REQUIRE_IN_TESTS((port.active_mask ^ port.pending_mask) & ~others && slot.request &&
+                       port.state->outstanding != 0,
+                   LOCKUP_REQ_NOT_OUTSTANDING);
   port.active_mask &= others;
   port.pending_mask &= others;
   port.state->outstanding--;

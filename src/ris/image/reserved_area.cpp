@@ -142,6 +142,9 @@ uint32_t ris_next_chunk(preq_struct& request) {
 }
 
 bool ris_issue_chunk(preq_struct& request, uint64_t lba) {
+  // In front of the reserved area lie the units.
+  require(!is_drive_write(request) || lba >= drive_params[request.actual_drive].metadata_start,
+          LOCKUP_REQ_INVALID_PHYSICAL_OP);
   const uint32_t bytes = ris_next_chunk(request);
   if (!bytes) return false;
   const uint8_t opcode = is_drive_write(request) ? SCSI_WRITE_10 : SCSI_READ_10;
@@ -222,7 +225,7 @@ void ris_complete_request(preq_struct& request) {
   lreq_struct& logical = *request.logical;
   const uint32_t waiter = logical.wake_id;
   const bool has_callback = logical.callback != nullptr;
-  const uint32_t left = OS_atomic_decrement(&logical.physical_count);
+  const uint32_t left = OS_atomic_decrement(logical.physical_count.word());
   require(left != UINT32_MAX, LOCKUP_REQ_INVALID_PHYSICAL_OP,
           {"ris_complete_request", "reserved_area", __LINE__});
   if (left) return;

@@ -15,10 +15,12 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/drive_id.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
@@ -120,7 +122,26 @@ struct carriers {
   uint32_t caching;  // whose write cache is on
 };
 
+bool has_a_member_twice(const logical_cfg& unit) {
+  return std::popcount(member_bitmap(unit)) != unit.physical_drive_count;
+}
+
+bool shares_blocks_with_another(uint32_t unit) {
+  const logical_cfg& cfg = ris_unit(unit);
+  for (const uint32_t other : existing_units()) {
+    if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,
+                                                 cfg.blocks_per_drive)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 carriers take_snapshot() {
+  for (const uint32_t unit : existing_units()) {
+    require(!has_a_member_twice(ris_unit(unit)), LOCKUP_UNEXPECTED_PROGRAM_ERROR);
+    REQUIRE_IN_TESTS(!shares_blocks_with_another(unit), LOCKUP_UNEXPECTED_PROGRAM_ERROR);
+  }
   stamp_controller_identity();
   driveid_ris_check();
   ris_update_last_unit_in_use();
@@ -135,9 +156,12 @@ carriers take_snapshot() {
   return {all, all & ~drives_where(all, holds_data), drives_where(all, drive_cache_is_on)};
 }
 
-// Only passes that write are counted: the load forgives a drive that is one behind, and no more.
+// Only passes that write are counted: the load forgives a drive that is one behind, and no more. It
+// takes the highest count for the latest image, so a snapshot of another image must never get one.
 void count_pass() {
   const uint32_t count = ++global_ris->array.updates_since_set_config;
+  require(count == ris_write_buffer->array.updates_since_set_config + 1,
+          LOCKUP_UNEXPECTED_PROGRAM_ERROR);
   ris_write_buffer->array.updates_since_set_config = count;
   cache_store_update_count(count);
 }

@@ -151,7 +151,7 @@ void queue_physical_completion(preq_struct& request) {
 
 uint32_t decrement_physicals_outstanding(lreq_struct& logical) {
   // A request that is still being split counts down from all ones: only 0 has nothing to give.
-  const uint32_t left = OS_atomic_decrement(&logical.physical_count);
+  const uint32_t left = OS_atomic_decrement(logical.physical_count.word());
   if (left != UINT32_MAX) return left;
   debug_printf(0, "%s LREQ=%p U%02u 0x%08llX/%04X reqType=0x%08X cmd=0x%02X\n", __func__, &logical,
                logical.unit, logical.block, logical.block_count, logical.request_type,

@@ -37,6 +37,12 @@ inline void require(bool condition, uint32_t code,
     lock_up(code, place);
   }
 }
+// For the road of a command, which can't afford a check: only the builds for tests make it.
+#ifdef BUILT_FOR_TESTS
+#define REQUIRE_IN_TESTS(condition, code) require(condition, code)
+#else
+#define REQUIRE_IN_TESTS(condition, code) ((void)sizeof(bool(condition)))
+#endif
 // For a code that somebody chose: LOCKUP_DROP_DEAD only prints a diagnostic dump, and returns.
 void lock_up_or_dump(uint32_t code, lockup_place place = std::source_location::current());
 

@@ -40,9 +40,11 @@ void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage s
   link(*request, seconds, stage);
 }
 
-void timeout_list_remove(preq_struct* request) {
+bool timeout_list_remove(preq_struct* request) {
   spin_guard lock(outstanding_physicals_lock);
-  if (listed(*request)) IoPathVars.outstanding_physicals.remove(*request);
+  if (!listed(*request)) return false;
+  IoPathVars.outstanding_physicals.remove(*request);
+  return true;
 }
 
 preq_struct* timeout_list_due() {

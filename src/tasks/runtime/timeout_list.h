@@ -15,8 +15,8 @@ extern spin_lock outstanding_physicals_lock;
 
 // Requests due in the same second keep the order in which they were armed.
 void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage stage);
-// Does nothing for a request that isn't on the list.
-void timeout_list_remove(preq_struct* request);
+// False, and nothing happens, for a request that isn't on the list.
+bool timeout_list_remove(preq_struct* request);
 
 // The first request whose time is up, or null.
 preq_struct* timeout_list_due();

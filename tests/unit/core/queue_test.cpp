@@ -134,6 +134,9 @@ TEST_F(DriveQueueTest, TheQueueGoesOnBehindACommandThatAFullDriveRefusedForGood)
 TEST_F(DriveQueueTest, AWriteReachesASubstituteUnderConstructionAndThenItsMember) {
   image->disk.global_spare_map[0] = 3;
   unit.drive_state[3] = drive_rebuilding;
+  lreq_struct writer = {.volume_data = &unit};
+  uint16_t lock;
+  ASSERT_FALSE(try_lock_stripe_range(0, 1, 0, writer, lock));
   std::vector<uint16_t> drives;
   for (const uint8_t opcode : {SCSI_WRITE_10, SCSI_READ_10}) {
     schedule_physical_requests(&request(0, 5, req_host, opcode));

@@ -5,6 +5,7 @@
 
 #include "src/bmic/performance_counts.h"
 #include "src/bmic/performance_statistics.h"
+#include "src/cache/cache.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
@@ -142,6 +143,8 @@ class CompletionTest : public HostPathTest {
   lreq_struct* take_retry() { return IoPathVars.retry_q.pop_front(); }
 
   const uint32_t free_at_start_ = lreq_free_count();
+  // The requests of these tests end without having begun.
+  void SetUp() override { cache.read_ahead_requests_pending = cache.dma_requests_pending = 2; }
   void TearDown() override { EXPECT_EQ(lreq_free_count(), free_at_start_); }
 };
 

@@ -83,8 +83,10 @@ void HostPathTest::set_elements(sent& command, const std::vector<scatter_gather_
 lreq_struct* HostPathTest::accept(sent& command) {
   SubmitCissRequestNoByPass(command.list);
   ciss_cmd* record = IoPathVars.cmd_request_q.pop_front();
-  lreq_struct* request = ciss_accept_command(*record);
-  if (request) return request;
+  if (lreq_struct* request = ciss_accept_command(*record)) {
+    ++IoPathVars.cmds;
+    return request;
+  }
   if (record->bad_request) BadReq(*record);
   ciss_complete_command(*record);
   return nullptr;

@@ -10,6 +10,7 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/sense_data.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
@@ -240,6 +241,11 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
                  needed * block_size, recovery_area_sectors * block_size);
     return;
   }
+  // A write to the row meanwhile would leave old data beside new parity. It takes the whole row, so
+  // a lock on any part keeps it away.
+  REQUIRE_IN_TESTS(stripe_is_locked(unit_number, raid_drive_lba_to_row_lba(cdb_lba(failed), unit),
+                                    raid_blocks_per_member_row(unit)),
+                   LOCKUP_REQ_INVALID_INTERNAL);
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
     prefer_readable_blocks(failed);
