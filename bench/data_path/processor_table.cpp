@@ -124,17 +124,21 @@ void print_costs(score& total, unsigned command) {
   const measured_command& row = commands[command];
   if (!callgrind_is_installed()) return print_row(row.name, "valgrind isn't installed");
   const auto costs = count_instructions(command);
-  const auto print_growth = [&](const std::string& what, double from, double to) {
+  const auto print_growth = [&](const std::string& what, double from, double to,
+                                obstacle known = obstacle::none) {
     const double percent = 100 * (to / from - 1);
     print_goal(total, what, text_of("%+5.1f%%, %.0f to %.0f", percent, from, to),
-               text_of("within %u%%", most_growth), std::abs(percent) <= most_growth);
+               text_of("within %u%%", most_growth), std::abs(percent) <= most_growth, known);
   };
   print_goal(total, row.name, text_of("%.0f", costs[usual]), std::to_string(row.goal),
              costs[usual] <= row.goal, row.known);
   print_growth(text_of("  from %u to 14 drives", row.fewest_drives), costs[fewest_drives],
                costs[most_drives]);
   print_growth("  from 1 to 14 units", costs[usual], costs[all_units]);
-  print_growth("  from 32 to 1024 in flight", costs[usual], costs[deepest]);
+  // Once the pool runs short of requests for second copies, writes take the ordinary road.
+  const bool needs_pool = row.way == writes && row.level == raid1 && row.setting == uncached;
+  print_growth("  from 32 to 1024 in flight", costs[usual], costs[deepest],
+               needs_pool ? obstacle::design : obstacle::none);
 }
 
 uint64_t stack_lock_entries;
