@@ -223,7 +223,10 @@ void StormRun::break_an_array() {
     if (std::ranges::any_of(groups, is_lost)) broken.push_back(&each);
   }
   note("arrays broken", array.name());
-  for (const unsigned number : gone) server.drive(number).unplug();
+  for (const unsigned number : gone) {
+    hurt(number);  // units that bear this may lose what they can't compute without the disk
+    pull(number);
+  }
   soon(time_to_fail_a_disk(), [&] { return status_of(array).state == unit_state::failed; });
   const auto check_refusals = [&] {
     for (const disk_array* each : broken) check_refuses(*each);
