@@ -118,11 +118,13 @@ uint32_t claim_free_unit(const branch& from, uint32_t origin) {
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, logical_cfg& ours) {
   for (const uint32_t old : theirs.members()) ours.drive_state[old] = drive_failed;
+  std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
     const uint16_t drive = from.now[old];
     ours.drive_map[position] = drive;
     ours.drive_state[drive] = theirs.drive_state[old].number();
+    map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
     drive_params[drive].array_drive_added = 1;
   }
