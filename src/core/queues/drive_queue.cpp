@@ -173,9 +173,7 @@ inline bool has_room(const drive_queue_struct& queue, uint32_t drive) {
   return queue.outstanding < limit && (params.rpm == rpm_solid_state || drive_latency_ok(drive));
 }
 
-bool may_go_at_once(const preq_struct& request) {
-  const uint32_t drive = request.actual_drive;
-  const drive_queue_struct& queue = drive_queues[drive];
+bool may_go_at_once(const drive_queue_struct& queue, const preq_struct& request, uint32_t drive) {
   const bool its_turn = queue.queued == 0 || drive_params[drive].qdepth_limit == 0;
   // During a discovery nobody knows which drive an index stands for.
   return its_turn && (!discovery_in_progress || is_urgent(request)) && has_room(queue, drive);
@@ -210,9 +208,8 @@ bool issue_next_drive_request(drive_queue_struct& queue) {
   }
 }
 
-[[gnu::noinline]] void wait_for_turn(preq_struct& request, queue_as how) {
-  const uint32_t drive = request.actual_drive;
-  drive_queue_struct& queue = drive_queues[drive];
+[[gnu::noinline]] void wait_for_turn(drive_queue_struct& queue, preq_struct& request,
+                                     uint32_t drive, queue_as how) {
   enqueue_drive_request(queue, request, how);
   // The completion that made room may have looked before the request was there.
   if (has_room(queue, drive)) issue_queued_drive_requests(drive);
@@ -256,8 +253,10 @@ void drive_queues_init() {
 }
 
 void queue_drive_request(preq_struct& request, queue_as how) {
-  if (may_go_at_once(request) && submit_drive_request(request) == reject_none) return;
-  wait_for_turn(request, how);
+  const uint32_t drive = request.actual_drive;
+  drive_queue_struct& queue = drive_queues[drive];
+  if (may_go_at_once(queue, request, drive) && submit_drive_request(request) == reject_none) return;
+  wait_for_turn(queue, request, drive, how);
 }
 
 void issue_queued_drive_requests(uint32_t drive) {

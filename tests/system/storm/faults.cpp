@@ -87,7 +87,7 @@ std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
   if (!all_can_lose(number) || !server.drive(number).plugged()) return {};
   if (gentle_) {
     if (!mend_units_on(number)) return {};
-    load_.run(dice_.below(20));
+    if (controller->running()) load_.run(dice_.below(20));
   }
   hurt(number);
   return number;
