@@ -9,6 +9,7 @@
 #include <map>
 #include <mutex>
 
+#include "host/kernel/race_watch.h"
 #include "project_ostrel/poison.h"
 
 namespace host {
@@ -109,6 +110,7 @@ void* hand_out_memory(size_t size, size_t alignment) {
   auto* block = reinterpret_cast<char*>(from.start + first * page);
   ASAN_UNPOISON_MEMORY_REGION(block, size);
   ASAN_POISON_MEMORY_REGION(block + size, pages * page - size);
+  races::allocated(block, size);
   return block;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
 #include "src/drive/common/drive_params.h"
@@ -75,7 +76,7 @@ void fill_path(PAL_DEVICE_PATH& path, const PAL_DEVICE_DESCRIPTOR& descriptor) {
   path.CtlrPhyMap = PAL_API_DeviceCtlrPhyMap(descriptor);
   path.NumHops = descriptor.NumHops;
   path.WWN = descriptor.WWN;
-  path.PALRootPtr = descriptor.PALRootPtr;
+  write_interlocked(path.PALRootPtr, descriptor.PALRootPtr);  // a submitter may look
   path.RootIndex = descriptor.PALRootPtr->RootIndex;
   memcpy(path.DevPhyMap, descriptor.DevPhyMap, sizeof path.DevPhyMap);
   memcpy(path.ParentPhyMap, descriptor.ParentPhyMap, sizeof path.ParentPhyMap);

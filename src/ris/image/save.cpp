@@ -31,7 +31,7 @@ interlocked<uint8_t> ris_save_pending;
 interlocked<uint8_t> ris_save_in_progress;
 uint8_t ris_save_redo;
 uint8_t ris_old_layout_on_drives;
-uint32_t ris_last_save_time;
+interlocked<uint32_t> ris_last_save_time;
 
 // A save holds the stack lock but while it waits. After every wait the image may have changed, or
 // be gone.
