@@ -147,7 +147,9 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
     return failure_none;
   }
   // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
-  if (has_bit(load.drives_to_keep, drive)) return failure_wrong_replacement;
+  if (has_bit(load.drives_to_keep, drive)) {
+    return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
+  }
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;
   return valid_replacement_size(drive) ? failure_none : failure_replacement_too_small;
 }
