@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <functional>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
@@ -19,6 +18,7 @@
 #include "src/ris/commands/config_buffer.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/commands/validate_config.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/drive_id.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -36,14 +36,12 @@ namespace {
 
 constexpr uint32_t host_event_boot_setting_changed = 5;
 
-// A member whose place its spare has taken is the unit's spare now. It may be back, with old data.
+// A member whose place its spare has taken is the unit's spare now, and may be back, with old data.
+// While another unit has it as a member, it is nobody's spare, and only its absence tells.
 uint32_t replaced_members(const logical_cfg& cfg) {
-  const bool exchanges = cfg.more_unit_flags & unit_exchanges_spares;
-  uint32_t replaced = 0;
-  for (const uint32_t drive : set_bits(spare_bitmap(cfg))) {
-    if (exchanges || cfg.drive_state[drive] == drive_failed) replaced |= 1u << drive;
-  }
-  return replaced;
+  if (cfg.more_unit_flags & unit_exchanges_spares) return spare_bitmap(cfg) | ~present_drives();
+  return drives_where(spare_bitmap(cfg),
+                      [&cfg](uint32_t drive) { return cfg.drive_state[drive] == drive_failed; });
 }
 
 // A change of one unit, with what its record said before.
@@ -369,14 +367,14 @@ bool same_geometry(const logical_cfg& cfg, const config_buffer& buffer,
          (same_parity || !is_parity_level(cfg.fault_tolerance_mode));
 }
 
-// A request may name a member by the drive that stands in for it or, when a spare has just become
-// the member, by the drive that it has replaced.
-bool same_members(const logical_cfg& cfg, uint32_t members) {
-  const auto is_named = [members](uint32_t member) {
-    return has_bit(members, member) || has_bit(members, ris_drive_for(member));
-  };
-  const auto unnamed = std::ranges::count_if(cfg.members(), std::not_fn(is_named));
-  return unnamed == 0 || unnamed == std::popcount(members & replaced_members(cfg));
+// A request may name a member by the drive that stands in for it. If it was made before a spare
+// became the member, it still has that one as a spare, or names the drive that was replaced.
+bool same_members(const logical_cfg& cfg, const set_cfg_params& params) {
+  const uint32_t unnamed = drives_where(member_bitmap(cfg), [&params](uint32_t member) {
+    return !has_bit(params.members, member) && !has_bit(params.members, ris_drive_for(member));
+  });
+  const uint32_t replaced = params.members & replaced_members(cfg) & ~member_bitmap(cfg);
+  return !(unnamed & ~params.spares) || std::popcount(unnamed) == std::popcount(replaced);
 }
 
 }  // namespace
@@ -387,7 +385,7 @@ unit_change classify_unit_change(uint32_t unit, const config_buffer& buffer,
   const logical_cfg& cfg = ris_unit(unit);
   const bool data_stays = cfg.volume_state != volume_UNUSED &&
                           params.volume_blocks >= cfg.blocks_on_volume &&
-                          same_geometry(cfg, buffer, params) && same_members(cfg, params.members);
+                          same_geometry(cfg, buffer, params) && same_members(cfg, params);
   return data_stays ? unit_change::parameters : unit_change::new_layout;
 }
 

@@ -273,6 +273,29 @@ TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers)
   EXPECT_TRUE(holds(0, 1024));
 }
 
+TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareReplaced) {
+  start();
+  unit_layout layout = {.level = raid_level::raid5,
+                        .members = {0, 1, 2},
+                        .spares = {3},
+                        .blocks = 1024,
+                        .accepts_absent_drives = true,
+                        .exchanges_spares = true};
+  create(layout);
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024, .first_block = 4096},
+         1);
+  write(0, 1024);
+  server.drive(1).unplug();
+  sleep_for(std::chrono::seconds(1));
+  for (const drive_set& spares : {drive_set{3}, drive_set{}}) {
+    layout.spares = spares;
+    layout.blocks += 1024;
+    create(layout);
+    EXPECT_EQ(unit().layout()->members, (drive_set{0, 3, 2}));
+    EXPECT_TRUE(holds(0, 1024));
+  }
+}
+
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
   unit_layout layout = {
