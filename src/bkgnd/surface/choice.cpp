@@ -52,14 +52,12 @@ bool media_look_suspect(const logical_cfg& unit, const surface_unit_record& scan
   return media_error_sum(unit) != scan.media_errors_when_started;
 }
 
-bool shares_drives_with_a_running_unit(const logical_cfg& unit) {
+uint32_t drives_of_running_units() {
+  uint32_t drives = 0;
   for (const uint32_t number : set_bits(running_units_locked())) {
-    const logical_cfg& other = ris_unit(number);
-    if (other.volume_state != volume_UNUSED && working_drives(other) & working_drives(unit)) {
-      return true;
-    }
+    if (ris_unit(number).volume_state != volume_UNUSED) drives |= working_drives(ris_unit(number));
   }
-  return false;
+  return drives;
 }
 
 bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan) {
@@ -79,7 +77,6 @@ bool surface_unit_eligible(uint32_t number) {
   // The end of an operation from before a stop must not count for the next pass.
   if (scan.running || scan.non_blocking_outstanding) return false;
   if (surface.waiting_for_first_write || surface.control & surface_never_scan) return false;
-  if (shares_drives_with_a_running_unit(unit)) return false;
 
   const bool repairs_to_confirm = surface.status & surface_inconsistent &&
                                   is_parity_level(unit.fault_tolerance_mode) &&
@@ -94,8 +91,8 @@ bool is_more_urgent(uint32_t unit, uint32_t than, uint32_t now) {
          now - sa.vol[unit].last_pass_start_time > now - sa.vol[than].last_pass_start_time;
 }
 
-uint32_t search_locked(uint32_t now) {
-  uint32_t best = no_unit_to_scan;
+uint64_t find_eligible_units() {
+  uint64_t eligible = 0;
   for (uint32_t step = 1; step <= unit_count; step++) {
     const uint32_t unit = (sa.last_unit_started + step) % unit_count;
     if (unit == 0) {
@@ -103,9 +100,33 @@ uint32_t search_locked(uint32_t now) {
                             ? uint8_t{round_periodic}
                             : static_cast<uint8_t>(sa.current_pass + 1);
     }
-    if (surface_unit_eligible(unit) && is_more_urgent(unit, best, now)) best = unit;
+    if (surface_unit_eligible(unit)) eligible |= uint64_t{1} << unit;
+  }
+  return eligible;
+}
+
+uint32_t most_urgent_of(uint64_t units, uint32_t now) {
+  uint32_t best = no_unit_to_scan;
+  for (uint32_t step = 1; step <= unit_count; step++) {
+    const uint32_t unit = (sa.last_unit_started + step) % unit_count;
+    if (units >> unit & 1 && is_more_urgent(unit, best, now)) best = unit;
   }
   return best;
+}
+
+// No two units are scanned at once that share drives. Nor does one overtake a more urgent one that
+// waits for such drives: two neighbours could take turns and hold it up for ever.
+uint32_t search_locked(uint32_t now) {
+  uint64_t eligible = find_eligible_units();
+  uint32_t taken_drives = drives_of_running_units();
+  while (eligible) {
+    const uint32_t unit = most_urgent_of(eligible, now);
+    const uint32_t drives = working_drives(ris_unit(unit));
+    if (!(drives & taken_drives)) return unit;
+    taken_drives |= drives;
+    eligible &= ~(uint64_t{1} << unit);
+  }
+  return no_unit_to_scan;
 }
 
 void schedule_pass_after_this_one(uint32_t number) {

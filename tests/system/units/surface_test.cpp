@@ -229,6 +229,20 @@ TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
               AllOf(HasSubstr("num running        = 1, 2"), HasSubstr("= U01 \n")));
 }
 
+TEST_F(SurfaceTest, TwoUnitsThatTakeTurnsLeaveRoomForTheOneThatSharesDisksWithBoth) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
+  create_initialised({.level = raid_level::raid1, .members = {2, 3}, .blocks = 1024}, 1);
+  create_initialised(
+      {.level = raid_level::raid1, .members = {1, 2}, .blocks = 1024, .first_block = 1024}, 2);
+  server.drive(0).delay(3s);
+  server.drive(3).delay(2s);
+  ASSERT_TRUE(configure({30, 0, 2}).good());  // two at once
+  controller->cli("set continuous_scan 1");
+  const surface_report before = sense();
+  await([&](const surface_report& report) { return report.passes(0) > before.passes(0) + 3; });
+  EXPECT_GT(sense().passes(2), before.passes(2));
+}
+
 TEST_F(SurfaceTest, AScanThatIsStoppedWithAnOperationInFlightBeginsAgainAtItsFirstBlock) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}});
   create({.level = raid_level::raid1, .members = {2, 3}}, 1);
