@@ -188,14 +188,17 @@ void StormRun::check_untouched(unsigned number) {
 
 // As its user would find out: a member goes, and every block is still there.
 void StormRun::prove_redundancy() {
-  disk_array& array = dice_.among(arrays_);
-  const unsigned number = dice_.among(array.members);
-  if (!all_can_lose(number)) return;
-  if (gentle_ && array.is_fragile() && !rewrite_damaged_rows(array)) return;
-  note("members pulled at the end", number);
-  hurt(number);
-  pull(number);
-  sleep_for(time_to_fail_a_disk());
+  for (disk_array& array : arrays_) {
+    if (array.unit.may_fail) continue;
+    load_.write_into_every_zone(array.unit);
+    const unsigned number = dice_.among(array.members);
+    if (!all_can_lose(number)) continue;
+    if (gentle_ && !mend_units_on(number)) continue;
+    note("members pulled at the end", number);
+    hurt(number);
+    pull(number);
+    sleep_for(time_to_fail_a_disk());
+  }
   read_everything();
 }
 

@@ -192,6 +192,8 @@ void StormRun::pull_under_load(disk_array& array, unsigned number) {
   load_.crowd(array.unit);
   sleep_for(1us * dice_.below(dice_.of({10, 1000, 10'000})));
   pull(number);
+  // Reads that the disk had are computed from the others now, while these are written.
+  if (dice_.one_in(2)) load_.crowd_again(array.unit);
 }
 
 void StormRun::unplug(unsigned number) {

@@ -142,6 +142,7 @@ bool StormRun::catch_rebuild(const disk_array& array) {
 void StormRun::load_during_rebuild(const disk_array& array) {
   const nanoseconds rest = dice_.of<nanoseconds>({0ms, 5ms, 300ms});
   load_.enter_another_zone();
+  if (dice_.one_in(4)) load_.write_into_every_zone(array.unit);
   for (auto bursts = dice_.between(1, 20); bursts > 0; bursts--) {
     if (status_of(array).state != unit_state::rebuilding) return;
     constexpr unsigned commands = 10;

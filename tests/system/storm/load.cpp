@@ -167,12 +167,17 @@ void storm_load::read_everything(unit_model& unit) {
 }
 
 void storm_load::crowd(unit_model& unit) {
+  const uint64_t start = within_zone(dice_.below(unit.layout.blocks), unit.layout.blocks);
+  crowded_ = {start / unit.row_blocks(), dice_.below(unit.layout.strip)};
+  crowd_again(unit);
+}
+
+void storm_load::crowd_again(unit_model& unit) {
   constexpr unsigned crowd_size = 48, rows = 8, longest = 8;
   const unsigned usual_depth = std::exchange(depth_, crowd_size);
-  const uint64_t start = within_zone(dice_.below(unit.layout.blocks), unit.layout.blocks);
-  const uint64_t place_in_strip = dice_.below(unit.layout.strip);
+  const auto [first_row, place_in_strip] = crowded_;
   for (unsigned i = 0; i < crowd_size && controller_->running(); i++) {
-    const uint64_t row = start / unit.row_blocks() + dice_.below(rows);
+    const uint64_t row = first_row + dice_.below(rows);
     const uint64_t strip = dice_.below(unit.data_members());
     const uint64_t first = row * unit.row_blocks() + strip * unit.layout.strip + place_in_strip;
     if (first >= unit.layout.blocks) continue;
@@ -181,6 +186,25 @@ void storm_load::crowd(unit_model& unit) {
     dice_.one_in(2) ? write(unit, blocks) : read(unit, blocks);
   }
   depth_ = usual_depth;
+}
+
+void storm_load::flood(unit_model& unit) {
+  constexpr unsigned flood_size = 250;
+  const unsigned usual_depth = std::exchange(depth_, flood_size);
+  const uint64_t distance = 1 + unit.layout.blocks / flood_size;
+  for (uint64_t first = dice_.below(distance); first < unit.layout.blocks && controller_->running();
+       first += distance) {
+    write(unit, {first, 1});
+  }
+  depth_ = usual_depth;
+}
+
+// Whoever trusts parity that was never made shows it by such writes.
+void storm_load::write_into_every_zone(unit_model& unit) {
+  const uint64_t zone_size = unit.layout.blocks / zones;
+  for (unsigned zone = 0; zone < zones; zone++) {
+    write(unit, {zone * zone_size + dice_.below(zone_size), 1});
+  }
 }
 
 void storm_load::fragment(command& command) {

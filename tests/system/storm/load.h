@@ -41,6 +41,10 @@ class storm_load {
   void read_everything(unit_model& unit);
   // Returns with many small reads and writes under way that share their rows' redundancy.
   void crowd(unit_model& unit);
+  void crowd_again(unit_model& unit);  // the same rows
+  // Returns with more writes under way than the disks take at once.
+  void flood(unit_model& unit);
+  void write_into_every_zone(unit_model& unit);
   // For hosts that leave most of a unit unused.
   void enter_another_zone() { zone_ = dice_.below(zones); }
 
@@ -100,6 +104,9 @@ class storm_load {
   host::Controller* controller_ = nullptr;
   moment now_ = 0;
   uint64_t next_in_sequence_ = 0;
+  struct {
+    uint64_t first_row, place_in_strip;
+  } crowded_ = {};
   std::list<request> in_flight_;
 
   std::mutex guard_;  // of the next five

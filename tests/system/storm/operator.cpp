@@ -85,7 +85,10 @@ void StormRun::carry_out(const command& order, const std::function<bool()>& is_d
   load_.run(dice_.below(60), with_writes);
   const bool fails_commands = victim && dice_.one_in(2);
   if (fails_commands) give_errors(*victim);
-  if (with_writes && dice_.one_in(2)) load_.crowd(dice_.among(units_));
+  if (with_writes && dice_.one_in(2)) {
+    unit_model& busy = dice_.among(units_);
+    dice_.one_in(2) ? load_.crowd(busy) : load_.flood(busy);
+  }
   if (loses_power) {
     server.kernel().cut_power_at_call(dice_.between(1, dice_.of({300, 3000, 30'000})));
   }
