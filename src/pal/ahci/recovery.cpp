@@ -89,7 +89,9 @@ void fail_recovery(AhciPort& port) {
   abort_commands(port);
   AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
   // A device in doubt is asked again for the next request, or this would never end.
-  if (!port.device.in_doubt) AhciStartPort(port);
+  if (!port.device.in_doubt) return AhciStartPort(port);
+  // If it was pulled during the reset, no interrupt tells, but the timer will find it gone.
+  if (!port.link().detected()) start_later(port, port_state::comreset_pending);
 }
 
 // The drive has been reset and knows none of the commands any more.

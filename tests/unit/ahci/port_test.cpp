@@ -242,6 +242,19 @@ TEST_F(PortTest, ADriveThatIsPulledDuringAResetIsReportedGone) {
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
 }
 
+TEST_F(PortTest, ADriveThatIsPulledAsItIsResetForNotSayingWhoItIsIsReportedGone) {
+  disk.add_rule({.opcodes = {ata_identify_device}, .times = always});
+  adapter.vCallIn.disable(&adapter);
+  adapter.vCallIn.enable(&adapter);  // asks the drive who it is
+  after(500us, [this] { disk.unplug(); });
+  EXPECT_EQ(run(0, {0x00}).result(), "error 0A");
+  sleep_for(2s);
+  disk.clear_rules();
+  disk.plug();
+  sleep_for(1ms);
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(PortTest, ALinkThatFlickersKeepsItsDrive) {
   const auto reads = hold_reads(3);
   disk.flicker(10ms);
