@@ -17,8 +17,11 @@
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
+
+bool turn_is_taken[MAX_BMIC_DRIVES];  // guarded by the stack lock
 
 bool status_has(uint32_t drive, uint8_t bit) {
   return drive_params[drive].write_cache_status & bit;
@@ -101,24 +104,7 @@ bool change_state(uint32_t drive, lreq_struct* request, mode_page& page, bool wa
   return sent;
 }
 
-uint32_t synchronize_one(uint32_t drive) {
-  constexpr uint32_t tries = 2;
-  lreq_struct& request = *get_thread_logical();
-  uint32_t status = 0;
-  for (uint32_t i = 0; i < tries; i++) {
-    status =
-        run_internal_command({.opcode = SCSI_SYNC_CACHE_10, .drive = drive, .logical = &request});
-    if (command_clean(status)) break;
-    if (preq_decode_sense(*request.physical).key == sense_illegal_request) return 0;
-  }
-  return status;
-}
-
-}  // namespace
-
-bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struct* request) {
-  if (drive >= MAX_BMIC_DRIVES) return false;
-  stack_lock_guard lock;
+bool set_in_turn(uint32_t drive, std::span<uint8_t> buffer, lreq_struct* request) {
   // A reset may have brought the drive's default back.
   if (drive_queues[drive].recheck_write_cache.exchange(0)) {
     set_status(drive, is_status_valid, false);
@@ -142,6 +128,46 @@ bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struc
                            ? change_state(drive, request, page, want)
                            : first_time || drive_cache_is_on(drive) != was_on;
   if (changed) update_drive_queue_depth(drive);
+  return changed;
+}
+
+uint32_t synchronize_one(uint32_t drive) {
+  constexpr uint32_t tries = 2;
+  lreq_struct& request = *get_thread_logical();
+  uint32_t status = 0;
+  for (uint32_t i = 0; i < tries; i++) {
+    status =
+        run_internal_command({.opcode = SCSI_SYNC_CACHE_10, .drive = drive, .logical = &request});
+    if (command_clean(status)) break;
+    if (preq_decode_sense(*request.physical).key == sense_illegal_request) return 0;
+  }
+  return status;
+}
+
+}  // namespace
+
+write_cache_turn::write_cache_turn(uint32_t drive) : drive_(drive) {
+  const bool may_wait = current_task() > task_ERROR;
+  stack_lock_guard lock;
+  while (turn_is_taken[drive] && may_wait) sleep_ticks(1);
+  taken_ = !std::exchange(turn_is_taken[drive], true);
+  if (!taken_) drive_queues[drive].recheck_write_cache = 1;
+}
+
+write_cache_turn::~write_cache_turn() {
+  stack_lock_guard lock;
+  if (taken_) turn_is_taken[drive_] = false;
+}
+
+bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struct* request) {
+  if (drive >= MAX_BMIC_DRIVES) return false;
+  stack_lock_guard lock;
+  const write_cache_turn turn(drive);
+  if (!turn) return false;
+  bool changed = false;
+  do {
+    changed |= set_in_turn(drive, buffer, request);
+  } while (drive_queues[drive].recheck_write_cache);
   return changed;
 }
 

@@ -14,6 +14,24 @@ inline bool drive_cache_is_on(uint32_t drive) {
   return drive_params[drive].write_cache_status & write_cache_is_enabled;
 }
 
+// Held while a drive is asked about its cache and its cache is set. These commands leave the stack
+// lock, and of two tasks at once one could record as off what the other has just turned on: flushes
+// would skip the drive.
+class write_cache_turn {
+ public:
+  // Waits until nobody else holds it. The PAL_EVENT and ERROR tasks can't wait, since the holder's
+  // commands may need them to end: they go without, and mark the drive to be looked at once more.
+  explicit write_cache_turn(uint32_t drive);
+  ~write_cache_turn();
+  write_cache_turn(const write_cache_turn&) = delete;
+  write_cache_turn& operator=(const write_cache_turn&) = delete;
+  explicit operator bool() const { return taken_; }
+
+ private:
+  uint32_t drive_;
+  bool taken_;
+};
+
 // All of the following wait for the drives.
 
 // True when the state changed or was evaluated for the first time. Without a buffer or a request it

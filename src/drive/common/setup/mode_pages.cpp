@@ -86,6 +86,8 @@ class page_setup {
   // It stays off until the configuration asks for it. Flushes rely on write_cache_is_enabled, so
   // that follows every step.
   void turn_write_cache_off() {
+    const write_cache_turn turn(drive_);
+    if (!turn) return;  // another task sets it as the configuration asks
     if (!read(mode_caching, is_sas() ? mode_saved : mode_current)) return;
     if (!(page_.flags & caching_write_cache)) {
       if (!is_sas()) note_write_cache_off();  // saved values don't tell what is in force
