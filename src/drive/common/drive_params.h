@@ -238,7 +238,7 @@ struct drive_params_entry {
   uint8_t bad_drive_fw_flags;  // drive_firmware_flag
   char firmware_version[8];
   char min_fw[4];
-  uint8_t drive_spin_state;
+  interlocked<uint8_t> drive_spin_state;
   uint8_t ses_array_elem_index_1based;
   uint8_t physical_block_size_shift_factor;
   uint8_t drive_sanitize_status;
