@@ -18,7 +18,7 @@ struct machine_options {
   uint64_t seed = 1;
   uint32_t first_timestamp = 0;  // where OS_timestamp and OS_time_get start: near the wrap, say
   local_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
-  // On the simulated clock, a thread that is inside the stack for so many seconds of real time
+  // On the simulated clock, a thread that is inside the stack for so many seconds of processor time
   // without a service call ends the test.
   int patience = 10;
   // What a service call or an access to a register takes on the simulated clock.

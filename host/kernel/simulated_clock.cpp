@@ -15,8 +15,8 @@ using namespace std::chrono_literals;
 
 constexpr nanoseconds longest_unlimited_wait = 24h;
 
-// Reports a thread that is inside the stack and makes no service call for several seconds of real
-// time. One for the process: machines come and go by the thousand.
+// Reports a thread that is inside the stack and makes no service call for several seconds of its
+// work. One for the process: machines come and go by the thousand.
 class watchdog {
  public:
   ~watchdog() {
@@ -40,18 +40,26 @@ class watchdog {
   std::atomic<uint64_t> progress = 0;
 
  private:
+  // Of the machine's own thread: on a busy host, or in a debugger, real time says little.
+  nanoseconds processor_time() const {
+    clockid_t clock;
+    timespec used{};
+    if (pthread_getcpuclockid(watched_, &clock) == 0) clock_gettime(clock, &used);
+    return std::chrono::seconds(used.tv_sec) + nanoseconds(used.tv_nsec);
+  }
+
   void run() {
     std::unique_lock hold(guard_);
     uint64_t seen = 0;
-    // Counts its own seconds: a debugger that stops the process stops them, too.
-    for (int seconds = 0; !end_.wait_for(hold, 1s, [this] { return ending_; });) {
+    nanoseconds since{};
+    while (!end_.wait_for(hold, 1s, [this] { return ending_; })) {
       const uint64_t now = progress.load(std::memory_order_relaxed);
       const thread* busy = running.load(std::memory_order_relaxed);
-      seconds = busy && busy->way_out && now == seen ? seconds + 1 : 0;
+      if (!busy || !busy->way_out || now != seen) since = processor_time();
       seen = now;
-      if (seconds < patience_) continue;
-      std::fprintf(stderr, "\"%s\" has made no service call for %d seconds of real time.\n",
-                   busy->name.c_str(), seconds);
+      if (processor_time() - since < patience_.load() * 1s) continue;
+      std::fprintf(stderr, "\"%s\" has made no service call for %d seconds of processor time.\n",
+                   busy->name.c_str(), patience_.load());
       pthread_kill(watched_, SIGABRT);  // so that a back trace shows where it is
       return;
     }
