@@ -107,7 +107,7 @@ bool StormRun::is_hurt(unsigned number) const {
 void StormRun::hurt(unsigned number) {
   bay_record& bay = bays_[number];
   if (!is_hurt(number)) {
-    bay.hurt_at = load_.next_moment();
+    bay.lost_at = load_.next_moment();
     bay.is_new = false;
   }
   for (disk_array& array : arrays_) {

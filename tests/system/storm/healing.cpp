@@ -188,10 +188,11 @@ void StormRun::finish_healing(disk_array& array) {
     drain_module();
   } while (!is_whole(array));
 
-  // A new member of a RAID 5 has been computed from the others, so the rows add up again.
+  // A new member of a RAID 5 has been computed from the others, so the rows add up again. But what
+  // a spare has copied from an ailing member is as it was, also in rows that didn't add up.
   for (const unsigned position : array.impaired()) {
     const bay_record& bay = bays_[array.members[position]];
-    if (bay.is_new) array.made_consistent(bay.hurt_at);
+    if (bay.is_new) array.made_consistent(bay.lost_at);
   }
   check_disks(array);
   array.hurt_disks.clear();

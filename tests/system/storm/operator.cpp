@@ -490,6 +490,7 @@ bool StormRun::predict_failure(disk_array& array) {
   set_drive_flags(disk_caches_);
   server.drive(*number).set_health({.failing = true});
   bays_[*number].is_ailing = true;
+  bays_[*number].lost_at = 0;
   restart_cleanly();
   return true;
 }

@@ -183,7 +183,7 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
     note("spares that became members", member);
     array.hurt_disks.insert(member);  // until it is rebuilt
     bays_[member].touched_at = now();
-    bays_[member].hurt_at = bays_[former].hurt_at;
+    bays_[member].lost_at = bays_[former].lost_at;
     bays_[member].is_new = true;
   }
   array.unit.layout.members = layout.members;

@@ -43,10 +43,11 @@ class StormRun : public UnitTest {
     // It was plugged in and has no fault: from then on it must not count as failed.
     std::optional<host::nanoseconds> taken_in_by;
     std::optional<uint64_t> rules_before_errors;  // applied, when it was given errors
-    moment hurt_at = 0;                           // first, since it was whole
-    bool is_new = false;                          // since then
-    std::vector<block_span> used_areas;           // that a unit has, or had
-    bool is_ailing = false;                       // it predicts its failure
+    // When its contents were first lost since it was whole; 0 if a spare may have copied them.
+    moment lost_at = 0;
+    bool is_new = false;                 // put in since it was whole
+    std::vector<block_span> used_areas;  // that a unit has, or had
+    bool is_ailing = false;              // it predicts its failure
   };
 
   // storm.cpp

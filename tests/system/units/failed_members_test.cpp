@@ -353,6 +353,21 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
   }
 }
 
+// After a power cut parity may be wrong, and a block that is computed from it, too.
+TEST_F(DriveFailureTest, ASpareCopiesAnAilingMemberAndNeedsNoParity) {
+  const unit_layout layout = {
+      .level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16};
+  create(layout);
+  controller->cli("set drive_cfg_flags 0x80");
+  write(0, 2048);
+  server.drive(2).overwrite(block{0}, pattern(0, 16, 9));
+  predict_failure(1);
+  wait_for_rebuild(3);
+  server.drive(1).replace();
+  wait_for_rebuild(1);
+  EXPECT_TRUE(holds(0, 2048)) << log_tail();
+}
+
 TEST_F(DriveFailureTest, AStripeDoesNotMindTheNewSpareOfTheMirrorBesideIt) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
   controller->cli("set drive_cfg_flags 0x80");
