@@ -133,7 +133,7 @@ void unit_model::disk_caches_lost(moment now) {
       suspect({block, 1}, now);
     }
   }
-  durable_ = now;
+  durable_ = caches_lost_at_ = now;
 }
 
 void unit_model::drained(moment sent) {

@@ -60,6 +60,7 @@ class unit_model {
   // What was acknowledged before this moment is on the disks for good.
   void flushed(moment sent) { durable_ = std::max(durable_, sent); }
   void disk_caches_lost(moment now);
+  bool has_lost_caches_since(moment began) const { return began < caches_lost_at_; }
   // The same, and none of it is left in a cache module.
   void drained(moment sent);
   // The power went while the module may have been writing what it has held since then. The next
@@ -101,5 +102,6 @@ class unit_model {
   std::vector<moment> suspect_since_;       // by row: its latest broken write, or 0
   std::vector<moment> flush_cut_at_;        // by row: until the next drain; else 0
   moment durable_ = 0;
+  moment caches_lost_at_ = 0;
   moment drained_ = 0;
 };
