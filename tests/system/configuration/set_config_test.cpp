@@ -6,6 +6,7 @@
 #include "tests/system/fixtures/config_fixture.h"
 
 using namespace host;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -222,7 +223,7 @@ TEST_F(ConfigTest, AddingASpareLeavesAHalfRebuiltMemberHalfRebuilt) {
   create(layout);
   write(0, 16384);
   server.drive(1).overwrite(block{0}, bytes(16384 * 512));
-  server.drive(1).delay(std::chrono::milliseconds(500));
+  server.drive(1).delay(500ms);
   controller->cli("test force_rebuild 1");
   wait_for(unit_state::rebuilding);
 
@@ -239,12 +240,12 @@ TEST_F(ConfigTest, AddingASpareLeavesAHalfRebuiltMemberHalfRebuilt) {
 TEST_F(ConfigTest, ADiskThatIsExchangedWhileACommandWaitsIsCheckedAgain) {
   start();
   create({.members = {3}}, 1);
-  server.drive(3).delay(std::chrono::seconds(15));
+  server.drive(3).delay(15s);
   const pending_reply slow = controller->begin(unit(1).write_command(0, buffer(4096)));
   const unit_layout wanted = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 4096};
   const pending_reply change = controller->begin(
       management_command(BMIC_SET_CONFIG, 0, buffer(configuration_buffer(wanted)), true));
-  sleep_for(std::chrono::milliseconds(5));
+  sleep_for(5ms);
   server.drive(3).delay({});
   server.drive(0).replace({.size = (1024 + reserved_blocks) * unit_block_size});
   EXPECT_TRUE(controller->await(slow).good());
@@ -263,7 +264,7 @@ TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers)
   create(layout);
   write(0, 1024);
   server.drive(1).unplug();
-  sleep_for(std::chrono::seconds(1));
+  sleep_for(1s);
   layout.blocks = 2048;
   create(layout);
   const unit_layout grown = *unit().layout();
@@ -286,7 +287,7 @@ TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareRep
          1);
   write(0, 1024);
   server.drive(1).unplug();
-  sleep_for(std::chrono::seconds(1));
+  sleep_for(1s);
   for (const drive_set& spares : {drive_set{3}, drive_set{}}) {
     layout.spares = spares;
     layout.blocks += 1024;
@@ -294,6 +295,24 @@ TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareRep
     EXPECT_EQ(unit().layout()->members, (drive_set{0, 3, 2}));
     EXPECT_TRUE(holds(0, 1024));
   }
+}
+
+TEST_F(ConfigTest, AUnitGrowsWhileAMembersNewDiskIsBeingSetUp) {
+  start();
+  unit_layout layout = {.level = raid_level::raid5,
+                        .members = {0, 1, 2},
+                        .blocks = 1024,
+                        .accepts_absent_drives = true};
+  create(layout);
+  write(0, 1024);
+  server.drive(1).replace();
+  server.drive(1).delay(100ms);
+  for (int i = 0; i < 60; i++) {
+    layout.blocks++;
+    create(layout);
+    sleep_for(300ms);
+  }
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
@@ -305,7 +324,7 @@ TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   server.drive(1).unplug();
   for (int i = 0; i < 600 && (unit().status().substitutes == 0 || unit().status().rebuilding);
        i++) {
-    sleep_for(std::chrono::seconds(1));
+    sleep_for(1s);
   }
   ASSERT_EQ(unit().status().substitutes, 0b100u) << log_tail();
 
