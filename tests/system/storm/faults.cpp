@@ -65,8 +65,10 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
 void StormRun::have_repaired(unit_model& unit, unsigned position, uint64_t offset) {
   const std::optional<uint64_t> hit = unit.block_at(position, offset);
   if (!hit) return;
+  // The first write into a zone has to be saved, and repairs don't wait for that.
   load_.enter_another_zone();
-  load_.run(dice_.below(8));  // its first write has to be saved, and repairs don't wait for that
+  load_.run(dice_.below(8));
+  if (dice_.one_in(2)) load_.write_into_this_zone(unit);
   load_.read(unit, {*hit, 1});
   if (physical_blocks_ == 1) return;
   for (auto writes = dice_.between(1, 40); writes > 0; writes--) {

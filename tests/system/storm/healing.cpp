@@ -142,12 +142,13 @@ bool StormRun::catch_rebuild(const disk_array& array) {
 void StormRun::load_during_rebuild(const disk_array& array) {
   const nanoseconds rest = dice_.of<nanoseconds>({0ms, 5ms, 300ms});
   load_.enter_another_zone();
-  if (dice_.one_in(4)) load_.write_into_every_zone(array.unit);
   for (auto bursts = dice_.between(1, 20); bursts > 0; bursts--) {
     if (status_of(array).state != unit_state::rebuilding) return;
     constexpr unsigned commands = 10;
     counts_["commands during rebuilds"] += commands;
     load_.run(commands);
+    // The rebuild may have passed over the unused ones.
+    if (dice_.one_in(20)) load_.write_into_every_zone(array.unit);
     sleep_for(rest * dice_.below(100) / 50);
   }
 }

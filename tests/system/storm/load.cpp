@@ -199,12 +199,14 @@ void storm_load::flood(unit_model& unit) {
   depth_ = usual_depth;
 }
 
+void storm_load::write_into_zone(unit_model& unit, uint64_t zone) {
+  const uint64_t zone_size = unit.layout.blocks / zones;
+  write(unit, {zone * zone_size + dice_.below(zone_size), 1});
+}
+
 // Whoever trusts parity that was never made shows it by such writes.
 void storm_load::write_into_every_zone(unit_model& unit) {
-  const uint64_t zone_size = unit.layout.blocks / zones;
-  for (unsigned zone = 0; zone < zones; zone++) {
-    write(unit, {zone * zone_size + dice_.below(zone_size), 1});
-  }
+  for (uint64_t zone = 0; zone < zones; zone++) write_into_zone(unit, zone);
 }
 
 void storm_load::fragment(command& command) {

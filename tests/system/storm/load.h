@@ -47,6 +47,7 @@ class storm_load {
   void write_into_every_zone(unit_model& unit);
   // For hosts that leave most of a unit unused.
   void enter_another_zone() { zone_ = dice_.below(zones); }
+  void write_into_this_zone(unit_model& unit) { write_into_zone(unit, zone_); }
 
   // The units that run() doesn't use, while an operator changes them.
   std::set<const unit_model*> left_alone;
@@ -81,6 +82,7 @@ class storm_load {
   void submit_for_crew();
 
   uint64_t within_zone(uint64_t block, uint64_t size);
+  void write_into_zone(unit_model& unit, uint64_t zone);
   block_span random_blocks(const unit_model& unit);
   void fragment(host::command& command);
   void send(request request, host::command command);

@@ -37,6 +37,7 @@ void StormRun::operate() {
       {5, &StormRun::rescan},
       {12, &StormRun::lose_serving_spare},
       {4, &StormRun::predict_failure},
+      {12, &StormRun::lose_two_in_turn},
       {12, &StormRun::lose_too_much},
   };
   take_one_of(steps);
@@ -478,6 +479,20 @@ bool StormRun::lose_serving_spare(disk_array& array) {
   load_.run(dice_.between(10, 100));
   pull_under_load(array, spare);
   load_.run(dice_.below(100));
+  return true;
+}
+
+// The next member fails soon after one was replaced, and shows what the rebuild has left behind.
+bool StormRun::lose_two_in_turn(disk_array& array) {
+  if (array.level == raid_level::raid0 || !begin_rebuild(array)) return false;
+  if (dice_.one_in(2)) dice_.one_in(2) ? change_spare(array) : grow_unit(array);
+  heal(array);
+  load_.write_into_every_zone(array.unit);
+  const std::optional<unsigned> next = choose_victim(array);
+  if (!next) return true;
+  note("members lost after a rebuild", *next);
+  pull_under_load(array, *next);
+  load_.read_everything(array.unit);
   return true;
 }
 

@@ -147,6 +147,7 @@ class StormRun : public UnitTest {
   bool rescan(disk_array& array);
   bool lose_serving_spare(disk_array& array);
   bool predict_failure(disk_array& array);
+  bool lose_two_in_turn(disk_array& array);
   bool lose_too_much(disk_array& array);
 
   // service.cpp

@@ -50,6 +50,7 @@ const std::vector<std::string> faults_and_changes = {
     "sleeps under load",
     "rescans under load",
     "predicted failures",
+    "members lost after a rebuild",
     "sources lost in a rebuild",
     "members lost beyond the redundancy",
     "power cuts in an operator's command",
