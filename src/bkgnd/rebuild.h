@@ -62,8 +62,8 @@ void rebuild_resume();
 void rebuild();
 void rebuild_show_progress();
 handler_result bmic_start_rebuild(lreq_struct& request);
-// The drive has failed: if it was being rebuilt, it misses writes from now on, and what it has got
-// so far counts no more. The caller saves the image.
+// The drive misses writes from now on: it has failed, or no longer stands in for a member. If it
+// was being rebuilt, what it has got so far counts no more. The caller saves the image.
 void rebuild_forget_drive_locked(uint32_t drive);
 
 // For the RAID levels, when they choose the drives of a rebuild.

@@ -8,7 +8,7 @@
 
 // A bit for each drive whose last rebuild ended at an unreadable source.
 extern uint32_t rebuild_failed_drives;
-// The target has failed since the rebuild began. Guarded by the stack lock.
+// The target has missed writes since the rebuild began. Guarded by the stack lock.
 extern bool rebuild_target_lost;
 
 inline bool in_manual_mode() { return IoPathVars.more_cfg_flags & manual_rebuild_mode; }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "src/bkgnd/rebuild.h"
 #include "src/drive/common/drive_params.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
@@ -65,12 +66,18 @@ bool can_do_without(const logical_cfg& layout, uint32_t member, bool spare_wante
          !predicts_failure(member);
 }
 
+// The drive may stand in again before its rebuild has noticed that it missed writes.
+void dismiss_substitute_of(uint32_t member) {
+  rebuild_forget_drive_locked(ris_drive_for(member));
+  global_spare_map[member] = static_cast<uint16_t>(member);
+}
+
 void release(logical_cfg& layout, uint32_t member) {
   // From now on the spare misses writes, though the drives' image may call it good.
   ris_hold_writes_until_saved(any_unit);
   auto& state = layout.drive_state[ris_drive_for(member)];
   if (state != drive_failed) state = drive_rebuilding;
-  global_spare_map[member] = static_cast<uint16_t>(member);
+  dismiss_substitute_of(member);
   ris_group_arrays();
   request_spare_activation(any_unit);
 }
@@ -107,7 +114,7 @@ void ris_release_substitutes_of(const logical_cfg& deleted) {
   for (const uint16_t member : deleted.members()) {
     if (ris_drive_for(member) == member) continue;
     if (!all_served_layouts(member, [](const logical_cfg&) { return false; })) continue;
-    global_spare_map[member] = member;
+    dismiss_substitute_of(member);
     request_spare_activation(any_unit);
   }
 }

@@ -123,6 +123,29 @@ TEST_F(RebuildTest, ANewMemberThatComesJustAsItsSpareIsDoneIsNotTakenForAnAiling
   EXPECT_TRUE(xor_is_zero({0, 2}, 0, area));
 }
 
+TEST_F(RebuildTest, AHalfRebuiltSpareThatWasSentAwayStartsFromTheBeginning) {
+  create_filled(
+      {.level = raid_level::raid5, .members = {0, 2, 3}, .spares = {1}, .blocks = 2 * area});
+  server.drive(0).unplug();
+  hold_write_of(2000);
+  // For the time of a seek test the rebuild rests, and so can't see that the spare goes and
+  // returns.
+  constexpr uint8_t tenths = 200, full_stroke = 0x02;
+  std::vector<uint8_t> blink(276);
+  blink[0] = tenths;
+  blink[8 + 2] = full_stroke;
+  ASSERT_TRUE(controller->write_management(BMIC_BLINK_DRIVE_LEDS, blink).good());
+  server.drive(1).release();
+
+  server.drive(0).plug();
+  await_log("New Device: D000");
+  write(0, 256, 2);
+  server.drive(0).unplug();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  EXPECT_TRUE(xor_is_zero({1, 2, 3}, 0, area));
+  EXPECT_TRUE(holds(0, 256, 2));
+}
+
 TEST_F(RebuildTest, ABlockThatCannotBeRebuiltFailsAndCostsNoOther) {
   create_filled(mirror);
   server.drive(0).make_unreadable(block{1000});
