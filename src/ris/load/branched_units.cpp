@@ -209,10 +209,19 @@ uint64_t alloc_and_init_new_array(const branch& from) {
   return merged;
 }
 
-// When the copy was saved. So a unit that only the drive's own copy has is one that the host has
-// deleted, just before the power went.
-bool was_present(const ris_metadata& copy, uint32_t index) {
-  return index != no_such_drive && copy.array.global_drive_state[index] != drive_failed;
+bool is_spare_in(const ris_metadata& copy, uint32_t index) {
+  return std::ranges::any_of(std::span(copy.array.logical, max_configured_units),
+                             [index](const ris_logical& entry) {
+                               return entry.cfg.volume_state != volume_UNUSED &&
+                                      map_has(entry.cfg.spare_assignment_map, index);
+                             });
+}
+
+// The later copy was saved while the drive was there, or after a spare had become the member in its
+// place. So a unit that only the drive's own copy has is one that the host has deleted.
+bool has_place_in(const ris_metadata& later, uint32_t index) {
+  return index != no_such_drive &&
+         (later.array.global_drive_state[index] != drive_failed || is_spare_in(later, index));
 }
 
 // Only whole units come along, and only into free space. The image doesn't know this one, and some
@@ -257,7 +266,8 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     const bool may_be_ours = record.config_sig_match && !replaces(winner, *record.ris, load.drives);
     if (may_be_ours && leaves_a_unit_behind(from)) {
       load.drives_to_keep |= drives_where(carriers, [&](uint32_t drive) {
-        return !was_present(winner, index_in(winner, load.drives, drive));
+        return !succeeds(winner, *record.ris, load.drives) ||
+               !has_place_in(winner, index_in(winner, load.drives, drive));
       });
     } else {
       load.merged_units |= alloc_and_init_new_array(from);

@@ -16,7 +16,8 @@
 //    drives is elected, then the one that most drives carry.
 // 6. Under equal signatures the elected copy may still be a stranger's. The units of a copy that it
 //    doesn't replace are taken over all together, or that copy's drives are left as they are. So
-//    everything is back once the stranger has been pulled.
+//    everything is back once the stranger has been pulled. Only a copy that succeeds theirs may use
+//    those of them that it lists in service or as spares.
 #pragma once
 
 #include <cstdint>

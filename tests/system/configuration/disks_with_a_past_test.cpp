@@ -149,6 +149,34 @@ TEST_F(DisksWithAPast, ASpareAtWorkMayBeTheLastOrTheFirstToHearThatItsUnitIsDele
   }
 }
 
+TEST_F(DisksWithAPast, AReplacedMemberReturnsAsTheSpareOfOthersEvenIfItsUnitIsDeleted) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {4}, .exchanges_spares = true}, 1);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}, .exchanges_spares = true}, 2);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  ASSERT_EQ(unit(1).layout()->spares, drive_set{1});
+  ASSERT_TRUE(unit(0).remove().good());
+  start_with({{1, 1}, {2, 2}, {3, 3}});
+  server.drive(2).unplug();
+  sleep_for(60s);
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, blocks)) << log_tail();
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+}
+
+TEST_F(DisksWithAPast, AnArrayThatWasAwayLeavesItsFormerSpareToALaterUnit) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  save(3);
+  start_with({{2, 2}, {3, 3}});
+  make(0, {.members = {2, 3}}, 2);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  server.drive(0).unplug();
+  expect_to_keep(1);
+  start_with({{2, 2}, {3, 3}});
+  expect_to_keep(2);
+}
+
 TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
