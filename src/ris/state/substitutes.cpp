@@ -10,6 +10,7 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
+#include "src/ris/state/volume_state.h"
 
 namespace {
 
@@ -75,11 +76,21 @@ void dismiss_substitute_of(uint32_t member) {
 void release(logical_cfg& layout, uint32_t member) {
   // From now on the spare misses writes, though the drives' image may call it good.
   ris_hold_writes_until_saved(any_unit);
-  auto& state = layout.drive_state[ris_drive_for(member)];
+  const uint32_t substitute = ris_drive_for(member);
+  auto& state = layout.drive_state[substitute];
   if (state != drive_failed) state = drive_rebuilding;
   dismiss_substitute_of(member);
   ris_group_arrays();
   request_spare_activation(any_unit);
+
+  // A unit that was still to be copied there needs no rebuild any more.
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    const logical_cfg& other = ris_unit(unit);
+    if (&other == &layout || !std::ranges::count(other.members(), member)) continue;
+    if (other.drive_state[substitute] == drive_rebuilding) {
+      ris_evaluate_unit(unit, host_paths::leave);
+    }
+  }
 }
 
 bool rebuild_is_in_vain(const logical_cfg& layout, uint32_t member) {

@@ -215,6 +215,31 @@ TEST_F(DriveFailureTest, ASpareAtWorkAlsoServesAUnitThatGetsItLater) {
   EXPECT_TRUE(xor_is_zero({0, 3}, 1024, 1024)) << log_tail();
 }
 
+TEST_F(DriveFailureTest, AUnitThatGetsASpareAtWorkIsWholeOnceTheOthersGiveItBack) {
+  unit_layout whole = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024};
+  create(whole);
+  create({.level = raid_level::raid1,
+          .members = {2, 4},
+          .spares = {3},
+          .blocks = 1024,
+          .first_block = 1024},
+         1);
+  write(0, 1024, 1, 1);
+  server.drive(2).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U01 D003"));
+  controller.reset();
+  server.drive(2).replace();
+  server.drive(2).delay(200ms);
+  start();
+  ASSERT_TRUE(controller->wait_for_log("Starting rebuild U01 D002"));
+  whole.spares = {3};
+  create(whole);
+  ASSERT_EQ(unit(1).state(), unit_state::rebuilding);
+  wait_for(unit_state::ok, 1);
+  sleep_for(5s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
 TEST_F(DriveFailureTest, ASpareIsFreeOnceItsUnitIsDeleted) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
   create({.level = raid_level::raid1, .members = {2, 4}, .spares = {3}, .blocks = 1024}, 1);
