@@ -122,7 +122,7 @@ struct drive_maps {
   }
 };
 
-void describe_member(const logical_cfg& cfg, uint32_t member, drive_maps& maps,
+void describe_member(uint32_t unit, const logical_cfg& cfg, uint32_t member, drive_maps& maps,
                      unit_status_reply& data) {
   const uint8_t state = cfg.drive_state[member];
   const bool failed = state == drive_failed || state == drive_wrong_replacement;
@@ -134,7 +134,7 @@ void describe_member(const logical_cfg& cfg, uint32_t member, drive_maps& maps,
   maps.note_paths(cfg, member);
 
   const uint32_t substitute = ris_drive_for(member);
-  if (substitute == member) return;
+  if (substitute == member || ris_drive_serves_only_others(substitute, unit)) return;
   if (cfg.drive_state[substitute] == drive_failed) maps.failed |= 1u << substitute;
   if (cfg.drive_state[substitute] == drive_rebuilding) maps.rebuilding |= 1u << substitute;
   maps.substitutes |= 1u << substitute;
@@ -143,10 +143,10 @@ void describe_member(const logical_cfg& cfg, uint32_t member, drive_maps& maps,
   data.served_member[substitute] = static_cast<uint16_t>(member);
 }
 
-void describe_drives(const logical_cfg& cfg, unit_status_reply& data) {
+void describe_drives(uint32_t unit, const logical_cfg& cfg, unit_status_reply& data) {
   drive_maps maps;
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
-    describe_member(cfg, cfg.drive_map[position], maps, data);
+    describe_member(unit, cfg, cfg.drive_map[position], maps, data);
     data.legacy_remapped_blocks[position] = data.remapped_blocks[position] =
         global_ris->array.remap.remapped_blocks[position];
   }
@@ -180,7 +180,7 @@ void describe_status(const lreq_struct& request, const logical_cfg& cfg, unit_st
   data.spare_status = cfg.spare_status;
   ris_update_redundant_paths(path_check::now, any_unit);
   data.redundant_path_flags = cfg.redundant_path_flags;
-  describe_drives(cfg, data);
+  describe_drives(unit, cfg, data);
 
   data.media_exchanged = unit_pending_flags[unit].media_exchanged;
   data.cache_failed = map_has(global_ris->ctlr.cache.cache_failure_map, unit);

@@ -295,6 +295,7 @@ bool StormRun::change_spare(disk_array& array) {
         changed.layout.exchanges_spares = now.exchanges_spares;
         // After a power cut the start may have chosen another one.
         changed.layout.spares = now.members == array.members ? now.spares : wanted.spares;
+        std::erase_if(array.hurt_disks, [&](unsigned number) { return !array.uses(number); });
         inherit_faults(array);
         note_use(array);
       });

@@ -208,6 +208,7 @@ TEST_F(DriveFailureTest, ASpareAtWorkAlsoServesAUnitThatGetsItLater) {
   write(0, 1024, 1, 1);
   server.drive(1).unplug();
   wait_for_rebuild(3);
+  EXPECT_EQ(unit(1).status().failed, 0b10u) << "the neighbour's spare is no drive of this unit";
   second.spares = {3};
   second.accepts_absent_drives = true;
   create(second, 1);
