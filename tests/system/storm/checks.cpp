@@ -90,10 +90,13 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
   };
   require(soon(time_to_fail_a_disk(), has_failed, 10ms), "a pulled disk doesn't show as failed");
   if (array.spares.empty() || number == array.spares[0]) return;
-  // Either way of taking a spare: the unit may share it with others that have the other way.
+  // Either way of taking a spare: the unit may share it with others that have the other way. Of the
+  // spares of all units that share the member, only one can stand in for it.
   const auto has_started = [&] {
-    return status_of(array).substitutes != 0 ||
-           unit(array.unit.number).layout()->members != array.members;
+    return std::ranges::any_of(arrays_, [&](const disk_array& each) {
+      return each.position_of(number) && (status_of(each).substitutes != 0 ||
+                                          unit(each.unit.number).layout()->members != each.members);
+    });
   };
   require(soon(time_to_start_a_spare, has_started, 10ms), "the spare doesn't start");
   counts_["spares started"]++;
