@@ -33,7 +33,7 @@ void stop_background_ios(stop_for purpose) {
            OS_time_get() - begin >= longest_wait;
   });
   // The background has written since the host's flush, and will go on where it rests now, though
-  // the drives lose their power meanwhile.
+  // the drives lose their power meanwhile. One that refuses will count as pulled.
   if (purpose == stop_for::sleep) drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr);
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
 }

@@ -78,8 +78,9 @@ void AhciInitPort(AhciPort& port) {
   write_address(port, PxCLB, PxCLBU, port.command_list);
   write_address(port, PxFB, PxFBU, port.received);
   port.device.zones = zoned_model::none;
-  // The system may have slept, which the host prepares with a flush.
-  port.device.unflushed = false;
+  // The device may have been without power, even if a reset of ours still waits for its link. A
+  // sleep is prepared with a flush: a drive that has refused it may have lost writes.
+  port.device.link_is_due = false;
   doubt_device(port);
 
   // After the first scan, a device that came or went while the adapter was disabled is news.

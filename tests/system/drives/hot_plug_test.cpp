@@ -343,6 +343,23 @@ TEST_F(DeviceLayerTest, WritesThatAreOpenWhenThePowerGoesByCommandAreOnTheDisks)
   }
 }
 
+TEST_F(DeviceLayerTest, AMemberThatRefusesTheFlushBeforeASleepIsRebuilt) {
+  constexpr uint8_t sleep = 2;
+  start_with_mirror(false);
+  controller->cli("set drive_cfg_flags 1");  // the disks' caches are on
+  sleep_for(1min);
+  write(0, pieces * piece_blocks, 2);
+  server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .times = always});
+  EXPECT_EQ(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).sense, sense(3, 0x11));
+  cut_power_of_adapter();
+  server.drive(1).clear_rules();
+  resume();
+  EXPECT_TRUE(holds(0, pieces * piece_blocks, 2));
+  sleep_for(5s);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, pieces * piece_blocks)) << log_tail();
+}
+
 TEST_F(DeviceLayerTest, ARebuildLosesNothingToSleep) {
   constexpr uint64_t blocks = 16384;
   start_with_mirror(false);

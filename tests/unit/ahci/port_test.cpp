@@ -360,6 +360,40 @@ TEST_F(PortTest, AnAdapterThatWasWithoutPowerFindsWhatChanged) {
   EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 0"));
 }
 
+class SleepTest : public PortTest {
+ protected:
+  void write() { run(0, block_cdb(0x2A, 300, 1), 512); }
+  void flush() { run(0, {0x35}); }
+  void sleep(const std::function<void()>& meanwhile = [] {}) {
+    adapter.vCallIn.disable(&adapter);
+    meanwhile();
+    controller().power_cycle();
+    adapter.vCallIn.enable(&adapter);
+    sleep_for(2s);
+  }
+};
+
+TEST_F(SleepTest, ADriveStaysOnlyIfItsCacheWasFlushed) {
+  write();
+  flush();
+  sleep();
+  EXPECT_THAT(news(), IsEmpty());
+  write();
+  disk.add_rule({.opcodes = {ata_flush_cache}});
+  flush();
+  sleep();
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+}
+
+TEST_F(SleepTest, AResetThatWaitsForTheLinkDoesNotHideTheLossOfACache) {
+  write();
+  hold_reads(1);
+  after(500us, [this] { disk.unplug(); });
+  adapter.vCallIn.reset_target(&adapter, 0);
+  sleep([this] { disk.plug(); });
+  EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(PortTest, ADriveThatComesDuringTheResetOfAnEmptyPortIsReported) {
   disk.unplug();
   sleep_for(1ms);
@@ -384,7 +418,10 @@ TEST_F(PortTest, ARescanReportsEveryDriveAgain) {
 // Everything at once: a read that ends well has the right data, and so has the disk after a write.
 class StormTest : public PortTest, public testing::WithParamInterface<clock_kind> {
  protected:
-  StormTest() : PortTest(GetParam() == clock_kind::wall ? on_wall_clock() : simulated()) {}
+  StormTest() : PortTest(GetParam() == clock_kind::wall ? on_wall_clock() : simulated()) {
+    // With its cache on, the drive would be reported as another whenever the adapter is enabled.
+    run(make(0, {0x15, 0x10, 0, 0, 16}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0}));
+  }
 };
 INSTANTIATE_TEST_SUITE_P(Simulated, StormTest, testing::Values(clock_kind::simulated));
 INSTANTIATE_TEST_SUITE_P(WallClock, StormTest, testing::Values(clock_kind::wall));
