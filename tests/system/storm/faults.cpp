@@ -198,14 +198,18 @@ void StormRun::pull_under_load(disk_array& array, unsigned number) {
   if (dice_.one_in(2)) load_.crowd_again(array.unit);
 }
 
-void StormRun::unplug(unsigned number) {
-  server.drive(number).unplug();
-  // A unit that fails now may come back with this disk, but without what its cache held.
+// A unit that fails now may come back with this disk, but without what its cache held.
+void StormRun::lose_cache_of(unsigned number) {
   for (const disk_array& array : arrays_) {
     if (disk_caches_ && array.unit.may_fail && array.uses(number)) {
       array.unit.disk_caches_lost(load_.next_moment());
     }
   }
+}
+
+void StormRun::unplug(unsigned number) {
+  server.drive(number).unplug();
+  lose_cache_of(number);
   account_for_damage();  // since it was chosen, it has taken in writes to suspect rows
 }
 

@@ -438,8 +438,16 @@ bool StormRun::sleep_and_resume(disk_array& array) {
   if (!disk_caches_ && !dice_.one_in(3)) switch_disk_caches(array);  // they lose what they hold
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
+  if (const auto victim = dice_.one_in(2) ? choose_victim(array) : std::nullopt) {
+    note("flushes refused before a sleep", *victim);
+    server.drive(*victim).add_rule({.opcodes = {ata_flush_cache}, .times = always});
+  }
   for (unit_model& unit : units_) load_.crowd(unit);
-  controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0});
+  if (!controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good()) {
+    for (unsigned number = 0; number < disk_count; number++) {
+      if (is_hurt(number)) lose_cache_of(number);
+    }
+  }
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
   for (const auto& adapter : server.ahci()) adapter->power_cycle();
   controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });

@@ -91,6 +91,7 @@ class StormRun : public UnitTest {
   void hang(unsigned number);
   void pull(unsigned number);
   void pull_under_load(disk_array& array, unsigned number);
+  void lose_cache_of(unsigned number);
   void unplug(unsigned number);
   void tamper_while_off(disk_array& array);
   void account_for_damage();
