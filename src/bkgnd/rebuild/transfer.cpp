@@ -104,10 +104,11 @@ uint32_t rebuild_or_mark_block(bool& met_bad_block) {
   const uint32_t result = run_level_step();
   if (result != row_read_failed) return result;
   met_bad_block = true;
-  if (!mark_current_block_bad()) return row_read_failed;
+  const bool is_marked = mark_current_block_bad();
   // The range was not locked meanwhile. If the host has written the block, the mark has destroyed
-  // the target's share of that, but now the block can be rebuilt.
-  return run_level_step() & ~row_read_failed;
+  // the target's share of that, or couldn't stay; but now the block can be rebuilt.
+  const uint32_t second_result = run_level_step();
+  return is_marked ? second_result & ~row_read_failed : second_result;
 }
 
 void report_unreadable_blocks(bool met_bad_block) {
