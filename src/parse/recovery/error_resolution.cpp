@@ -75,12 +75,13 @@ uint8_t reissue_failed_physical(preq_struct& request, preq_struct& own) {
   return status;
 }
 
-// False when the drive would not start, and is failed.
+// False when the drive would not start, and is failed. If it has gone meanwhile, its successor may
+// be in the middle of its set-up, and isn't to blame.
 bool recovery_spin_up(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   const bool started = !command_failed(spin_drive(drive, spin_direction::up, recovery.work_buffer,
                                                   recovery_work_sectors * block_size));
-  if (!started) {
+  if (!started && drive_params[drive].drive_present) {
     mp_increment_counter(drive, mp_spin_up_failures);
     fail_device(drive, nullptr, failure_spin_up_in_recovery);
   }
