@@ -75,11 +75,7 @@ void StormRun::check_states() {
 }
 
 // The stack hears that a disk has gone after it has taken in those that arrived before.
-nanoseconds StormRun::time_to_fail_a_disk() const {
-  const bool others_arrive = std::ranges::any_of(
-      bays_, [](const bay_record& bay) { return now() < bay.taken_in_by.value_or(0s); });
-  return 5s + (others_arrive ? time_to_take_in_a_disk : 0s);
-}
+nanoseconds StormRun::time_to_notice_a_loss() const { return all_are_taken_in_by() - now() + 5s; }
 
 // Of a disk that was pulled just now.
 void StormRun::watch_failure(const disk_array& array, unsigned number) {
@@ -88,7 +84,7 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
     return (status_of(array).failed >> number & 1) ||
            unit(array.unit.number).layout()->members != array.members;
   };
-  require(soon(time_to_fail_a_disk(), has_failed, 10ms), "a pulled disk doesn't show as failed");
+  require(soon(time_to_notice_a_loss(), has_failed, 10ms), "a pulled disk doesn't show as failed");
   if (array.spares.empty() || number == array.spares[0]) return;
   // Either way of taking a spare: the unit may share it with others that have the other way. Of the
   // spares of all units that share the member, only one can stand in for it.
@@ -98,7 +94,7 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
                                           unit(each.unit.number).layout()->members != each.members);
     });
   };
-  require(soon(time_to_start_a_spare, has_started, 10ms), "the spare doesn't start");
+  require(soon(time_to_notice_a_loss(), has_started, 10ms), "the spare doesn't start");
   counts_["spares started"]++;
 }
 
@@ -200,7 +196,7 @@ void StormRun::prove_redundancy() {
     note("members pulled at the end", number);
     hurt(number);
     pull(number);
-    sleep_for(time_to_fail_a_disk());
+    sleep_for(time_to_notice_a_loss());
   }
   read_everything();
 }
@@ -233,7 +229,7 @@ void StormRun::break_an_array() {
     hurt(number);  // units that bear this may lose what they can't compute without the disk
     pull(number);
   }
-  soon(time_to_fail_a_disk(), [&] { return status_of(array).state == unit_state::failed; });
+  soon(time_to_notice_a_loss(), [&] { return status_of(array).state == unit_state::failed; });
   const auto check_refusals = [&] {
     for (const disk_array* each : broken) check_refuses(*each);
   };

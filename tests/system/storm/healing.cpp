@@ -78,7 +78,7 @@ void StormRun::change_disk(disk_array& array, unsigned number) {
   const auto known_as_failed = [&] { return (status_of(array).failed >> number & 1) != 0; };
   if (bays_[number].is_ailing) {  // and stays so
     if (!known_as_failed()) pull(number);
-    soon(time_to_fail_a_disk(), known_as_failed);
+    soon(time_to_notice_a_loss(), known_as_failed);
   } else if (dice_.one_in(2) || (!alone && !known_as_failed())) {
     return plug_in_again(number, server.drive(number).plugged() ? 2s : 0s);
   }
@@ -110,7 +110,16 @@ void StormRun::put_in_new_disk(unsigned number) {
 
 void StormRun::expect_to_be_taken_in(unsigned number) {
   bays_[number].touched_at = now();
-  bays_[number].taken_in_by = std::max(now() + time_to_take_in_a_disk, held_up_until_);
+  bays_[number].taken_in_by.reset();
+  bays_[number].taken_in_by =
+      std::max(all_are_taken_in_by() + time_to_take_in_a_disk, held_up_until_);
+}
+
+// The stack takes in one after the other.
+nanoseconds StormRun::all_are_taken_in_by() const {
+  nanoseconds last = now();
+  for (const bay_record& bay : bays_) last = std::max(last, bay.taken_in_by.value_or(0s));
+  return last;
 }
 
 // A disk that hangs holds everything up until its time runs out, and a start begins anew.

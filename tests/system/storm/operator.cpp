@@ -295,7 +295,11 @@ bool StormRun::change_spare(disk_array& array) {
         changed.layout.exchanges_spares = now.exchanges_spares;
         // After a power cut the start may have chosen another one.
         changed.layout.spares = now.members == array.members ? now.spares : wanted.spares;
-        std::erase_if(array.hurt_disks, [&](unsigned number) { return !array.uses(number); });
+        for (const unsigned former : std::set(array.hurt_disks)) {
+          if (array.uses(former)) continue;
+          array.hurt_disks.erase(former);
+          if (!is_in_use(former)) put_in_new_disk(former);
+        }
         inherit_faults(array);
         note_use(array);
       });

@@ -33,7 +33,6 @@ class StormRun : public UnitTest {
   static constexpr unsigned disk_count = 8;
   static constexpr uint64_t data_blocks = 5120;  // of each disk
   // How long the stack may take to notice.
-  static constexpr std::chrono::seconds time_to_start_a_spare{5};
   static constexpr std::chrono::seconds time_to_take_in_a_disk{20};
 
   // What the storm knows of the disk in a bay.
@@ -177,6 +176,7 @@ class StormRun : public UnitTest {
   void plug_in_again(unsigned number, host::nanoseconds later);
   void put_in_new_disk(unsigned number);
   void expect_to_be_taken_in(unsigned number);
+  host::nanoseconds all_are_taken_in_by() const;
   void allow_more_time(host::nanoseconds time);
   bool catch_rebuild(const disk_array& array);
   void load_during_rebuild(const disk_array& array);
@@ -197,7 +197,7 @@ class StormRun : public UnitTest {
   std::vector<uint8_t> identity_of(uint8_t number);
   bool is_whole(const disk_array& array);
   void check_states();
-  host::nanoseconds time_to_fail_a_disk() const;
+  host::nanoseconds time_to_notice_a_loss() const;
   void watch_failure(const disk_array& array, unsigned number);
   void read_everything();
   void check_disks(const disk_array& array);
