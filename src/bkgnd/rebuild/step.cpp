@@ -247,8 +247,11 @@ void rebuild_forget_drive_locked(uint32_t drive) {
   if (global_ris && rebuild_checkpoint().drive_rebuilding == drive) rebuild_checkpoint() = {};
   if (!IoPathVars.rebuild_running || drive != target()) return;
   rebuild_target_lost = true;
-  // Should the drive come back before the next step, no read may take it for partly rebuilt.
   rebuild_state.big_blocks_left_to_rebuild = 0;
+}
+
+uint64_t rebuilt_blocks_end_locked() {
+  return IoPathVars.rebuild_running && !rebuild_target_lost ? rebuild_state.large_current_block : 0;
 }
 
 void rebuild_show_progress() {

@@ -64,13 +64,15 @@ uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
   return keeps_copy_current ? substitute : request.drive;
 }
 
+// Parity that is made during a rebuild has to fit the blocks that the target will serve: in zones
+// that the rebuild has skipped, these aren't the ones that the old parity gives.
 [[gnu::noinline]] bool reads_rebuilt_blocks(const preq_struct& read) {
   stack_lock_guard lock;
   const rebuild_record& rebuild = rebuild_state;
   return read.actual_drive == rebuild.drive_rebuilding &&
-         unit_number_of(read) == rebuild.rebuild_unit && rebuild.big_blocks_left_to_rebuild != 0 &&
+         unit_number_of(read) == rebuild.rebuild_unit &&
          (!rebuild.spare_building || read.drive == rebuild.spare_replaced_drive) &&
-         cdb_lba(read) + cdb_blocks(read) <= rebuild.large_current_block;
+         cdb_lba(read) + cdb_blocks(read) <= rebuilt_blocks_end_locked();
 }
 
 // Anywhere else on the drive lies another unit, or the configuration.

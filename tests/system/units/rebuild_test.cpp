@@ -201,6 +201,27 @@ TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   EXPECT_TRUE(holds(3 * area - 384, 384));
 }
 
+TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
+  start();
+  create(raid5);
+  declare_parity_initialised();
+  write(3 * area - 384, 384);
+  replace(1);
+  server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  // Every block is rebuilt, and the target flushes its cache.
+  server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  for (int i = 0; i < 6000 && !server.drive(1).held(); i++) sleep_for(10ms);
+  ASSERT_EQ(server.drive(1).held(), 1u) << log_tail();
+  const pending_reply written =
+      controller->begin(unit().write_command(0, buffer(pattern(0, 1, 2))));
+  sleep_for(1ms);
+  server.drive(1).release();
+  EXPECT_TRUE(controller->await(written).good());
+  await_log("Ending rebuild U00 D001 status=0x0");
+  pull(0);
+  EXPECT_TRUE(holds(0, 1, 2));
+}
+
 TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
   unit_layout layout = raid5;
   layout.spares = {4};
