@@ -229,7 +229,11 @@ void StormRun::break_an_array() {
     hurt(number);  // units that bear this may lose what they can't compute without the disk
     pull(number);
   }
-  soon(time_to_notice_a_loss(), [&] { return status_of(array).state == unit_state::failed; });
+  soon(time_to_notice_a_loss(), [&] {
+    return std::ranges::all_of(broken, [this](const disk_array* each) {
+      return status_of(*each).state == unit_state::failed;
+    });
+  });
   const auto check_refusals = [&] {
     for (const disk_array* each : broken) check_refuses(*each);
   };
