@@ -149,7 +149,8 @@ TEST_F(DriveQueueTest, AWriteReachesASubstituteUnderConstructionAndThenItsMember
 TEST_F(DriveQueueTest, OnlyRebuiltBlocksAreReadAndWritesToALostMemberAreDropped) {
   unit.drive_state[0] = drive_rebuilding;
   unit.drive_state[1] = drive_failed;
-  rebuild_state = {.large_current_block = 100, .big_blocks_left_to_rebuild = 1};
+  rebuild_state = {.large_current_block = 100};
+  IoPathVars.rebuild_running = 1;
   constexpr uint32_t without_recovery = req_physical_device;
   read(99, without_recovery);
   read(100, without_recovery);
@@ -158,6 +159,7 @@ TEST_F(DriveQueueTest, OnlyRebuiltBlocksAreReadAndWritesToALostMemberAreDropped)
   OS_thread_sleep(1);
   EXPECT_THAT(completed, ElementsAre(FATAL_ERROR, NON_FATAL_ERROR, FATAL_ERROR));
   EXPECT_THAT(finish_all(), ElementsAre(99));
+  IoPathVars.rebuild_running = 0;
 }
 
 TEST_F(DriveQueueTest, DepthsLeaveTheDriveAReserveAndObeyTheOverride) {
