@@ -157,6 +157,7 @@ void StormRun::impair(disk_array& array) {
 }
 
 void StormRun::give_errors(unsigned number) {
+  account_for_damage();  // since it was chosen, it has taken in writes to damaged rows
   disk& victim = server.drive(number);
   bays_[number].rules_before_errors = victim.rules_applied();
   switch (dice_.below(6)) {
@@ -180,6 +181,7 @@ void StormRun::give_errors(unsigned number) {
 }
 
 void StormRun::hang(unsigned number) {
+  account_for_damage();
   note("hangs", number);
   server.drive(number).hang(dice_.of({sata_drive::cure::link_reset, sata_drive::cure::wake}));
   allow_more_time(longest_command);
@@ -210,7 +212,7 @@ void StormRun::lose_cache_of(unsigned number) {
 void StormRun::unplug(unsigned number) {
   server.drive(number).unplug();
   lose_cache_of(number);
-  account_for_damage();  // since it was chosen, it has taken in writes to suspect rows
+  account_for_damage();
 }
 
 // The next start finds what no life has seen happen.
