@@ -253,14 +253,16 @@ TEST_F(ConfigTest, ADiskThatIsExchangedWhileACommandWaitsIsCheckedAgain) {
   EXPECT_EQ(unit().state(), unit_state::unused);
 }
 
+const unit_layout raid5_that_exchanges_spares = {.level = raid_level::raid5,
+                                                 .members = {0, 1, 2},
+                                                 .spares = {3},
+                                                 .blocks = 1024,
+                                                 .accepts_absent_drives = true,
+                                                 .exchanges_spares = true};
+
 TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers) {
   start();
-  unit_layout layout = {.level = raid_level::raid5,
-                        .members = {0, 1, 2},
-                        .spares = {3},
-                        .blocks = 1024,
-                        .accepts_absent_drives = true,
-                        .exchanges_spares = true};
+  unit_layout layout = raid5_that_exchanges_spares;
   create(layout);
   write(0, 1024);
   server.drive(1).unplug();
@@ -276,12 +278,7 @@ TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers)
 
 TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareReplaced) {
   start();
-  unit_layout layout = {.level = raid_level::raid5,
-                        .members = {0, 1, 2},
-                        .spares = {3},
-                        .blocks = 1024,
-                        .accepts_absent_drives = true,
-                        .exchanges_spares = true};
+  unit_layout layout = raid5_that_exchanges_spares;
   create(layout);
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024, .first_block = 4096},
          1);

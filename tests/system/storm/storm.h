@@ -31,9 +31,8 @@ class StormRun : public UnitTest {
 
  private:
   static constexpr unsigned disk_count = 8;
-  static constexpr uint64_t data_blocks = 5120;  // of each disk
-  // How long the stack may take to notice.
-  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};
+  static constexpr uint64_t data_blocks = 5120;                      // of each disk
+  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};  // at most
 
   // What the storm knows of the disk in a bay.
   struct bay_record {

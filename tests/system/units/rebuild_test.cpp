@@ -37,6 +37,15 @@ class RebuildTest : public RaidFixture {
     pull(drive);
     server.drive(drive).replace();
   }
+  // Only the last zones are in use, and the new drive 1 isn't blank.
+  void replace_member_of_sparse_raid5() {
+    start();
+    create(raid5);
+    declare_parity_initialised();
+    write(3 * area - 384, 384);
+    replace(1);
+    server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  }
   void replace_and_rebuild(unsigned drive) {
     replace(drive);
     await_log("Ending rebuild U00 D00" + std::to_string(drive) + " status=0x0");
@@ -183,12 +192,7 @@ TEST_F(RebuildTest, ATargetThatIsSwappedAgainStartsFromTheBeginning) {
 }
 
 TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
-  start();
-  create(raid5);
-  declare_parity_initialised();
-  write(3 * area - 384, 384);
-  replace(1);
-  server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  replace_member_of_sparse_raid5();
   hold_write_of(area - 1);
   EXPECT_LT(commands_to({1}, area - 512).writes, 1u);
 
@@ -202,12 +206,7 @@ TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
 }
 
 TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
-  start();
-  create(raid5);
-  declare_parity_initialised();
-  write(3 * area - 384, 384);
-  replace(1);
-  server.drive(1).overwrite(block{0}, pattern(0, area, 9));
+  replace_member_of_sparse_raid5();
   // Every block is rebuilt, and the target flushes its cache.
   server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
   for (int i = 0; i < 6000 && !server.drive(1).held(); i++) sleep_for(10ms);
