@@ -30,6 +30,8 @@ namespace {
 constexpr uint32_t step_budget = 200;            // ticks
 constexpr uint32_t checkpoint_interval = 60000;  // ticks since the last save of any kind
 
+bool outcome_is_unsaved;  // guarded by the stack lock
+
 uint32_t rebuilt_unit() { return rebuild_state.rebuild_unit; }
 uint16_t target() { return rebuild_state.drive_rebuilding; }
 
@@ -92,6 +94,7 @@ void put_target_in_service_locked() {
   logical_cfg& unit = ris_unit(rebuilt_unit());
   if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) ask_for_initialisation(unit);
   unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
+  outcome_is_unsaved = true;
   ris_evaluate_unit(rebuilt_unit(), host_paths::reevaluate);
   if (in_manual_mode() && unit.volume_state == volume_REBUILDING) {
     ris_set_volume_state(rebuilt_unit(), volume_NEEDS_REBUILD);
@@ -196,6 +199,10 @@ void end_rebuild(uint32_t status) {
   }
   rebuild_apply_priority();
   save_ris();
+  {
+    stack_lock_guard lock;
+    outcome_is_unsaved = false;
+  }
   drive_led_request_update(every_drive);
   if (in_manual_mode()) ask_for_next_manual_rebuild();
 }
@@ -210,6 +217,7 @@ bool find_or_continue_rebuild() {
   const bool is_new = !IoPathVars.rebuild_running;
   if (is_new) rebuild_pick_next();
   if (!IoPathVars.rebuild_running) {
+    stack_lock_guard lock;
     set_stripe_lock_unit(-1);
     rebuild_failed_drives = 0;
     return false;
@@ -249,6 +257,10 @@ void rebuild_forget_drive_locked(uint32_t drive) {
   rebuild_target_lost = true;
   // Its cache and its LED go by this.
   rebuild_state.big_blocks_left_to_rebuild = 0;
+}
+
+bool rebuild_is_unsaved_locked(uint32_t unit) {
+  return outcome_is_unsaved && unit == rebuilt_unit();
 }
 
 uint64_t rebuilt_blocks_end_locked() {

@@ -294,6 +294,9 @@ unit_status_codes bmic_sense_unit_status_code(uint32_t unit, const logical_cfg& 
   const bool being_encrypted = state >= volume_PLAINTEXT_CONVERTING &&
                                state <= volume_DEK_REKEY_QUEUED &&
                                state != volume_CIPHERTEXT_LOCKOUT;
+  if (state == volume_OK && rebuild_is_unsaved_locked(unit)) {
+    return {volume_REBUILDING, volume_REBUILDING};
+  }
   if (!expand_unit_is_queued(unit) || being_encrypted) return {state, cfg.volume_state};
   const uint8_t expansion = is_being_expanded(unit) ? volume_EXPANDING : volume_NEEDS_EXPAND;
   return {expansion, expansion};

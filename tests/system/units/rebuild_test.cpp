@@ -317,6 +317,18 @@ TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
 }
 
+TEST_F(RebuildTest, AUnitIsCalledWholeOnlyWhenAPowerCutCannotUndoIt) {
+  create_filled(raid5);
+  replace(1);
+  await_log("Ending rebuild U00 D001 status=0x0");
+  while (unit().state() == unit_state::rebuilding) sleep_for(100us);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  controller->cut_power();
+  server.drive(2).unplug();
+  start();
+  EXPECT_TRUE(holds(0, 3 * area));
+}
+
 TEST_F(RebuildTest, InManualModeTheHostStartsIt) {
   create_filled(mirror);
   controller->cli("set more_cfg_flags 4");
