@@ -85,8 +85,8 @@ bool worth_sending_again(const resolution& work) {
 bool recovery_stripe_lock(resolution& work) {
   const preq_struct& request = work.request;
   // A write has its lock. Asking for whole rows on top of it, two failed neighbours would wait for
-  // each other.
-  if (work.stripe_lock || is_drive_write(request)) return true;
+  // each other. Nor does the lock of an operation of several steps end before its last one.
+  if (work.stripe_lock || is_drive_write(request) || request.sequence) return true;
   if (request_type_of(work.request) & req_own_stripe_locks) return true;
   // A spare that served the request may have been released meanwhile; its member hasn't.
   const uint32_t position = raid_member_position(*work.unit, request.drive);
@@ -98,7 +98,9 @@ bool recovery_stripe_lock(resolution& work) {
   const std::optional<stripe_conflict> holder =
       try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
   if (!holder) work.stripe_lock = handle;
-  return !holder || holder->owner == &work.parent;
+  // The issuer of an internal command keeps its lock. A host command that holds one does so for
+  // another part of its data, and may release it at any moment.
+  return !holder || (!is_host_io(request) && holder->owner == &work.parent);
 }
 
 progress use_redundancy(resolution& work) {
@@ -155,7 +157,8 @@ void resume_after_repair(resolution& work) {
   }
   count_reallocation(request);
   // A try that ended in a repair is not held against the parent: when every copy is damaged
-  // somewhere, a read succeeds only after the last repair. The limit is for repairs that don't last.
+  // somewhere, a read succeeds only after the last repair. The limit is for repairs that don't
+  // last.
   constexpr uint8_t most_repairs = 64;
   if (request.code.originator_code != ORIG_INTERNAL_COMMAND &&
       work.parent.med_err_retry_cnt < most_repairs) {

@@ -8,6 +8,7 @@
 #include "tests/system/fixtures/stored_copy.h"
 
 using namespace host;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -253,6 +254,26 @@ TEST_F(RaidTest, Raid5ServesAndRepairsUnreadableBlocks) {
   EXPECT_TRUE(server.drive(2).readable(block{9}));
   EXPECT_TRUE(xor_is_zero(four, 0, 256));
   EXPECT_TRUE(holds(128, 640));
+}
+
+// The lost strip is regenerated under a lock, which ends while the next one is being repaired.
+TEST_F(RaidTest, AnUnreadableBlockBesideALostStripIsRepairedUnderItsOwnLock) {
+  constexpr uint64_t strip = 16, row = 3 * strip, rows = 20;
+  create_raid5(strip);
+  write(0, rows * row);
+  pull(0);
+  server.drive(1).delay(5ms);
+  for (uint64_t i = 0; i < rows; i++) {
+    server.drive(1).make_unreadable(block{i * strip});
+    server.drive(2).delay(i * 10ms);
+    // Which members the two strips are on, and so whether the block is lost, differs from row to
+    // row.
+    const uint64_t block = i * row + strip / 2;
+    std::vector<uint8_t> data(strip * unit_block_size);
+    if (unit().read(block, data).good()) {
+      EXPECT_EQ(data, pattern(block, strip)) << i;
+    }
+  }
 }
 
 TEST_F(RaidTest, ADegradedRaid5TakesAWriteOverABadBlock) {
