@@ -65,8 +65,8 @@ handler_result bmic_start_rebuild(lreq_struct& request);
 // The drive misses writes from now on: it has failed, or no longer stands in for a member. If it
 // was being rebuilt, what it has got so far counts no more. The caller saves the image.
 void rebuild_forget_drive_locked(uint32_t drive);
-// The unit has a rebuilt drive that the image on the drives doesn't call good yet: after a power cut
-// it would be rebuilt again.
+// The unit has a rebuilt drive that the image on the drives doesn't call good yet: after a power
+// cut it would be rebuilt again.
 bool rebuild_is_unsaved_locked(uint32_t unit);
 // Where the rebuilt blocks of the running rebuild's target end, until the target is in service. 0
 // when there are none that count.

@@ -17,7 +17,8 @@ void retry_logical_request_now(lreq_struct& request);
 extern uint32_t total_logical_retries;     // without those of cache flushes
 extern uint32_t total_flush_lgcl_retries;  // of cache flushes
 // For the debug command line, one at a time: dispatched like a host command, once no other command
-// is being handled. Clear the flag when the request has completed. False when the tasks are to stop: nobody would dispatch it.
+// is being handled. Clear the flag when the request has completed. False when the tasks are to
+// stop: nobody would dispatch it.
 [[nodiscard]] bool queue_debug_request(lreq_struct& request);
 extern interlocked<uint8_t> debug_request_in_progress;
 // For work in a queue of another room that the PARSE task serves. Queue the work first.
