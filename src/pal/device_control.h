@@ -30,7 +30,8 @@ uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path);
 // The PAL_EVENT task fails the device.
 void PAL_API_PostDeviceFailEvent(uint32_t device);
 // While the system slept, nobody saw a disk that was pulled and plugged in again. So the PAL_EVENT
-// task tries those that have failed once more, as a start does.
+// task tries those that have failed once more, as a start does; but none that was refused as a
+// replacement.
 void retry_failed_drives();
 
 // How an adapter reports an outcome, or a change that it noticed itself. `status` is one of the

@@ -123,7 +123,9 @@ void handle_removal(device_event& event) {
 
 void handle_retry(const device_event& event) {
   stack_lock_guard lock;
-  if (!device_is(event.index, DevState::HOT_REMOVED)) unfail_device(event.index);
+  // A refused drive may hold other data, and waits to be plugged in again.
+  const bool refused = drive_params[event.index].init_failure_reason == failure_wrong_replacement;
+  if (!refused && !device_is(event.index, DevState::HOT_REMOVED)) unfail_device(event.index);
 }
 
 void handle_failure(const device_event& event) {

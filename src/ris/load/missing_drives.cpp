@@ -4,6 +4,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/ris/commands/config_change.h"
@@ -203,6 +204,12 @@ void fail_unfit_replacements(config_load& load) {
   }
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (objections[drive] == failure_none) continue;
+    if (objections[drive] == failure_wrong_replacement) {
+      log_warning(
+          "D%03u has a part of another unit, and is left as it is. To have it rebuilt, plug it in "
+          "again.\n",
+          drive);
+    }
     fail_device(drive, nullptr, objections[drive]);
     load.ris_update_needed = true;
   }

@@ -70,6 +70,7 @@ class DisksWithAPast : public ConfigTest {
   }
 
   static constexpr uint64_t blocks = 2048;
+  static constexpr uint32_t nvram_size = 4096;
   static constexpr uint32_t same_signature = unit_layout{}.signature;
 };
 
@@ -340,7 +341,6 @@ TEST_F(DisksWithAPast, AMemberThatJoinedAnotherServersArrayIsNotTakenBack) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   controller.reset();
-  constexpr uint32_t nvram_size = 4096;
   const bytes nvram = server.local_nvram().read_back(0, nvram_size);
   start_with({{1, 1}, {2, 2}});
   ASSERT_TRUE(unit().remove().good());
@@ -398,6 +398,44 @@ TEST_F(DisksWithAPast, AStrangerTakesAllOfOurUnitsAlongOrNone) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   expect_to_keep(9);
   EXPECT_TRUE(some_unit_holds(3));
+}
+
+// Half of a mirror may have been put aside before its unit was deleted.
+TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  ASSERT_TRUE(unit().remove().good());
+  make(0, {.level = raid1, .members = {0, 2}}, 2);
+  start_with({{0, 0}, {1, 2}});
+  EXPECT_TRUE(logged("To have it rebuilt, plug it in again"));
+  sleep_for(60s);
+  constexpr uint8_t sleep = 2;
+  ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 1));
+
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(1).plug();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+  EXPECT_TRUE(holds(0, blocks, 2));
+}
+
+TEST_F(DisksWithAPast, AMemberReturnsToOneUnitThoughItsOtherOneIsDeleted) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {0, 1}, .first_block = blocks}, 2);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  ASSERT_TRUE(unit(1).remove().good());
+  start_with({{0, 0}, {1, 1}});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
 }  // namespace
