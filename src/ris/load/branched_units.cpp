@@ -30,6 +30,11 @@ struct branch {
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
 
+bool is_whole(const branch& from, const logical_cfg& unit) {
+  return std::ranges::none_of(unit.members(),
+                              [&from](uint32_t old) { return from.now[old] == no_such_drive; });
+}
+
 // A tool may give one signature to equal units on different drives.
 bool have_different_identifiers(const logical_cfg& a, const logical_cfg& b) {
   return a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type &&
@@ -177,9 +182,7 @@ void find_moved_spares(uint32_t unit, uint32_t shift) {
 // Gives the unit's number in the image, or no_unit when nothing has changed.
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
-  const bool complete = std::ranges::none_of(
-      theirs.cfg.members(), [&from](uint32_t old) { return from.now[old] == no_such_drive; });
-  if (!complete) return no_unit;
+  if (!is_whole(from, theirs.cfg)) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
   if (unit != no_unit && (lives_without(from, ris_unit(unit)) || !remerges(from, unit)))
     return no_unit;
@@ -224,17 +227,27 @@ bool has_place_in(const ris_metadata& later, uint32_t index) {
          (later.array.global_drive_state[index] != drive_failed || is_spare_in(later, index));
 }
 
-// Only whole units come along, and only into free space. The image doesn't know this one, and some
-// of its members are missing, have missed writes, or have the place of a missing member.
-bool leaves_a_unit_behind(const branch& from) {
-  const auto is_here = [&from](uint32_t member) { return from.now[member] != no_such_drive; };
-  return std::ranges::any_of(
-      std::span(from.copy.array.logical, max_configured_units), [&](const ris_logical& entry) {
-        return entry.cfg.volume_state != volume_UNUSED && find_same_unit(entry.cfg) == no_unit &&
-               std::ranges::any_of(entry.cfg.members(), is_here) &&
-               (!std::ranges::all_of(entry.cfg.members(), is_here) ||
-                has_been_superseded(from, entry.cfg));
-      });
+// A bit for each unit of the copy that these drives have a part of, and the image doesn't have.
+uint32_t unknown_units(const branch& from) {
+  uint32_t units = 0;
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
+    if (cfg.volume_state == volume_UNUSED || find_same_unit(cfg) != no_unit) continue;
+    for (const uint32_t old : cfg.members()) {
+      if (from.now[old] != no_such_drive) units |= 1u << unit;
+    }
+  }
+  return units;
+}
+
+// Only whole units come along, and only into free space. Some members of this one are missing, have
+// missed writes, or have the place of a missing member.
+bool would_leave_a_unit_behind(const branch& from) {
+  for (const uint32_t unit : set_bits(unknown_units(from))) {
+    const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
+    if (!is_whole(from, cfg) || has_been_superseded(from, cfg)) return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -261,17 +274,19 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
+    const bool is_replaced = replaces(winner, *record.ris, load.drives);
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
-    const bool may_be_ours = record.config_sig_match && !replaces(winner, *record.ris, load.drives);
-    if (may_be_ours && leaves_a_unit_behind(from)) {
-      load.drives_to_keep |= drives_where(carriers, [&](uint32_t drive) {
-        return !succeeds(winner, *record.ris, load.drives) ||
-               !has_place_in(winner, index_in(winner, load.drives, drive));
-      });
-    } else {
+    const bool may_be_ours = record.config_sig_match && !is_replaced;
+    if (!may_be_ours || !would_leave_a_unit_behind(from)) {
       load.merged_units |= alloc_and_init_new_array(from);
     }
+    if (is_replaced || !unknown_units(from)) continue;
+    load.drives_to_keep |= drives_where(carriers, [&](uint32_t drive) {
+      return !drive_params[drive].array_drive_added &&
+             (!succeeds(winner, *record.ris, load.drives) ||
+              !has_place_in(winner, index_in(winner, load.drives, drive)));
+    });
   }
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -15,9 +15,12 @@
 // 5. Copies of which none succeeds the other are strangers. The one that misses the fewest of its
 //    drives is elected, then the one that most drives carry.
 // 6. Under equal signatures the elected copy may still be a stranger's. The units of a copy that it
-//    doesn't replace are taken over all together, or that copy's drives are left as they are. So
-//    everything is back once the stranger has been pulled. Only a copy that succeeds theirs may use
-//    those of them that it lists in service or as spares.
+//    doesn't replace are taken over all together or not at all. So everything is back once the
+//    stranger has been pulled.
+// 7. The rest of a unit may come later, whatever its signature. So a drive that has a part of a
+//    unit which the configuration lacks is left as it is, until it is plugged in under power. Only
+//    a copy that replaces the drive's own may use it, or one that succeeds it and lists the drive
+//    in service or as a spare.
 #pragma once
 
 #include <cstdint>

@@ -18,7 +18,7 @@ struct config_load {
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
   // Drives that hold their data although their copy lost the vote: the power went during a save.
   uint32_t cut_off_drives = 0;
-  // They may hold units of ours which the adopted image doesn't know: nothing is written there.
+  // They have a part of a unit which the adopted image lacks: nothing is written there.
   uint32_t drives_to_keep = 0;
   uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
   uint64_t units_to_evaluate = 0;

@@ -509,13 +509,16 @@ TEST_F(LoadTest, AHybridMirrorTakesOnlyTheKindOfDriveThatItHasLost) {
 
 TEST_F(LoadTest, AForeignDriveInTheBayOfAMemberIsNotTakenToHoldItsData) {
   const bytes foreign = configuration_buffer({.members = {4}, .blocks = 512, .first_block = 4096});
+  const bytes incomplete = configuration_buffer({.members = {2, 3}, .blocks = 512});
   ASSERT_TRUE(unit().configure(with(foreign, {{0, 4, 77}})).good());
+  ASSERT_TRUE(unit(1).configure(with(incomplete, {{0, 4, 77}})).good());
   write(0, 512, 7);
-  restart_without({4});
+  restart_without({2, 3, 4});
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   write(0, 1024);
   controller.reset();
   server.drive(0).unplug();
+  server.drive(2).plug();
   move_disks({{4, 0}});
   start();
   EXPECT_TRUE(holds(0, 512, 7, 1));
