@@ -20,7 +20,7 @@
 // 7. The rest of a unit may come later, whatever its signature. So a drive that has a part of a
 //    unit which the configuration lacks is left as it is, until it is plugged in under power. Only
 //    a copy that replaces the drive's own may use it, or one that succeeds it and lists the drive
-//    in service or as a spare.
+//    in service or as a spare; or the bay is a missing drive's, and the signature another server's.
 #pragma once
 
 #include <cstdint>

@@ -148,7 +148,8 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
     return failure_none;
   }
   // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
-  if (has_bit(load.drives_to_keep, drive)) {
+  // One of another server was put there to replace the member.
+  if (has_bit(load.drives_to_keep, drive) && load.drives[drive].config_sig_match) {
     return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
   }
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;

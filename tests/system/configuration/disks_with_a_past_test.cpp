@@ -438,7 +438,7 @@ TEST_F(DisksWithAPast, AMemberReturnsToOneUnitThoughItsOtherOneIsDeleted) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
-// Its disk sits in the bay of a missing member, of a missing spare, or in a free one.
+// Our spare is missing, but the bay of the other array's disk is a free one.
 TEST_F(DisksWithAPast, AnArrayThatLacksADiskIsNotOverwrittenBeforeThatComes) {
   const bytes blank = server.local_nvram().read_back(0, nvram_size);
   const auto become_a_new_controller = [&] {
@@ -446,27 +446,23 @@ TEST_F(DisksWithAPast, AnArrayThatLacksADiskIsNotOverwrittenBeforeThatComes) {
     server.local_nvram().overwrite(0, blank);
   };
   for (const bool is_new : {true, false}) {
-    for (const unsigned bay : {1, 2, 4}) {
-      SCOPED_TRACE(testing::Message() << "bay " << bay << (is_new ? ", a new controller" : ""));
-      become_a_new_controller();
-      start_with({{5, 5}, {6, 6}});
-      make(0, {.members = {5, 6}}, 2, 0x777);
-      become_a_new_controller();
-      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-      make(0, {.level = raid5, .members = {0, 1, 3}, .spares = {2}}, 1);
-      if (is_new) become_a_new_controller();
-      place({{0, 0}, {3, 3}, {5, bay}});
-      if (bay != 1) server.drive(1).plug();
-      start();
-      sleep_for(60s);
-      restart();
-      server.drive(1).unplug();
-      expect_to_keep(1);
-      start_with({{0, 0}, {3, 3}, {5, 5}, {6, 6}});
-      expect_to_keep(2);
-      EXPECT_TRUE(some_unit_holds(1));
-      wipe_all_disks();
-    }
+    SCOPED_TRACE(is_new ? "a new controller" : "the same controller");
+    become_a_new_controller();
+    start_with({{5, 5}, {6, 6}});
+    make(0, {.members = {5, 6}}, 2, 0x777);
+    become_a_new_controller();
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = raid5, .members = {0, 1, 3}, .spares = {2}}, 1);
+    if (is_new) become_a_new_controller();
+    start_with({{0, 0}, {1, 1}, {3, 3}, {5, 4}});
+    sleep_for(60s);
+    restart();
+    server.drive(1).unplug();
+    expect_to_keep(1);
+    start_with({{0, 0}, {3, 3}, {5, 5}, {6, 6}});
+    expect_to_keep(2);
+    EXPECT_TRUE(some_unit_holds(1));
+    wipe_all_disks();
   }
 }
 
