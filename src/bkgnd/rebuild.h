@@ -68,9 +68,10 @@ void rebuild_forget_drive_locked(uint32_t drive);
 // The unit has a rebuilt drive that the image on the drives doesn't call good yet: after a power
 // cut it would be rebuilt again.
 bool rebuild_is_unsaved_locked(uint32_t unit);
-// Where the rebuilt blocks of the running rebuild's target end, until the target is in service. 0
-// when there are none that count.
-uint64_t rebuilt_blocks_end_locked();
+// The running rebuild builds the drive for this member of the unit, and is done with these blocks.
+// Its target will serve what they hold now.
+bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,
+                            uint64_t first, uint32_t count);
 
 // For the RAID levels, when they choose the drives of a rebuild.
 

@@ -263,8 +263,13 @@ bool rebuild_is_unsaved_locked(uint32_t unit) {
   return outcome_is_unsaved && unit == rebuilt_unit();
 }
 
-uint64_t rebuilt_blocks_end_locked() {
-  return IoPathVars.rebuild_running && !rebuild_target_lost ? rebuild_state.large_current_block : 0;
+bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,
+                            uint64_t first, uint32_t count) {
+  const rebuild_record& state = rebuild_state;
+  return IoPathVars.rebuild_running && !rebuild_target_lost && drive == state.drive_rebuilding &&
+         &unit == &rebuild_layout_of(state.rebuild_unit) &&
+         (!state.spare_building || member == state.spare_replaced_drive) &&
+         first + count <= state.large_current_block;
 }
 
 void rebuild_show_progress() {

@@ -68,11 +68,8 @@ uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
 // that the rebuild has skipped, these aren't the ones that the old parity gives.
 [[gnu::noinline]] bool reads_rebuilt_blocks(const preq_struct& read) {
   stack_lock_guard lock;
-  const rebuild_record& rebuild = rebuild_state;
-  return read.actual_drive == rebuild.drive_rebuilding &&
-         unit_number_of(read) == rebuild.rebuild_unit &&
-         (!rebuild.spare_building || read.drive == rebuild.spare_replaced_drive) &&
-         cdb_lba(read) + cdb_blocks(read) <= rebuilt_blocks_end_locked();
+  return rebuild_is_past_locked(*unit_record_of(read), read.actual_drive, read.drive, cdb_lba(read),
+                                cdb_blocks(read));
 }
 
 // Anywhere else on the drive lies another unit, or the configuration.

@@ -221,6 +221,18 @@ TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
   EXPECT_TRUE(holds(0, 1, 2));
 }
 
+TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeBesideABadBlock) {
+  replace_member_of_sparse_raid5();
+  hold_write_of(area - 1);
+  server.drive(3).make_unreadable(block{2});
+  server.drive(2).make_unreadable(block{5});
+  write(0, 8, 2);
+  server.drive(1).release();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  pull(0);
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
 TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
   unit_layout layout = raid5;
   layout.spares = {4};

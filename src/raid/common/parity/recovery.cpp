@@ -6,6 +6,7 @@
 #include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/management_codes.h"
+#include "src/bkgnd/rebuild.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
@@ -34,14 +35,21 @@ struct regeneration_outcome {
   bool met_medium_error = false;
 };
 
-// Empty when one of the other members has no good drive.
+bool serves_blocks(const logical_cfg& unit, uint32_t drive, uint32_t member, uint64_t first,
+                   uint32_t count) {
+  return unit.drive_state[drive] == drive_good ||
+         rebuild_is_past_locked(unit, drive, member, first, count);
+}
+
+// Empty when one of the other members has no drive with its blocks.
 request_chain build_member_reads(const preq_struct& failed, const logical_cfg& unit,
                                  uint32_t position) {
   const uint32_t count = cdb_blocks(failed);
   request_chain reads;
   for (const uint32_t other : other_group_positions(unit, position)) {
-    const uint16_t drive = raid_effective_drive(unit, unit.drive_map[other]);
-    if (unit.drive_state[drive] != drive_good) return {};
+    const uint16_t member = unit.drive_map[other];
+    const uint16_t drive = raid_effective_drive(unit, member);
+    if (!serves_blocks(unit, drive, member, cdb_lba(failed), count)) return {};
     preq_struct& read = *recovery.member[reads.length];
     preq_reset(&read);
     clear_physical(read, *error_task_lreq, ORIG_INTERNAL_COMMAND);
@@ -149,7 +157,7 @@ bool xor_pending_data(const preq_struct* writes, uint32_t member, uint64_t block
 
 uint8_t xor_stored_data(const logical_cfg& unit, uint32_t member, uint64_t block) {
   const uint16_t drive = raid_effective_drive(unit, member);
-  if (unit.drive_state[drive] != drive_good) return FATAL_ERROR;
+  if (!serves_blocks(unit, drive, member, block, 1)) return FATAL_ERROR;
   return drive_read_block(drive, block, block_read::xor_into_buffer);
 }
 
