@@ -26,10 +26,11 @@ interlocked<uint64_t> raid5_last_row[unit_count] = {};
 
 // Read-modify-write carries over whatever is wrong with the old parity.
 bool parity_is_trusted(const lreq_struct& request, const logical_cfg& unit) {
-  if (!(unit.surface.status & surface_initialised) || cache_power_up_flush()) return false;
+  // The zones that a rebuild has skipped hold on its target what another drive left there. This
+  // comes first: a unit with such zones turns OK only after its parity counts as not initialised.
+  if (unit.volume_state != volume_OK && unit.unit_flags & unit_rebuild_skipped_blocks) return false;
   if (request.request_type & (req_transformation | req_repeated)) return false;
-  // The zones that a rebuild has skipped hold on its target what another drive left there.
-  return unit.volume_state == volume_OK || !(unit.unit_flags & unit_rebuild_skipped_blocks);
+  return unit.surface.status & surface_initialised && !cache_power_up_flush();
 }
 
 uint32_t rmw_threshold(const lreq_struct& request, const logical_cfg& unit) {
