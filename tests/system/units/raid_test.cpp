@@ -276,6 +276,17 @@ TEST_F(RaidTest, AnUnreadableBlockBesideALostStripIsRepairedUnderItsOwnLock) {
   }
 }
 
+// Until the parity is initialised it gives back anything for a block that nobody has written.
+TEST_F(RaidTest, AWriteToANewRaid5IsSafeBesideABlockThatTheDriveReadsAtTheThirdTry) {
+  create_raid5();
+  for (const unsigned drive : four) server.drive(drive).overwrite(block{0}, pattern(0, 8, drive));
+  server.drive(1).add_rule(
+      {.opcodes = ata_reads, .first = 0, .count = 1, .times = 2, .error = error_uncorrectable});
+  write(0, 1, 9);
+  pull(0);
+  EXPECT_TRUE(holds(0, 1, 9));
+}
+
 TEST_F(RaidTest, ADegradedRaid5TakesAWriteOverABadBlock) {
   create_raid5();
   write(0, 384);

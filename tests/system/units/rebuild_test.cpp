@@ -205,7 +205,10 @@ TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   EXPECT_TRUE(holds(3 * area - 384, 384));
 }
 
-TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
+class LongFlushTest : public RebuildTest, public testing::WithParamInterface<bool> {};
+
+TEST_P(LongFlushTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
+  const bool times_out = GetParam();
   replace_member_of_sparse_raid5();
   // Every block is rebuilt, and the target flushes its cache.
   server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
@@ -214,8 +217,22 @@ TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
   const pending_reply written =
       controller->begin(unit().write_command(0, buffer(pattern(0, 1, 2))));
   sleep_for(1ms);
-  server.drive(1).release();
+  // Otherwise the target is reset, which costs the write its read.
+  if (!times_out) server.drive(1).release();
   EXPECT_TRUE(controller->await(written).good());
+  await_log("Ending rebuild U00 D001 status=0x0");
+  pull(0);
+  EXPECT_TRUE(holds(0, 1, 2));
+}
+
+INSTANTIATE_TEST_SUITE_P(Ends, LongFlushTest, testing::Bool());
+
+TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeThoughTheTargetFailsItsRead) {
+  replace_member_of_sparse_raid5();
+  hold_write_of(area - 1);
+  server.drive(1).add_rule({.opcodes = ata_reads, .first = 0, .count = 1, .times = 3});
+  write(0, 1, 2);
+  server.drive(1).release();
   await_log("Ending rebuild U00 D001 status=0x0");
   pull(0);
   EXPECT_TRUE(holds(0, 1, 2));
@@ -268,11 +285,13 @@ TEST_F(RebuildTest, AWriteDuringACopyBackSurvivesTheLossOfAnotherMember) {
   server.drive(1).overwrite(block{0}, pattern(0, area, 8));
   hold_write_of(area - 1);
 
-  write(0, 1, 2);  // its parity is made with the spare's blocks
+  // The parity is made with the spare's blocks, and with what the old one gives for the bad one.
+  server.drive(4).make_unreadable(block{3});
+  write(0, 8, 2);
   server.drive(1).release();
   await_log("Ending rebuild U00 D001 status=0x0");
   server.drive(0).unplug();
-  EXPECT_TRUE(holds(0, 1, 2));
+  EXPECT_TRUE(holds(0, 8, 2));
 }
 
 TEST_F(RebuildTest, ANewSpareDoesNotMakeTheParityOfSkippedZonesRight) {

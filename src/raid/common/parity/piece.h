@@ -45,6 +45,9 @@ struct raid5_piece {
   uint16_t parity_drive;
 };
 
+// The old parity fits the rest of its row. Parity that is made from it, or from what it gives for
+// another member, carries over whatever is wrong with it.
+bool raid5_parity_is_trusted(const lreq_struct& request, const logical_cfg& unit);
 // The unit counts on the member's data: it is good, or the diagnostics say to use it all the same.
 bool raid5_member_serves(const logical_cfg& unit, uint32_t member);
 

@@ -15,9 +15,11 @@
 #include "src/drive/common/drive_params.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
+#include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/parity/operations.h"
+#include "src/raid/common/parity/piece.h"
 #include "src/raid/common/raid5.h"
 #include "src/raid/common/redundancy.h"
 #include "src/ris/ris.h"
@@ -27,6 +29,7 @@
 namespace {
 
 constexpr uint32_t regeneration_attempts = 2;
+constexpr uint32_t store_attempts = 3;
 
 uint32_t recovered_xor_reads;  // only the ERROR task touches it
 
@@ -132,6 +135,33 @@ bool deliver_regenerated_data(preq_struct& failed) {
     return true;
   }
   return copy_sg_data(*failed.logical, recovery.area, bytes, transfer.sg_offset, copy_to_list) == 0;
+}
+
+// False: the drive is gone, and nobody knows yet whether it comes back with what it had.
+bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, uint32_t drive) {
+  const uint8_t state = unit.drive_state[drive];
+  if (state != drive_good && state != drive_rebuilding) return true;
+  const physical_transfer& transfer = read.transfer;
+  const internal_command_desc write =
+      drive_write_command(drive, cdb_lba(read), reinterpret_cast<void*>(transfer.sg[0].address),
+                          transfer.bytes_to_transfer);
+  if (!command_failed(internal_command_retry(write, store_attempts))) return true;
+  if (!drive_is_gone(drive)) fail_device(drive, nullptr, failure_error_task_gave_up);
+  return unit.drive_state[drive] == drive_failed;
+}
+
+// New parity is about to count on regenerated data. Unless the old parity fits, the member may hold
+// something else there: then it takes that data, or it goes.
+bool member_fits_new_parity(const preq_struct& read, const logical_cfg& unit) {
+  const bool makes_parity = read.sequence && is_drive_write(*read.sequence);
+  if (!makes_parity || raid5_parity_is_trusted(*read.logical, unit)) return true;
+  const uint32_t member = read.drive;
+  const uint32_t substitute = ris_drive_for(member);
+  const uint16_t serving = raid_effective_drive(unit, member);
+  // Otherwise the member gets the data when it is rebuilt.
+  if (!serves_blocks(unit, serving, member, cdb_lba(read), cdb_blocks(read))) return true;
+  return store_or_give_drive_up(read, unit, substitute) &&
+         (substitute == member || store_or_give_drive_up(read, unit, member));
 }
 
 // A read of a lost member, for a write, met a bad block on another one. The write may be the very
@@ -257,7 +287,9 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
     prefer_readable_blocks(failed);
-    if (deliver_regenerated_data(failed)) failed.driver_status = NON_FATAL_ERROR;
+    if (deliver_regenerated_data(failed) && member_fits_new_parity(failed, unit)) {
+      failed.driver_status = NON_FATAL_ERROR;
+    }
     return;
   }
   failed.driver_status = outcome.status;

@@ -24,17 +24,8 @@ namespace {
 // The row of each unit's latest piece. Only a hint, so any task writes it without a lock.
 interlocked<uint64_t> raid5_last_row[unit_count] = {};
 
-// Read-modify-write carries over whatever is wrong with the old parity.
-bool parity_is_trusted(const lreq_struct& request, const logical_cfg& unit) {
-  // The zones that a rebuild has skipped hold on its target what another drive left there. This
-  // comes first: a unit with such zones turns OK only after its parity counts as not initialised.
-  if (unit.volume_state != volume_OK && unit.unit_flags & unit_rebuild_skipped_blocks) return false;
-  if (request.request_type & (req_transformation | req_repeated)) return false;
-  return unit.surface.status & surface_initialised && !cache_power_up_flush();
-}
-
 uint32_t rmw_threshold(const lreq_struct& request, const logical_cfg& unit) {
-  if (request.command != BMIC_WRITE || !parity_is_trusted(request, unit)) return 0;
+  if (request.command != BMIC_WRITE || !raid5_parity_is_trusted(request, unit)) return 0;
   if (unit.drives_per_parity_group < 2 * unit.parity_drive_count + 2) return 0;
   // Rotating drives still have the rest of a row in their caches when it is written again.
   if (!mix_is_solid_state(unit.drive_type_mix_allowance) &&
@@ -209,6 +200,14 @@ preq_struct& raid5_piece::take(uint8_t command, uint32_t drive, uint32_t offset,
   physical.parity_group_number = static_cast<uint8_t>(group);
   physical.unrotated_drive_index = static_cast<uint16_t>(column);
   return physical;
+}
+
+bool raid5_parity_is_trusted(const lreq_struct& request, const logical_cfg& unit) {
+  // The zones that a rebuild has skipped hold on its target what another drive left there. This
+  // comes first: a unit with such zones turns OK only after its parity counts as not initialised.
+  if (unit.volume_state != volume_OK && unit.unit_flags & unit_rebuild_skipped_blocks) return false;
+  if (request.request_type & (req_transformation | req_repeated)) return false;
+  return unit.surface.status & surface_initialised && !cache_power_up_flush();
 }
 
 bool raid5_member_serves(const logical_cfg& unit, uint32_t member) {
