@@ -120,6 +120,10 @@ bool resume_from_checkpoint_locked() {
   const rebuild_record saved = rebuild_checkpoint();
   if (!checkpoint_is_pending() || expand_unit_is_queued(saved.rebuild_unit)) return false;
   const logical_cfg& unit = ris_unit(saved.rebuild_unit);
+  // A host write that was faster than this task has made its parity without the target's blocks. In
+  // the zones that were skipped they don't fit.
+  if (IoPathVars.first_write_occurred && unit.unit_flags & unit_rebuild_skipped_blocks)
+    return false;
   const uint64_t done = saved.large_current_block - unit.offset_to_data;
   if (done >= unit.blocks_per_drive ||
       saved.big_blocks_left_to_rebuild != unit.blocks_per_drive - done) {
