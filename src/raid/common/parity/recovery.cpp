@@ -97,14 +97,23 @@ std::optional<uint64_t> unreadable_block(const preq_struct& failed, uint64_t fir
   return first + (end - first - 1) / 2;  // a guess, which the next read narrows down
 }
 
+// New parity will count on this data, and the old one may not fit it.
+bool makes_parity_anew(const preq_struct& read, const logical_cfg& unit) {
+  return read.sequence && is_drive_write(*read.sequence) &&
+         !raid5_parity_is_trusted(*read.logical, unit);
+}
+
 // The parity may not be initialised yet, or be wrong after a power cut. So only what the drive
-// can't read is taken from it: the rest replaces its regenerated data in the recovery area.
-void prefer_readable_blocks(const preq_struct& failed) {
+// can't read is taken from it: the rest replaces its regenerated data in the recovery area. False:
+// some blocks are still regenerated ones.
+bool prefer_readable_blocks(const preq_struct& failed, bool try_each) {
   const uint64_t first = cdb_lba(failed);
   const uint64_t end = first + cdb_blocks(failed);
   uint8_t* const scratch = recovery.area + cdb_blocks(failed) * block_size;
   std::optional<uint64_t> bad = unreadable_block(failed, first, end);
-  if (failed.iop_error == SMGR_ERR_NOT_SENT || !bad || end - first == 1) return;
+  if (failed.iop_error == SMGR_ERR_NOT_SENT) return false;
+  if (!try_each && (!bad || end - first == 1)) return false;
+  bool all_are_read = true;
 
   for (uint64_t block = first; block < end;) {
     const uint64_t stop = bad ? std::max(*bad, block + 1) : end;
@@ -115,12 +124,14 @@ void prefer_readable_blocks(const preq_struct& failed) {
       memcpy(recovery.area + (block - first) * block_size, scratch, bytes);
     } else {
       bad = unreadable_block(*recovery.own, block, stop);
-      if (!bad) return;  // the drive has worse trouble
+      if (!bad) return false;  // the drive has worse trouble
       if (stop > block + 1) continue;
+      all_are_read = false;
     }
     bad = {};
     block = stop;
   }
+  return all_are_read;
 }
 
 // To where the drive would have put it. A read that is XORed on completion still is.
@@ -150,11 +161,9 @@ bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, ui
   return unit.drive_state[drive] == drive_failed;
 }
 
-// New parity is about to count on regenerated data. Unless the old parity fits, the member may hold
-// something else there: then it takes that data, or it goes.
-bool member_fits_new_parity(const preq_struct& read, const logical_cfg& unit) {
-  const bool makes_parity = read.sequence && is_drive_write(*read.sequence);
-  if (!makes_parity || raid5_parity_is_trusted(*read.logical, unit)) return true;
+// Where the old parity doesn't fit, the member may hold something else than what that has given for
+// it. So it takes this data, or it goes.
+bool member_takes_regenerated_data(const preq_struct& read, const logical_cfg& unit) {
   const uint32_t member = read.drive;
   const uint32_t substitute = ris_drive_for(member);
   const uint16_t serving = raid_effective_drive(unit, member);
@@ -286,8 +295,10 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
                    LOCKUP_REQ_INVALID_INTERNAL);
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
-    prefer_readable_blocks(failed);
-    if (deliver_regenerated_data(failed) && member_fits_new_parity(failed, unit)) {
+    const bool parity_follows = makes_parity_anew(failed, unit);
+    const bool is_stored = prefer_readable_blocks(failed, parity_follows);
+    if (deliver_regenerated_data(failed) &&
+        (!parity_follows || is_stored || member_takes_regenerated_data(failed, unit))) {
       failed.driver_status = NON_FATAL_ERROR;
     }
     return;
