@@ -165,9 +165,14 @@ drive_set StormRun::choose_spare(const drive_set& members) {
 }
 
 bool StormRun::make_unit(disk_array&) {
+  // A spare that was taken away when it had just stood in stays at work.
+  uint32_t at_work = 0;
+  for (const unit_model& each : units_) at_work |= unit(each.number).status().substitutes;
   drive_set disks;
   for (unsigned number = 0; number < disk_count; number++) {
-    if (is_fit(number) && (is_member(number) || !is_in_use(number))) disks.push_back(number);
+    if (is_fit(number) && (is_member(number) || !(is_in_use(number) || at_work >> number & 1))) {
+      disks.push_back(number);
+    }
   }
   unit_layout wanted = {.level =
                             dice_.of({raid_level::raid0, raid_level::raid1, raid_level::raid5})};
