@@ -57,10 +57,10 @@ bool can_do_without(const logical_cfg& layout, uint32_t member, bool spare_wante
   };
   const uint32_t substitute = ris_drive_for(member);
   if (is_everywhere(member, drive_good)) {
-    if (layout.more_unit_flags & unit_exchanges_spares)
-      return is_everywhere(substitute, drive_good);
     // The spare may never have been built in some unit.
-    return spare_wanted || !predicts_failure(member);
+    if (!predicts_failure(member)) return true;
+    const bool exchanges = layout.more_unit_flags & unit_exchanges_spares;
+    return exchanges ? is_everywhere(substitute, drive_good) : spare_wanted;
   }
   // Neither has any data: the member is rebuilt rather than the spare.
   return is_everywhere(substitute, drive_rebuilding) && is_everywhere(member, drive_rebuilding) &&

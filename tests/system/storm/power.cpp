@@ -197,6 +197,17 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
     inherit_faults(other);
     note_use(other);
   }
+  // A start may have chosen another spare since.
+  for (const unsigned former : before) put_aside(array, former);
+}
+
+// A hurt disk that no unit has any more.
+void StormRun::put_aside(disk_array& array, unsigned former) {
+  if (array.uses(former)) return;
+  array.hurt_disks.erase(former);
+  if (is_in_use(former)) return;
+  end_faults(former);
+  server.drive(former).unplug();
 }
 
 // False when there were none.
@@ -221,13 +232,10 @@ void StormRun::follow_spare(disk_array& array) {
           array.name() + " has changed a spare that was given no fault");
   note("spares chosen anew", array.name());
   const unsigned former = array.spares[0];
-  array.hurt_disks.erase(former);
   array.unit.layout.spares = layout->spares;
   inherit_faults(array);
   note_use(array);
-  if (is_in_use(former)) return;
-  end_faults(former);
-  server.drive(former).unplug();
+  put_aside(array, former);
 }
 
 void StormRun::follow_spares() {

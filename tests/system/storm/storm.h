@@ -114,6 +114,7 @@ class StormRun : public UnitTest {
   bool follow_exchanges();
   void follow_spares();
   void follow_spare(disk_array& array);
+  void put_aside(disk_array& array, unsigned former);
   void power_on();
   void settle_in();
 

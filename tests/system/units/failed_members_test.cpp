@@ -276,27 +276,35 @@ TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
 }
 
 TEST_F(DriveFailureTest, ASpareThatWasReadyForOneOfTwoUnitsIsFreedByTheMembersReturn) {
-  unit_layout mirror = {
-      .level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024};
-  for (const uint8_t number : {0, 1}) {
-    mirror.first_block = 1024 * number;
-    create(mirror, number);
-    write(0, 1024, 1, number);
-  }
-  server.drive(3).add_rule(
-      {.opcodes = ata_writes, .first = 2000, .count = 1, .action = rule_action::hold});
-  server.drive(1).unplug();
-  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D003"));
-  sleep_for(5s);
-  ASSERT_EQ(server.drive(3).held(), 1u);
-  controller->cut_power();
-  server.drive(3).clear_rules();
-  server.drive(1).plug();
-  start();
-  sleep_for(1min);
-  for (const uint8_t number : {0, 1}) {
-    EXPECT_EQ(unit(number).state(), unit_state::ok);
-    EXPECT_EQ(unit(number).status().substitutes, 0u);
+  for (const bool exchanges : {false, true}) {
+    SCOPED_TRACE(exchanges ? "the other exchanges spares" : "both use a substitute");
+    unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+    create(mirror, 1);
+    write(0, 1024, 1, 1);
+    mirror.spares = {3};
+    mirror.first_block = 1024;
+    create(mirror);
+    write(0, 1024);
+    server.drive(1).unplug();
+    ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D003"));
+    server.drive(3).add_rule(
+        {.opcodes = ata_writes, .first = 1000, .count = 1, .action = rule_action::hold});
+    mirror.first_block = 0;
+    mirror.exchanges_spares = exchanges;
+    mirror.accepts_absent_drives = true;
+    create(mirror, 1);
+    sleep_for(5s);
+    ASSERT_EQ(server.drive(3).held(), 1u);
+    controller->cut_power();
+    server.drive(3).clear_rules();
+    server.drive(1).plug();
+    start();
+    sleep_for(1min);
+    for (const uint8_t number : {0, 1}) {
+      EXPECT_EQ(unit(number).state(), unit_state::ok);
+      EXPECT_EQ(unit(number).status().substitutes, 0u);
+      ASSERT_TRUE(unit(number).remove().good());
+    }
   }
 }
 
