@@ -191,6 +191,28 @@ TEST_F(RebuildTest, ATargetThatIsSwappedAgainStartsFromTheBeginning) {
   EXPECT_TRUE(holds(0, raid5.blocks));
 }
 
+TEST_F(RebuildTest, AReadThatItsDriveFailedIsNotServedFromTheNextDriveThere) {
+  create_filled(raid5);
+  create({.members = {4}, .blocks = area}, 1);
+  // Recovery deals with one request at a time, and this drive keeps it waiting.
+  server.drive(4).add_rule({.opcodes = ata_reads, .times = always, .action = rule_action::hold});
+  const buffer other(unit_block_size);
+  const pending_reply slow = controller->begin(unit(1).read_command(0, other));
+  sleep_for(50s);
+
+  constexpr uint64_t last_row = 31 * 384;  // drive 1 has its first strip
+  server.drive(1).make_unreadable(block{31 * 128 + 5});
+  const buffer data(8 * unit_block_size);
+  const pending_reply read = controller->begin(unit().read_command(last_row, data));
+  sleep_for(1s);
+  rebuild_up_to(0);
+  server.drive(4).release();
+  ASSERT_TRUE(controller->await(read).good());
+  EXPECT_EQ(data.bytes(data.size()), pattern(last_row, 8));
+  server.drive(1).release();
+  controller->await(slow);
+}
+
 TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   replace_member_of_sparse_raid5();
   hold_write_of(area - 1);

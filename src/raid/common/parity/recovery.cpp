@@ -103,23 +103,26 @@ bool makes_parity_anew(const preq_struct& read, const logical_cfg& unit) {
          !raid5_parity_is_trusted(*read.logical, unit);
 }
 
-// The parity may not be initialised yet, or be wrong after a power cut. So only what the drive
+// The parity may not be initialised yet, or be wrong after a power cut. So only what the member
 // can't read is taken from it: the rest replaces its regenerated data in the recovery area. False:
 // some blocks are still regenerated ones.
-bool prefer_readable_blocks(const preq_struct& failed, bool try_each) {
+bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, bool try_each) {
   const uint64_t first = cdb_lba(failed);
   const uint64_t end = first + cdb_blocks(failed);
   uint8_t* const scratch = recovery.area + cdb_blocks(failed) * block_size;
   std::optional<uint64_t> bad = unreadable_block(failed, first, end);
-  if (failed.iop_error == SMGR_ERR_NOT_SENT) return false;
   if (!try_each && (!bad || end - first == 1)) return false;
   bool all_are_read = true;
 
   for (uint64_t block = first; block < end;) {
     const uint64_t stop = bad ? std::max(*bad, block + 1) : end;
-    const auto bytes = static_cast<uint32_t>((stop - block) * block_size);
+    const auto count = static_cast<uint32_t>(stop - block);
+    // The drive that failed the read may have been replaced since.
+    const uint16_t drive = raid_effective_drive(unit, failed.drive);
+    if (!serves_blocks(unit, drive, failed.drive, block, count)) return false;
+    const uint32_t bytes = count * block_size;
     const uint8_t status =
-        internal_command_retry(drive_read_command(failed.actual_drive, block, scratch, bytes), 2);
+        internal_command_retry(drive_read_command(drive, block, scratch, bytes), 2);
     if (!command_failed(status)) {
       memcpy(recovery.area + (block - first) * block_size, scratch, bytes);
     } else {
@@ -296,7 +299,7 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
     const bool parity_follows = makes_parity_anew(failed, unit);
-    const bool is_stored = prefer_readable_blocks(failed, parity_follows);
+    const bool is_stored = prefer_readable_blocks(failed, unit, parity_follows);
     if (deliver_regenerated_data(failed) &&
         (!parity_follows || is_stored || member_takes_regenerated_data(failed, unit))) {
       failed.driver_status = NON_FATAL_ERROR;
