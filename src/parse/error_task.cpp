@@ -181,8 +181,13 @@ progress repair_bad_block(resolution& work) {
   }
 
   if (!recovery_stripe_lock(work)) return progress::postponed;
-  switch (
-      recover_media_error(work.drive, sense.information, request, work.parent.unit, *work.unit)) {
+  repair_result result =
+      recover_media_error(work.drive, sense.information, request, work.parent.unit, *work.unit);
+  // A unit rather keeps a bad block than lose one of its last drives.
+  if (result == repair_result::failed && removal_loses_data(work.drive)) {
+    result = repair_result::data_lost;
+  }
+  switch (result) {
     case repair_result::repaired:
       resume_after_repair(work);
       break;

@@ -18,10 +18,10 @@
 #include "src/encl/i2c_backplane/backplanes.h"
 #include "src/encl/ses/ses_boxes.h"
 #include "src/pal/device_table.h"
-#include "src/raid/common/raid_methods.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/task_table.h"
 
 blink_record blink_request;  // guarded by the stack lock, as the next
@@ -54,23 +54,6 @@ bool has_leds_to_show(uint32_t drive) {
   const PAL_DEVICE_INFO& device = pal_device(drive);
   return drive_counts_as_present(drive) || device.DevState & DevState::FAILED ||
          (device.DevPresStatus == 1 && !entry.non_disk_device_present && entry.drive_installed);
-}
-
-bool layout_needs_drive(uint32_t drive, const logical_cfg& layout) {
-  const auto tolerated = raid_methods_of(layout).drive_loss_tolerated;
-  return layout.drive_state[drive] == drive_good && tolerated && !tolerated(drive, layout);
-}
-
-bool removal_loses_data(uint32_t drive) {
-  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
-    const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
-    if (serves && layout_needs_drive(drive, ris_unit(unit))) return true;
-    if (ris_drive_is_old_member(drive, unit) &&
-        layout_needs_drive(drive, ris_previous_unit(unit))) {
-      return true;
-    }
-  }
-  return false;
 }
 
 fault_led decide_fault(uint32_t drive) {

@@ -23,6 +23,7 @@
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
+#include "src/raid/common/raid_methods.h"
 #include "src/resource/shram.h"
 #include "src/ris/commands/delete_unit.h"
 #include "src/ris/image/device_records.h"
@@ -264,7 +265,24 @@ bool bring_up(uint32_t drive) {
   return is_back;
 }
 
+bool layout_needs_drive(uint32_t drive, const logical_cfg& layout) {
+  const auto tolerated = raid_methods_of(layout).drive_loss_tolerated;
+  return layout.drive_state[drive] == drive_good && tolerated && !tolerated(drive, layout);
+}
+
 }  // namespace
+
+bool removal_loses_data(uint32_t drive) {
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
+    if (serves && layout_needs_drive(drive, ris_unit(unit))) return true;
+    if (ris_drive_is_old_member(drive, unit) &&
+        layout_needs_drive(drive, ris_previous_unit(unit))) {
+      return true;
+    }
+  }
+  return false;
+}
 
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
   stack_lock_guard lock;

@@ -59,6 +59,8 @@ enum failure_reason : uint8_t {
   failure_no_reason_given = 127,
 };
 
+// A unit is on its last drives, and this is one of them.
+bool removal_loses_data(uint32_t drive);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);

@@ -213,6 +213,22 @@ TEST_F(RebuildTest, AReadThatItsDriveFailedIsNotServedFromTheNextDriveThere) {
   controller->await(slow);
 }
 
+TEST_F(RebuildTest, ABadBlockThatTakesNoWriteFailsNoUnitUnderRebuild) {
+  replace_member_of_sparse_raid5();
+  hold_write_of(area - 1);
+  server.drive(2).make_unreadable(block{5});
+  server.drive(2).add_rule({.opcodes = ata_writes, .first = 5, .count = 1, .times = always});
+  write(0, 8, 2);
+  server.drive(1).release();
+  wait_for(unit_state::ok);
+
+  server.drive(2).clear_rules();
+  std::vector<uint8_t> beside(unit_block_size);
+  EXPECT_TRUE(unit().read(256 + 5, beside).good());
+  pull(0);
+  EXPECT_TRUE(holds(0, 8, 2));
+}
+
 TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   replace_member_of_sparse_raid5();
   hold_write_of(area - 1);

@@ -151,7 +151,8 @@ bool deliver_regenerated_data(preq_struct& failed) {
   return copy_sg_data(*failed.logical, recovery.area, bytes, transfer.sg_offset, copy_to_list) == 0;
 }
 
-// False: the drive is gone, and nobody knows yet whether it comes back with what it had.
+// False: the drive is gone, and nobody knows yet whether it comes back with what it had; or a unit
+// can't do without it.
 bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, uint32_t drive) {
   const uint8_t state = unit.drive_state[drive];
   if (state != drive_good && state != drive_rebuilding) return true;
@@ -160,7 +161,9 @@ bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, ui
       drive_write_command(drive, cdb_lba(read), reinterpret_cast<void*>(transfer.sg[0].address),
                           transfer.bytes_to_transfer);
   if (!command_failed(internal_command_retry(write, store_attempts))) return true;
-  if (!drive_is_gone(drive)) fail_device(drive, nullptr, failure_error_task_gave_up);
+  if (!drive_is_gone(drive) && !removal_loses_data(drive)) {
+    fail_device(drive, nullptr, failure_error_task_gave_up);
+  }
   return unit.drive_state[drive] == drive_failed;
 }
 
