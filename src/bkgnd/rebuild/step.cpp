@@ -14,6 +14,7 @@
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
@@ -30,7 +31,9 @@ namespace {
 constexpr uint32_t step_budget = 200;            // ticks
 constexpr uint32_t checkpoint_interval = 60000;  // ticks since the last save of any kind
 
-bool outcome_is_unsaved;  // guarded by the stack lock
+// The last rebuilt unit, and the save that tells the drives. Guarded by the stack lock.
+uint32_t last_rebuilt_unit;
+uint32_t save_of_outcome;
 
 uint32_t rebuilt_unit() { return rebuild_state.rebuild_unit; }
 uint16_t target() { return rebuild_state.drive_rebuilding; }
@@ -94,7 +97,8 @@ void put_target_in_service_locked() {
   logical_cfg& unit = ris_unit(rebuilt_unit());
   if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) ask_for_initialisation(unit);
   unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
-  outcome_is_unsaved = true;
+  last_rebuilt_unit = rebuilt_unit();
+  save_of_outcome = ris_next_snapshot();
   ris_evaluate_unit(rebuilt_unit(), host_paths::reevaluate);
   if (in_manual_mode() && unit.volume_state == volume_REBUILDING) {
     ris_set_volume_state(rebuilt_unit(), volume_NEEDS_REBUILD);
@@ -199,10 +203,6 @@ void end_rebuild(uint32_t status) {
   }
   rebuild_apply_priority();
   save_ris();
-  {
-    stack_lock_guard lock;
-    outcome_is_unsaved = false;
-  }
   drive_led_request_update(every_drive);
   if (in_manual_mode()) ask_for_next_manual_rebuild();
 }
@@ -260,7 +260,7 @@ void rebuild_forget_drive_locked(uint32_t drive) {
 }
 
 bool rebuild_is_unsaved_locked(uint32_t unit) {
-  return outcome_is_unsaved && unit == rebuilt_unit();
+  return unit == last_rebuilt_unit && !ris_snapshot_is_saved(save_of_outcome);
 }
 
 bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,

@@ -20,6 +20,8 @@ namespace {
 // Bit maps of units. The stack lock guards everything here; `held` is also read without it.
 uint64_t changed_since_snapshot;
 interlocked<uint64_t> held;  // those, and the units whose change is being written
+uint32_t last_snapshot;
+uint32_t last_saved_snapshot;
 
 using write_queue = intrusive_queue<lreq_struct, &lreq_struct::next_retry>;
 write_queue kept_writes;
@@ -82,9 +84,17 @@ bool ris_keep_write_until_saved(lreq_struct& request) {
   return true;
 }
 
-void ris_note_snapshot_taken() { changed_since_snapshot = 0; }
+uint32_t ris_next_snapshot() { return last_snapshot + 1; }
+
+bool ris_snapshot_is_saved(uint32_t number) { return number <= last_saved_snapshot; }
+
+void ris_note_snapshot_taken() {
+  changed_since_snapshot = 0;
+  last_snapshot++;
+}
 
 void ris_note_snapshot_saved() {
+  last_saved_snapshot = last_snapshot;
   held = changed_since_snapshot;
   if (!kept_writes.empty()) wake_idle_task();
 }

@@ -35,6 +35,11 @@ bool ris_keep_write_until_saved(lreq_struct& request);
 // For the IDLE task: saves for the kept writes and completes them. True: some are still waiting.
 bool ris_serve_kept_writes();
 
+// Under the stack lock: the number of the snapshot that will have a change which is made now, and
+// whether the drives have got that one or a later one.
+uint32_t ris_next_snapshot();
+bool ris_snapshot_is_saved(uint32_t number);
+
 // For the save, under the stack lock: it has copied the image, and that copy is on the drives.
 void ris_note_snapshot_taken();
 void ris_note_snapshot_saved();

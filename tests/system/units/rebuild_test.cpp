@@ -398,6 +398,28 @@ TEST_F(RebuildTest, AUnitIsCalledWholeOnlyWhenAPowerCutCannotUndoIt) {
   EXPECT_TRUE(holds(0, 3 * area));
 }
 
+TEST_F(RebuildTest, AUnitIsNotCalledWholeWhenAnotherDisksRemovalPutsTheSaveOff) {
+  create_filled(raid5);
+  create({.members = {4}, .blocks = area}, 1);
+  rebuild_up_to(area - 1);
+  // The last thing before the save is a look at the members' workload.
+  server.drive(3).add_rule({.action = rule_action::hold});
+  server.drive(1).release();
+  for (int i = 0; i < 6000 && !server.drive(3).held(); i++) sleep_for(10ms);
+  server.drive(4).add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+  const buffer lost(unit_block_size);
+  controller->begin(unit(1).read_command(0, lost));
+  server.drive(3).release();
+  sleep_for(2ms);
+  server.drive(4).unplug();
+
+  while (unit().state() == unit_state::rebuilding) sleep_for(100us);
+  controller->cut_power();
+  server.drive(2).unplug();
+  start();
+  EXPECT_TRUE(holds(0, 3 * area));
+}
+
 TEST_F(RebuildTest, InManualModeTheHostStartsIt) {
   create_filled(mirror);
   controller->cli("set more_cfg_flags 4");
