@@ -16,6 +16,7 @@
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
+#include "src/raid/common/pieces.h"
 #include "src/raid/common/raid5.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
@@ -83,7 +84,7 @@ bool worth_sending_again(const resolution& work) {
 
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
 bool recovery_stripe_lock(resolution& work) {
-  const preq_struct& request = work.request;
+  preq_struct& request = work.request;
   // A write has its lock. Asking for whole rows on top of it, two failed neighbours would wait for
   // each other. Nor does the lock of an operation of several steps end before its last one.
   if (work.stripe_lock || is_drive_write(request) || request.sequence) return true;
@@ -97,7 +98,11 @@ bool recovery_stripe_lock(resolution& work) {
   uint16_t handle;
   const std::optional<stripe_conflict> holder =
       try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
-  if (!holder) work.stripe_lock = handle;
+  if (!holder) {
+    work.stripe_lock = handle;
+  } else if (is_host_io(request)) {
+    set_stripe_range(request, range);
+  }
   // The issuer of an internal command keeps its lock. A host command that holds one does so for
   // another part of its data, and may release it at any moment.
   return !holder || (!is_host_io(request) && holder->owner == &work.parent);
@@ -283,6 +288,16 @@ preq_struct* take_request_locked() {
   return nullptr;
 }
 
+// The writes to a busy row follow each other without a gap. So the request queues up for its blocks
+// like them, and then tries its drive once more: when that fails, it has its lock.
+void wait_for_stripe(preq_struct& request) {
+  request.next_request = nullptr;
+  request.sequence = &request;
+  request.unlock_count = 1;
+  request.code.stripe_operation = 1;
+  lock_stripe_and_schedule(request);
+}
+
 // False when the queue is empty.
 bool serve_next_request() {
   preq_struct* request;
@@ -295,13 +310,15 @@ bool serve_next_request() {
       recover_requests_total++;
       result = resolve(*request);
       active_recover_request = nullptr;
-      if (result == progress::postponed) recover_q.push_back(*request);
+      if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
     }
   }
-  if (result == progress::postponed) {
-    sleep_ticks(1);
-  } else {
+  if (result == progress::done) {
     physical_post_process(*request);
+  } else if (request && is_host_io(*request)) {
+    wait_for_stripe(*request);
+  } else {
+    sleep_ticks(1);
   }
   return true;
 }

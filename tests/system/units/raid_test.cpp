@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <deque>
+#include <optional>
 
 #include "tests/system/fixtures/raid_fixture.h"
 #include "tests/system/fixtures/stored_copy.h"
@@ -239,6 +241,29 @@ TEST_F(RaidTest, ALostStripReadsRightWhileItsRowIsWritten) {
     ASSERT_TRUE(controller->await(first).good() && controller->await(second).good());
     ASSERT_TRUE(lost.bytes(lost.size()) == pattern(128, 128)) << "in round " << round;
   }
+}
+
+TEST_F(RaidTest, AnUnreadableBlockIsServedThoughItsRowIsAlwaysBeingWritten) {
+  create_raid5();
+  write(0, 384);
+  server.drive(1).make_unreadable(block{5});
+  const buffer data(pattern(16, 8));
+  std::deque<pending_reply> writes;
+  for (int i = 0; i < 8; i++) writes.push_back(controller->begin(unit().write_command(16, data)));
+  const buffer back(unit_block_size);
+  std::optional<reply> answer;
+  controller->submit(unit().read_command(128 + 5, back),
+                     [&answer](const reply& given) { answer = given; });
+  for (int i = 0; i < 200; i++) {
+    ASSERT_TRUE(controller->await(writes.front()).good());
+    writes.pop_front();
+    writes.push_back(controller->begin(unit().write_command(16, data)));
+  }
+  const bool served = answer && answer->good();
+  for (const pending_reply& write : writes) controller->await(write);
+  sleep_for(1s);
+  EXPECT_TRUE(served);
+  EXPECT_EQ(back.bytes(back.size()), pattern(128 + 5, 1));
 }
 
 TEST_F(RaidTest, Raid5ServesAndRepairsUnreadableBlocks) {
