@@ -164,7 +164,7 @@ struct pal_manager {
   uint8_t PhyNegLinkRate[controller_phy_limit];
   uint32_t SplEventFilter;
   uint8_t HostSWType;
-  uint32_t PALRootCount;
+  interlocked<uint32_t> PALRootCount;  // each rescan stores it anew
   uint32_t MaxDirectAttachDevices;
   uint32_t MaxDrivesOnCtlr;
   uint32_t MaxDriveIndex;

@@ -22,8 +22,9 @@ RequestCoreTest::RequestCoreTest()
     sent.push_back(request->UserCmdPtr);
     return 0u;
   };
-  PALMGR = {
-      .PALDeviceInfo = devices_.data(), .PALRootCount = 1, .MaxDrivesOnCtlr = MAX_BMIC_DRIVES};
+  PALMGR = {.PALDeviceInfo = devices_.data(),
+            .PALRootCount = interlocked<uint32_t>(1),
+            .MaxDrivesOnCtlr = MAX_BMIC_DRIVES};
   drive_params = drives_.data();
   for (uint32_t drive = 0; drive < 4; drive++) {
     devices_[drive].DevPresStatus = 1;
