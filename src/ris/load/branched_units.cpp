@@ -250,6 +250,17 @@ bool would_leave_a_unit_behind(const branch& from) {
   return false;
 }
 
+// Drives that an interrupted save has missed carry an earlier copy of the image. That may be the
+// one that replaces the branch's.
+bool image_replaces(const config_load& load, const ris_metadata& winner, const ris_metadata& copy) {
+  if (replaces(winner, copy, load.drives)) return true;
+  for (const uint32_t drive : set_bits(load.cut_off_drives)) {
+    const ris_metadata* const earlier = load.drives[drive].ris;
+    if (earlier && replaces(*earlier, copy, load.drives)) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
@@ -274,7 +285,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    const bool is_replaced = replaces(winner, *record.ris, load.drives);
+    const bool is_replaced = image_replaces(load, winner, *record.ris);
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
     const bool may_be_ours = record.config_sig_match && !is_replaced;

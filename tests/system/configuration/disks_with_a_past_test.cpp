@@ -150,6 +150,28 @@ TEST_F(DisksWithAPast, ASpareAtWorkMayBeTheLastOrTheFirstToHearThatItsUnitIsDele
   }
 }
 
+// The new layout reaches only the spare, of which the returning member's copy knows little.
+TEST_F(DisksWithAPast, AMemberReturnsAlthoughTheSaveOfItsUnitsNewLayoutWasCut) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  cut_save({1}, [this] {
+    unit_layout larger = *unit().layout();
+    larger.blocks = 2 * blocks;
+    larger.accepts_absent_drives = true;
+    larger.signature = same_signature;
+    controller->begin(
+        management_command(BMIC_SET_CONFIG, 0, buffer(configuration_buffer(larger)), true));
+    sleep_for(1s);
+  });
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  sleep_for(60s);
+  EXPECT_EQ(unit().status().failed, 0u);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks)) << log_tail();
+  EXPECT_TRUE(holds(0, blocks, 1));
+}
+
 TEST_F(DisksWithAPast, AReplacedMemberReturnsAsTheSpareOfOthersEvenIfItsUnitIsDeleted) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid1, .members = {0, 1}, .spares = {4}, .exchanges_spares = true}, 1);
