@@ -191,6 +191,7 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
   note_use(array);
   // Units that shared the spare get the hurt disk in its place.
   for (disk_array& other : arrays_) {
+    inherit_faults(other);
     if (std::ranges::none_of(other.spares, [&](unsigned spare) { return is_member(spare); }))
       continue;
     other.unit.layout.spares = unit(other.unit.number).layout()->spares;
