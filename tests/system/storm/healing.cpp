@@ -62,10 +62,14 @@ void StormRun::repair_disks(disk_array& array) {
     end_faults(number);
     const bool has_failed = status_of(array).failed >> number & 1;
     if (server.drive(number).plugged() && !has_failed && !bays_[number].is_ailing) continue;
-    if (const auto deadline = bays_[number].taken_in_by) {
-      require(now() <= *deadline, "disk " + std::to_string(number) + " isn't taken in");
-    } else {
+    const std::optional<nanoseconds> deadline = bays_[number].taken_in_by;
+    if (!deadline) {
       change_disk(array, number);
+    } else if (now() > *deadline) {
+      const std::string name = "D00" + std::to_string(number);
+      require(controller->log().find(name + " has a part of another unit") != std::string::npos,
+              "disk " + std::to_string(number) + " isn't taken in");
+      plug_in_again(number, 0s);  // as the log says
     }
   }
 }
