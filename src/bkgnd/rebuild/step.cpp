@@ -222,7 +222,10 @@ bool find_or_continue_rebuild() {
     rebuild_failed_drives = 0;
     return false;
   }
-  rebuild_cfg = &rebuild_layout_of(rebuilt_unit());
+  {
+    stack_lock_guard lock;
+    rebuild_cfg = &rebuild_layout_of(rebuilt_unit());
+  }
   return announce_start() || is_new ? rebuild_prepare_drives() : true;
 }
 
