@@ -6,8 +6,8 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/tasks/io_path.h"
 
-// A bit for each drive whose last rebuild ended at an unreadable source. Guarded by
-// the stack lock.
+// A bit for each drive whose last rebuild ended at an unreadable source. Guarded by the
+// stack lock.
 extern uint32_t rebuild_failed_drives;
 // The target has missed writes since the rebuild began. Guarded by the stack lock.
 extern bool rebuild_target_lost;

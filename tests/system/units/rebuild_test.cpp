@@ -56,6 +56,13 @@ class RebuildTest : public RaidFixture {
     replace(1);
     hold_write_of(block);
   }
+  // The first blocks, written with pattern 2, when the rebuild of drive 1 may go on and has ended.
+  void expect_to_outlive_drive_0(uint64_t count) {
+    server.drive(1).release();
+    await_log("Ending rebuild U00 D001 status=0x0");
+    pull(0);
+    EXPECT_TRUE(holds(0, count, 2));
+  }
   void hold_write_of(uint64_t block) {
     server.drive(1).add_rule(
         {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
@@ -270,10 +277,7 @@ TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeThoughTheTargetFailsItsRead) {
   hold_write_of(area - 1);
   server.drive(1).add_rule({.opcodes = ata_reads, .first = 0, .count = 1, .times = 3});
   write(0, 1, 2);
-  server.drive(1).release();
-  await_log("Ending rebuild U00 D001 status=0x0");
-  pull(0);
-  EXPECT_TRUE(holds(0, 1, 2));
+  expect_to_outlive_drive_0(1);
 }
 
 TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeBesideABadBlock) {
@@ -282,10 +286,7 @@ TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeBesideABadBlock) {
   server.drive(3).make_unreadable(block{2});
   server.drive(2).make_unreadable(block{5});
   write(0, 8, 2);
-  server.drive(1).release();
-  await_log("Ending rebuild U00 D001 status=0x0");
-  pull(0);
-  EXPECT_TRUE(holds(0, 8, 2));
+  expect_to_outlive_drive_0(8);
 }
 
 TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
