@@ -324,6 +324,29 @@ bool takes_rewrite_method(uint32_t drive) {
   return drive_block_size(drive) == 4096 && (drive_is_held_4k(drive) || drive_is_held_zoned(drive));
 }
 
+repair_result reassign_described_blocks(uint8_t opcode, logical_cfg& cfg, uint64_t first,
+                                        uint64_t last, uint32_t parity_group) {
+  reassignment repair = {.drive = remap().drive_to_remap,
+                         .unit = cfg,
+                         .parity_group = static_cast<uint8_t>(parity_group),
+                         .restores_data = is_read(opcode),
+                         .first = first,
+                         .last = last,
+                         .listed = std::max<uint32_t>(remap().bad_blocks, 1)};
+  // At a start the record comes from the drives.
+  const auto in_range = [=](uint64_t block) {
+    return block == nothing_saved || (block >= first && block <= last);
+  };
+  const bool sound = repair.listed <= most_listed_blocks &&
+                     std::ranges::all_of(std::span(remap().block_saved, repair.listed), in_range);
+
+  const repair_result result = sound ? reassign_listed_blocks(repair) : repair_result::data_lost;
+  if (result == repair_result::repaired) {
+    remap().remapped_blocks[repair.drive] += static_cast<uint16_t>(repair.listed);
+  }
+  return result;
+}
+
 // Resumed after newer writes to the block, the repair would bring its old data back.
 void end_repair(uint32_t unit) {
   remap().remap_interrupted = 0;
@@ -368,37 +391,26 @@ repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& r
   record.block_saved[0] = is_drive_read(request) ? block : nothing_saved;
   record.bad_blocks = 0;
 
-  if (!takes_rewrite_method(drive)) {
-    const uint64_t first = cdb_lba(request);
-    return pblock_regen(request.scsi_cdb[0], unit, cfg, first, first + cdb_blocks(request) - 1,
-                        request.parity_group_number);
+  const uint32_t first_snapshot = ris_next_snapshot();
+  const uint64_t first = cdb_lba(request);
+  const repair_result result =
+      takes_rewrite_method(drive)
+          ? write_bad_listed_sectors(request, block, cfg)
+          : reassign_described_blocks(request.scsi_cdb[0], cfg, first,
+                                      first + cdb_blocks(request) - 1, request.parity_group_number);
+  if (result == repair_result::repaired || ris_next_snapshot() != first_snapshot) {
+    end_repair(unit);
+  } else {
+    // No image tells a start of it. A lost block is tried again in each pass of a surface scan.
+    record.remap_interrupted = 0;
   }
-  const repair_result result = write_bad_listed_sectors(request, block, cfg);
-  end_repair(unit);
   return result;
 }
 
 repair_result pblock_regen(uint8_t opcode, uint32_t unit, logical_cfg& cfg, uint64_t first,
                            uint64_t last, uint32_t parity_group) {
   stack_lock_guard lock;
-  reassignment repair = {.drive = remap().drive_to_remap,
-                         .unit = cfg,
-                         .parity_group = static_cast<uint8_t>(parity_group),
-                         .restores_data = is_read(opcode),
-                         .first = first,
-                         .last = last,
-                         .listed = std::max<uint32_t>(remap().bad_blocks, 1)};
-  // At a start the record comes from the drives.
-  const auto in_range = [=](uint64_t block) {
-    return block == nothing_saved || (block >= first && block <= last);
-  };
-  const bool sound = repair.listed <= most_listed_blocks &&
-                     std::ranges::all_of(std::span(remap().block_saved, repair.listed), in_range);
-
-  const repair_result result = sound ? reassign_listed_blocks(repair) : repair_result::data_lost;
-  if (result == repair_result::repaired) {
-    remap().remapped_blocks[repair.drive] += static_cast<uint16_t>(repair.listed);
-  }
+  const repair_result result = reassign_described_blocks(opcode, cfg, first, last, parity_group);
   end_repair(unit);
   return result;
 }

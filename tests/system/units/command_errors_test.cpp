@@ -34,6 +34,12 @@ class RecoveryTest : public UnitTest {
     });
   }
 
+  uint64_t writes_to(unsigned drive) {
+    return std::ranges::count_if(server.drive(drive).trace(), [](const received_command& command) {
+      return std::ranges::count(ata_writes, command.opcode) != 0;
+    });
+  }
+
   // Of a mirror on drives 0 and 1: the copy that a read of the block goes to.
   unsigned copy_serving(uint64_t block) {
     server.drive(0).trace();
@@ -105,6 +111,9 @@ TEST_F(RecoveryTest, WithoutRedundancyOnlyTheBlockIsLost) {
     const reply answer = read(96, 8);
     EXPECT_EQ(answer.command_status, command_target_status);
     EXPECT_EQ(answer.sense, sense(3, 0x11));
+    server.drive(members[0]).trace();
+    EXPECT_FALSE(read(100).good());
+    EXPECT_EQ(writes_to(members[0]), 0u) << "trying again is no reason for a save";
     EXPECT_TRUE(holds(0, 100));
     EXPECT_TRUE(holds(101, 100));
     EXPECT_EQ(unit().state(), mirror ? unit_state::degraded : unit_state::ok);
