@@ -24,10 +24,12 @@ void stop_background_ios(stop_for purpose) {
   } else {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
   }
-  constexpr uint32_t longest_wait = 90 * ticks_per_second;
+  // A task that has sent a command to the disabled adapter waits for ever. After a sleep its drive
+  // is reset, but after a shutdown it never leaves: to give up early gains nothing there. To
+  // identify a new drive that hangs takes two and a half minutes.
+  const uint32_t longest_wait = (purpose == stop_for::sleep ? 90 : 600) * ticks_per_second;
   const uint32_t begin = OS_time_get();
-  // A task that sent a command to the disabled adapter would wait for ever, and never leave.
-  wait_serving_deferred_work([begin] {
+  wait_serving_deferred_work([begin, longest_wait] {
     return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
             !ris_save_in_progress && !pal_events_are_pending()) ||
            OS_time_get() - begin >= longest_wait;

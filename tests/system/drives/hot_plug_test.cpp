@@ -95,6 +95,16 @@ TEST_F(DeviceLayerTest, AMirrorLosesAndRegainsADriveUnderLoad) {
   }
 }
 
+TEST_F(DeviceLayerTest, AShutdownWaitsForANewDriveThatHangs) {
+  start();
+  server.drive(3).unplug();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
+  server.drive(3).plug();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003")) << log_tail();
+  server.drive(3).hang();
+  stop();
+}
+
 TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
   start_with_mirror();
   begin_load();
