@@ -29,7 +29,7 @@
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
@@ -260,10 +260,10 @@ void fail_ailing_drives() {
   }
 }
 
-void apply_and_save_image(const image_change& change) {
+bool apply_and_save_image(const image_change& change) {
   drive_set_write_cache_all();
   if (change.spares_for_predictive_failures) request_spare_activation(any_unit);
-  save_ris();
+  return ris_save_change_for_host();
 }
 
 }  // namespace
@@ -311,9 +311,9 @@ handler_result bmic_set_ctlr_params(lreq_struct& request) {
   if (length >= offsetof(ctlr_params, dcache_error_handling)) set_clock(wanted);
   if (ris_drive_cfg_flags() & drive_cfg_predictive_failure_fails_drive) fail_ailing_drives();
   bootstrap_set_sas_req_fqm(wanted.sas_request_fairness_queueing_mode);
-  if (change.any) apply_and_save_image(change);
+  const bool image_is_saved = !change.any || apply_and_save_image(change);
 
-  if (!nvram_is_saved) return refuse(request, sense_medium_failed);
+  if (!nvram_is_saved || !image_is_saved) return refuse(request, sense_medium_failed);
   good(request);
   if (!has_image) request.status = SMGR_ERR_ABORTED;  // no failure
   return handler_result::done;

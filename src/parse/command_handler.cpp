@@ -7,6 +7,7 @@
 #include "src/base/scsi_codes.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
+#include "src/ris/image/write_hold.h"
 
 namespace {
 
@@ -20,6 +21,10 @@ handler_result good(lreq_struct& request) {
   host_set_command_status(request.host_object, command_success, 0);
   request.status = SMGR_OK;
   return handler_result::done;
+}
+
+handler_result good_when_saved(lreq_struct& request) {
+  return ris_save_change_for_host() ? good(request) : refuse(request, sense_medium_failed);
 }
 
 handler_result refuse(lreq_struct& request, sense_code sense, command_status status) {

@@ -48,6 +48,10 @@ concept host_record =
 // Answers good, without data.
 handler_result good(lreq_struct& request);
 
+// For commands that have changed the configuration: saves it, and answers good only when the drives
+// have it. Leaves the stack lock.
+handler_result good_when_saved(lreq_struct& request);
+
 // Answers CHECK CONDITION. Without a host command behind the request only its status tells.
 handler_result refuse(lreq_struct& request, sense_code sense,
                       command_status status = command_target_status);

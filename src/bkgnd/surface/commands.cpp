@@ -12,7 +12,6 @@
 #include "src/raid/common/geometry.h"
 #include "src/resource/lpram_record.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -140,9 +139,8 @@ handler_result bmic_set_surface_analysis_config(lreq_struct& request) {
     global_ris->ctlr.surface_time_delay = settings.delay;
     global_ris->ctlr.parallel_surface_scan_limit = valid_scan_limit(settings.parallel_scan_count);
   }
-  save_ris();
   surface_keep_scan_period(settings.surface_scan_period_seconds);
-  return good(request);
+  return good_when_saved(request);
 }
 
 handler_result bmic_sense_surface(lreq_struct& request) {

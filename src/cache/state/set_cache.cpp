@@ -20,7 +20,6 @@
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_log.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -176,7 +175,6 @@ void store_cache_config(const cache_config& config) {
   expand_update_disable_code();
   if (cache_lacks_good_backup_power()) settings().cache_status |= cache_status_lacks_backup_power;
   start_preserved_data_afresh();
-  save_ris();
 }
 
 // trying_to_config stays set until the cache is configured again.
@@ -189,7 +187,6 @@ void disable_at_user_request() {
   std::fill_n(stored.logical_drive_disable_map, unit_count / 32, UINT32_MAX);
   cache_set_unit_disable_map(stored.logical_drive_disable_map);
   debug_printf(0, "Cache disabled at user request\n");
-  save_ris();
 }
 
 bool give_up(const char* reason) {
@@ -261,7 +258,9 @@ handler_result bmic_set_cache(lreq_struct& request) {
     return refuse(request, sense_medium_failed);
   }
   cache_config config = config_of(header);
-  if (read_unit_map(request, header, config) && apply_cache_config(config)) return good(request);
+  if (read_unit_map(request, header, config) && apply_cache_config(config)) {
+    return good_when_saved(request);
+  }
   fail("Set Cache Configuration: unsuccessful\n");
   return refuse(request, sense_medium_failed);
 }

@@ -100,10 +100,9 @@ bool is_in_state(uint32_t unit, uint8_t state) {
   return unit < unit_count && ris_unit(unit).volume_state == state;
 }
 
-void show_and_save(uint32_t unit) {
+void show_new_state(uint32_t unit) {
   if (is_in_state(unit, volume_OK)) surface_update_unit_scan_period(unit);
   drive_led_request_update(every_drive);
-  save_ris();
 }
 
 bool label_unit(uint32_t unit, const label_parameters& label) {
@@ -112,21 +111,22 @@ bool label_unit(uint32_t unit, const label_parameters& label) {
   ris_logical& entry = global_ris->array.logical[unit];
   entry.volume_identifier = label.volume_identifier;
   memcpy(entry.volume_label, label.volume_label, sizeof entry.volume_label);
-  save_ris();
   return true;
 }
 
-void bypass_unit_state(uint32_t unit) {
+// False: there is nothing to save.
+bool bypass_unit_state(uint32_t unit) {
   stack_lock_guard lock;
-  if (global_ris && loose_cable_would_fail_a_unit()) return;
+  if (global_ris && loose_cable_would_fail_a_unit()) return false;
   clear_abnormal_volume_state();
-  if (!global_ris) return;
+  if (!global_ris) return false;
   if (is_in_state(unit, volume_FAILED)) {
     revive_failed_unit(unit);
   } else {
     evaluate_all_units_afresh();
   }
-  show_and_save(unit);
+  show_new_state(unit);
+  return true;
 }
 
 bool accept_media(uint32_t unit) {
@@ -139,7 +139,8 @@ bool accept_media(uint32_t unit) {
   debug_printf(0, "Accept media exchange for U%02u\n", unit);
   ris_print_units(unit);
   ris_update_redundant_paths(path_check::now, unit);
-  show_and_save(unit);
+  show_new_state(unit);
+  ris_save_pending = 1;  // also if the unit stays failed
   return !is_in_state(unit, volume_FAILED) && !is_in_state(unit, volume_UNUSED);
 }
 
@@ -149,7 +150,8 @@ handler_result bmic_label_unit(lreq_struct& request) {
   if (!global_ris || request.unit >= unit_count) return refuse(request, sense_invalid_field);
   label_parameters label;
   if (!fetch(request, label)) return handler_result::done;
-  return label_unit(request.unit, label) ? good(request) : refuse(request, sense_invalid_field);
+  return label_unit(request.unit, label) ? good_when_saved(request)
+                                         : refuse(request, sense_invalid_field);
 }
 
 // It is for drives that are of no use anyway: a disk that is in service is refused.
@@ -166,14 +168,14 @@ handler_result bmic_fail_drive(lreq_struct& request) {
   }
   clear_abnormal_volume_state();
   fail_device(drive, nullptr, failure_fail_drive_command);
-  return good(request);
+  return good_when_saved(request);
 }
 
 handler_result bmic_bypass_unit_state(lreq_struct& request) {
-  bypass_unit_state(request.unit);
-  return good(request);
+  return bypass_unit_state(request.unit) ? good_when_saved(request) : good(request);
 }
 
 handler_result bmic_accept_media(lreq_struct& request) {
-  return accept_media(request.unit) ? good(request) : refuse(request, sense_invalid_field);
+  return accept_media(request.unit) ? good_when_saved(request)
+                                    : refuse(request, sense_invalid_field);
 }

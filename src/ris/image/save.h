@@ -27,8 +27,9 @@ void ris_save_init();
 
 // Call it after changing the image, inside or outside the stack lock; it leaves the lock while it
 // waits. When it returns the change is on the drives, with these exceptions: a task that must not
-// block only sets ris_save_pending, and the ERROR task, or a call from within a save, leaves the
-// change to a save that is running. See src/ris/image/write_hold.h for what must not wait.
+// block, and any task while a removal is being dealt with, only sets ris_save_pending, and the
+// ERROR task, or a call from within a save, leaves the change to a save that is running. See
+// src/ris/image/write_hold.h for what must not wait.
 //
 // A drive's two copies are written one after the other, so a power cut spoils one at most; the next
 // load mends it (src/ris/image/repair.h).

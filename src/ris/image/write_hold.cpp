@@ -99,22 +99,29 @@ void ris_note_snapshot_saved() {
   if (!kept_writes.empty()) wake_idle_task();
 }
 
-bool ris_save_held_changes() {
+bool ris_save_held_changes() { return held == 0 || ris_save_change_for_host(); }
+
+// Waits for one save only. While blocks are being repaired, there is always another one to come.
+bool ris_save_change_for_host() {
   constexpr uint32_t longest_wait =
       60 * ticks_per_second;  // for a removal that is being dealt with
   const uint32_t begin = OS_time_get();
-  const auto unsaved = [] { return global_ris && held != 0; };
-  while (unsaved() && ris_can_be_saved_later() && OS_time_get() - begin < longest_wait) {
+  stack_lock_guard lock;
+  if (!global_ris) return true;
+  const uint32_t snapshot = ris_next_snapshot();
+  save_ris();
+  while (!ris_snapshot_is_saved(snapshot)) {
+    if (!ris_can_be_saved_later()) return false;
+    if (OS_time_get() - begin >= longest_wait) {
+      // The change may have given units another meaning, and no write may count on that yet.
+      ris_hold_writes_until_saved(any_unit);
+      return false;
+    }
+    stack_lock_pause outside;
+    sleep_serving_deferred_work();
     save_ris();
-    if (unsaved()) sleep_serving_deferred_work();
   }
-  return !unsaved();
-}
-
-bool ris_save_change_for_host() {
-  ris_hold_writes_until_saved(any_unit);
-  stack_lock_pause outside;
-  return ris_save_held_changes();
+  return true;
 }
 
 bool ris_serve_kept_writes() {

@@ -27,9 +27,10 @@ bool ris_keep_write_until_saved(lreq_struct& request);
 // its cache with it, so the flush counts only once that is saved. Returns whether it is.
 [[nodiscard]] bool ris_save_held_changes();
 
-// For commands that give units or their numbers another meaning, after the change: the host may be
-// told only when a power cut can't undo it. While a removal is being dealt with, save_ris() would
-// leave the change to the background. Returns whether it is saved; leaves the stack lock.
+// For commands that have changed the image: the host may be told only when a power cut can't undo
+// the change. So this waits up to a minute for a removal that is being dealt with, where save_ris()
+// leaves the change to the background. Returns whether it is saved; if not, it stays in the image,
+// to be saved later. Leaves the stack lock.
 [[nodiscard]] bool ris_save_change_for_host();
 
 // For the IDLE task: saves for the kept writes and completes them. True: some are still waiting.

@@ -17,7 +17,6 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_state.h"
@@ -210,6 +209,5 @@ handler_result scsi_maintenance_out(lreq_struct& request) {
     entry.volume_identifier = parameters.identifier;
     memcpy(entry.volume_label, parameters.label, sizeof entry.volume_label);
   }
-  save_ris();
-  return good(request);
+  return good_when_saved(request);
 }

@@ -57,20 +57,57 @@ TEST_F(ConfigTest, WritesUnderWayReachTheUnitThatTheyWereSentToWhenItIsRenumbere
   EXPECT_TRUE(holds(0, 1024, 11, 0));
 }
 
-TEST_F(ConfigTest, APowerCutDoesNotUndoWhatWasDoneWhileADiskWasLeaving) {
-  start();
-  create({.members = {0}});
-  write(0, 8);
-  // Until the new disk is taken in, the removal of the other one waits, and with it all host I/O.
+// Until the new disk is taken in, the removal of the other one waits, and with it all host I/O.
+void pull_disk_while_another_is_taken_in(Server& server) {
   server.drive(2).replace();
   sleep_for(3s);
   server.drive(3).unplug();
   sleep_for(100ms);
+}
+
+TEST_F(ConfigTest, APowerCutDoesNotUndoWhatWasDoneWhileADiskWasLeaving) {
+  start();
+  create({.members = {0}});
+  write(0, 8);
+  const buffer label(68);
+  const bytes settings = with(ask(BMIC_SENSE_CTLR_PARAMS, 334), {{14, 1, 3}});  // slower rebuilds
   bytes order(40);
   std::iota(order.begin(), order.begin() + 32, 0);
-  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{0, 1, 1}, {1, 1, 0}})).good());
-  restart_after_power_cut();
+  const std::pair<const char*, command> changes[] = {
+      {"units evaluated", management_command(BMIC_BYPASS_UNIT_STATE, 1, {}, true)},
+      {"a label", management_command(BMIC_LABEL_UNIT, 0, label, true)},
+      {"a label by SCSI", {unit_lun(0), {0xA4, 6, 0, 0, 0, 0, 0, 0, 0, 68, 0, 0}, label}},
+      {"settings", management_command(BMIC_SET_CTLR_PARAMS, 0, buffer(settings), true)},
+      {"the cache", management_command(BMIC_SET_CACHE, 0, buffer(bytes(32)), true)},
+      {"surface scans", management_command(BMIC_SET_SURFACE_ANALYSIS_CONFIG, 0, buffer(512), true)},
+      {"monitoring", management_command(BMIC_SET_MP_DELAY, 0, buffer(2), true)},
+      {"a failed drive", management_command(BMIC_FAIL_DRIVE, 0, buffer(bytes{9}), true)},
+      {"numbers", management_command(BMIC_REORDER_UNITS, 0,
+                                     buffer(with(order, {{0, 1, 1}, {1, 1, 0}})), true)},
+  };
+  for (const auto& [what, change] : changes) {
+    pull_disk_while_another_is_taken_in(server);
+    const uint32_t saves = StoredCopy(server.drive(0)).update_count();
+    const reply answer = controller->run(change);
+    EXPECT_TRUE(answer.good()) << what << ": " << answer.text();
+    controller->cut_power();
+    EXPECT_GT(StoredCopy(server.drive(0)).update_count(), saves) << what;
+    server.drive(3).plug();
+    start();
+  }
   EXPECT_TRUE(holds(0, 8, 1, 1));
+}
+
+TEST_F(ConfigTest, AChangeThatIsNotSavedWithinAMinuteIsReportedAndKept) {
+  start();
+  create({.members = {0}});
+  server.drive(2).add_rule({.times = always, .action = rule_action::hold});
+  pull_disk_while_another_is_taken_in(server);
+  EXPECT_EQ(send(BMIC_LABEL_UNIT, with(bytes(68), {{4, 1, 'a'}})).asc(), 0x11);
+  server.drive(2).release();
+  sleep_for(60s);
+  restart_after_power_cut();
+  EXPECT_EQ(ask(BMIC_ID_UNIT, 118)[30], 'a');
 }
 
 TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {

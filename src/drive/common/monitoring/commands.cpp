@@ -15,7 +15,6 @@
 #include "src/drive/common/monitoring/host_records.h"
 #include "src/drive/common/self_test.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -150,8 +149,7 @@ handler_result bmic_set_mp_delay(lreq_struct& request) {
   host_monitoring_delay wanted;
   if (!fetch(request, wanted)) return handler_result::done;
   if (global_ris) global_ris->ctlr.performance_time_delay = wanted.delay;
-  save_ris();
-  return good(request);
+  return good_when_saved(request);
 }
 
 handler_result bmic_sense_mp_status(lreq_struct& request) {
