@@ -15,9 +15,11 @@
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
 
+interlocked<uint8_t> shutdown_has_begun;
 interlocked<uint32_t> threads_stop_requested;
 
 void stop_background_ios(stop_for purpose) {
+  if (purpose == stop_for::shutdown) shutdown_has_begun = 1;
   bkgnd_set_host_pause(true);
   if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");

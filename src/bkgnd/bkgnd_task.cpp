@@ -52,8 +52,8 @@ void rest(bool did_work) {
 void serve_requests() {
   event_notifiers_complete_pending();
   if (!rescan_under_way) {
-    // Commands may wait for the PARSE task, which may have left already.
-    if (!threads_stop_requested) cli_poll();
+    // Commands may wait for drives and other tasks, which soon won't answer any more.
+    if (!shutdown_has_begun) cli_poll();
     diags_run_queue();
   }
   event_notifiers_end_waits();

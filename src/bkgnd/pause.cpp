@@ -99,6 +99,8 @@ void bkgnd_set_host_pause(bool on) {
   {
     stack_lock_guard lock;
     background_pause_requested_by_host = on;
+    // A paused background still runs debug commands: it is asked anew.
+    if (on) background_paused_by_host = 0;
   }
   if (!on) wake_parse_task();  // spares may be waiting to be put in
 }

@@ -105,6 +105,31 @@ TEST_F(DeviceLayerTest, AShutdownWaitsForANewDriveThatHangs) {
   stop();
 }
 
+TEST_F(DeviceLayerTest, AShutdownEndsThoughADebugCommandNeedsADrive) {
+  constexpr uint8_t server_restarts = 5;
+  const std::pair<std::string_view, nanoseconds> commands[] = {
+      {"test unfail_drive 1\n", 1s},  // is at work when the shutdown begins
+      {"test fail_drive 0\n", 0s}};   // has yet to begin
+  for (const auto& [line, time] : commands) {
+    SCOPED_TRACE(line);
+    start_with_mirror();
+    controller->cli("test fail_drive 1");
+    ASSERT_TRUE(controller->write_management(BMIC_BKGND_DISABLE, {}).good());
+    server.drive(1).hang();
+    std::vector<uint8_t> text(256);
+    std::ranges::copy(line, text.begin());
+    while (!controller->write_management(BMIC_CLI_PASS_THRU, text).good()) sleep_for(10ms);
+    sleep_for(time);
+    controller->write_management(BMIC_FLUSH_CACHE, {0, server_restarts, 0, 0});
+    sleep_for(5min);
+    EXPECT_EQ(server.kernel().threads(), "");
+    ASSERT_TRUE(controller->stop());
+    server.drive(1).wake();
+    start();
+    unit().remove();
+  }
+}
+
 TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
   start_with_mirror();
   begin_load();
