@@ -4,12 +4,14 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/block.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_cdb.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
 #include "src/core/queues/port_reset.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
@@ -171,6 +173,11 @@ lreq_struct& given_or_own(lreq_struct* logical) {
 
 uint32_t __internal_command(internal_command_desc& command) {
   if (lockup_code != 0 || command.drive >= MAX_BMIC_DRIVES) return FATAL_ERROR;
+  // The adapters are disabled: nobody would hear of its end.
+  if (threads_stop_requested) {
+    mark_not_sent(*command.physical);
+    return FATAL_ERROR;
+  }
   prepare_logical(command, *command.logical);
   if (has_plain_cdb(command)) {
     memset(command.physical->scsi_cdb, 0, sizeof command.physical->scsi_cdb);

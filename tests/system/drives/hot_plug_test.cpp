@@ -105,6 +105,35 @@ TEST_F(DeviceLayerTest, AShutdownWaitsForANewDriveThatHangs) {
   stop();
 }
 
+// What happens just before the first adapter stops.
+std::function<void()> as_adapters_stop;
+decltype(os_services::OS_timer_delete) delete_timer;
+
+uint64_t watch_adapters_stop(void* services, uint64_t, uint64_t, uint64_t) {
+  auto& own = static_cast<os_services*>(services)->OS_timer_delete;
+  delete_timer = std::exchange(own, [](timer_object* timer) {
+    if (const auto once = std::exchange(as_adapters_stop, {})) once();
+    return delete_timer(timer);
+  });
+  return 0;
+}
+
+TEST_F(DeviceLayerTest, AShutdownEndsThoughADriveComesAsTheAdaptersStop) {
+  start();
+  controller->call([](const ts_interface& entries) {
+    entries.fill_os_service_table(watch_adapters_stop, 0, 0, 0);
+  });
+  server.drive(3).unplug();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
+  as_adapters_stop = [&] {
+    server.drive(3).plug();
+    sleep_for(1s);
+  };
+  stop();
+  EXPECT_FALSE(as_adapters_stop);
+  EXPECT_THAT(controller->log(), HasSubstr("PALMGR_EVT hotplug D003"));
+}
+
 TEST_F(DeviceLayerTest, AShutdownEndsThoughADebugCommandNeedsADrive) {
   constexpr uint8_t server_restarts = 5;
   const std::pair<std::string_view, nanoseconds> commands[] = {
