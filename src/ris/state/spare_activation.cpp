@@ -11,6 +11,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
@@ -259,11 +260,11 @@ bool substitute_spare_for_member(uint32_t member, uint32_t spare) {
   }
   if (!served) return false;
 
-  // The map is one for all units, but the spare gets no data of those that it doesn't serve.
-  for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!(served >> unit & 1) && ris_drive_is_member(member, unit)) {
-      ris_unit(unit).drive_state[spare] = drive_failed;
-    }
+  // The map is one for all units, but the spare has no data of those that it doesn't serve. One
+  // that has just exchanged the member may still have requests for it.
+  for (const uint32_t unit : existing_units()) {
+    if (served >> unit & 1 || std::ranges::count(ris_unit(unit).members(), spare)) continue;
+    ris_unit(unit).drive_state[spare] = drive_failed;
   }
   if (ris_drive_for(member) == member) global_spare_map[member] = static_cast<uint16_t>(spare);
   evaluate_units(served, host_paths::reevaluate);

@@ -308,6 +308,34 @@ TEST_F(DriveFailureTest, ASpareThatWasReadyForOneOfTwoUnitsIsFreedByTheMembersRe
   }
 }
 
+// The one map of substitutes names the other unit's spare for the lost member.
+TEST_F(DriveFailureTest, AWriteThatWaitsWhileItsMemberIsExchangedReadsNoOtherUnitsSpare) {
+  unit_layout layout = {.level = raid_level::raid5, .members = {2, 3, 4}, .strip = 16};
+  layout.blocks = 1024;
+  layout.spares = {1};
+  create_with_exchange(layout);
+  write(0, 1024);
+  layout.first_block = 1024;
+  layout.spares = {0};
+  create(layout, 1);
+  // The second write waits for the first one's row. It makes parity from the strip on drive 2.
+  server.drive(3).add_rule({.opcodes = ata_writes, .count = 1, .action = rule_action::hold});
+  const pending_reply first = controller->begin(unit().write_command(16, buffer(pattern(16, 1))));
+  sleep_for(10ms);
+  const pending_reply second =
+      controller->begin(unit().write_command(16, buffer(pattern(16, 16, 2))));
+  sleep_for(10ms);
+  server.drive(2).unplug();
+  ASSERT_TRUE(controller->wait_for_log("[S=D000]")) << log_tail();
+  server.drive(3).clear_rules();
+  server.drive(3).release();
+  EXPECT_TRUE(controller->await(first).good());
+  EXPECT_TRUE(controller->await(second).good());
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, 16));
+  EXPECT_TRUE(holds(16, 16, 2));
+}
+
 TEST_F(DriveFailureTest, ReadsOfAPulledSpareAreRightWhileTheirRowsAreWritten) {
   constexpr uint64_t strip = 16, three_rows = 6 * strip, area = 4 * three_rows;
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .strip = strip});
