@@ -60,9 +60,17 @@ void print_trace(disk& disk) {
   }
 }
 
+// It has none of the old one's faults.
+void put_in_new_disk(disk& disk) {
+  disk.unplug();
+  disk.wake();
+  disk.delay({});
+  disk.replace();
+}
+
 void turn_knob(disk& disk, const std::string& knob) {
   if (knob == "pull") return disk.unplug();
-  if (knob == "replace") return disk.replace();
+  if (knob == "replace") return put_in_new_disk(disk);
   if (knob == "good") return disk.heal();
   if (knob == "hang") return disk.hang();
   if (knob == "wake") return disk.wake();

@@ -69,6 +69,16 @@ create 0 raid1 0-1 size 64 spare 3
 spare 0 none
 spare 0 2
 END
+# A new disk doesn't hang like the one before it.
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+disk 1 hang
+write 0 0 1 pattern:1
+disk 1 replace
+wait 0 rebuilding 60
+check 0 0 1 pattern:1
+END
+
 run 1 'error: the unit has failed' SCRIPT <<'END'
 create 0 raid0 0-1 size 64
 disk 1 pull
