@@ -167,6 +167,23 @@ void place_unit(Controller& controller, unit_layout& layout) {
   layout.first_block = found->first;
 }
 
+// A disk is either a member or a spare: the controller would drop it from a unit's spares, and the
+// unit would have lost them with nobody told.
+void require_one_role(Controller& controller, const unit_layout& layout) {
+  for (uint8_t number = 0; number < most_units; number++) {
+    const unit_layout other = Unit(controller, number).layout().value_or(unit_layout{});
+    const auto require_none = [&](const drive_set& disks, const drive_set& taken,
+                                  const char* role) {
+      const auto found = std::ranges::find_first_of(disks, taken);
+      if (found == disks.end()) return;
+      throw failure{"disk " + std::to_string(*found) + " is a " + role + " of unit " +
+                    std::to_string(number)};
+    };
+    require_none(layout.members, other.spares, "spare");
+    require_none(layout.spares, other.members, "member");
+  }
+}
+
 unit_state read_state(words& line) {
   for (const unit_state state :
        {unit_state::ok, unit_state::degraded, unit_state::rebuilding, unit_state::failed}) {
@@ -285,6 +302,7 @@ void create_command(session& session, words& line) {
   if (Unit(session.controller(), number).layout()) {
     throw failure{"unit " + std::to_string(number) + " exists"};
   }
+  require_one_role(session.controller(), layout);
   place_unit(session.controller(), layout);
   configure(session, number, layout);
   print_unit_line(session, number);
@@ -295,6 +313,7 @@ void spare_command(session& session, words& line) {
   unit_layout layout = existing_unit(session, number).layout().value_or(unit_layout{});
   layout.spares = line.take("none") ? drive_set{} : read_disks(session, line);
   line.finish();
+  require_one_role(session.controller(), layout);
   layout.accepts_absent_drives = true;  // the unit may need the spare because a member is gone
   configure(session, number, layout);
   print_unit_line(session, number);

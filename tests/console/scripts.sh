@@ -69,6 +69,16 @@ create 0 raid1 0-1 size 64 spare 3
 spare 0 none
 spare 0 2
 END
+# A unit's spares are not taken away unasked.
+run 1 'error: disk 2 is a spare of unit 0' SCRIPT <<'END'
+create 0 raid1 0-1 size 64 spare 2
+create 1 raid0 2-3 size 64
+END
+run 1 'error: disk 0 is a member of unit 0' SCRIPT <<'END'
+create 0 raid0 0 size 64
+create 1 raid1 1-2 size 64 spare 0
+END
+
 # A new disk doesn't hang like the one before it.
 run 0 ok SCRIPT <<'END'
 create 0 raid1 0-1 size 64
