@@ -79,7 +79,14 @@ constexpr command_entry commands[] = {
     {"events", "", "what has happened since the last `events`, in the controller's words",
      events_command},
     {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
-     accept_command},
+     accept_command,
+     "A failed unit waits for this once it has enough disks to serve again, whatever they hold.\n"
+     "First put the disks back that it lost. One that was being rebuilt when the unit failed has\n"
+     "old data, or none: pull it, and insert it again after `accept`.\n"
+     "\n"
+     "With a wrong disk replaced, all units wait: a good disk was exchanged while the power was\n"
+     "off, although another one had failed. Cut the power again and put the old disk back. If it\n"
+     "is lost, pull the new one instead, and insert it after `power on`."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
     {"stop", "", "the clean stop", stop_command},

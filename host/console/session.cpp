@@ -75,7 +75,7 @@ constexpr code_name sense_codes[] = {{0x04, "the unit isn't ready"},
                                      {0x3A, "no medium"},
                                      {0x3E, "the unit has failed"},
                                      {0x43, "the data could not be moved"},
-                                     {0x68, "the unit isn't configured"}};
+                                     {0x68, "the unit isn't available"}};
 
 std::string name_in(std::span<const code_name> names, const char* kind, uint8_t code) {
   const auto found = std::ranges::find(names, code, &code_name::code);

@@ -88,6 +88,16 @@ std::vector<table_row> unit_table(const std::vector<known_unit>& units) {
   return rows;
 }
 
+void print_waiting_units(const std::vector<known_unit>& units) {
+  std::string numbers;
+  for (const known_unit& unit : units) {
+    if (!waits_for_operator(unit.status)) continue;
+    numbers += (numbers.empty() ? "" : ", ") + std::to_string(unit.number);
+  }
+  if (!numbers.empty())
+    std::printf("\nWaiting for you: unit %s. See `help accept`.\n", numbers.c_str());
+}
+
 // Empty when the unit has no use for the disk.
 std::string role_in(const known_unit& unit, unsigned disk) {
   const auto in = [disk](uint32_t map) { return map >> disk & 1; };
@@ -157,17 +167,27 @@ known_disk identify_disk(Controller& controller, unsigned disk) {
           .room = little_endian(data, reserved_area_at, 8)};
 }
 
+bool waits_for_operator(const unit_status& status) {
+  return status.media_exchanged || status.state == unit_state::wrong_replacement ||
+         status.state == unit_state::not_available;
+}
+
 void status_command(session& session, words& line) {
   line.finish();
   Controller& controller = session.controller();
   const std::vector<known_unit> units = all_units(controller);
   print(unit_table(units));
+  print_waiting_units(units);
   std::printf("\n");
   std::vector<table_row> disks = {{"DISK", "BAY", "MODEL", "SIZE", "LEDS", "USE"}};
   for (unsigned disk = 0; disk < session.disk_count(); disk++) {
     const known_disk known = identify_disk(controller, disk);
     const auto place = session.server().place_of(disk);
-    disks.push_back({std::to_string(disk), bay_of(place), known.present ? known.model : "(missing)",
+    const bool plugged = session.server().drive(disk).plugged();
+    disks.push_back({std::to_string(disk), bay_of(place),
+                     known.present ? known.model
+                     : plugged     ? "(not in use)"
+                                   : "(missing)",
                      known.present ? size_text(known.bytes) : "-", lit_leds(place),
                      roles_of(units, disk)});
   }

@@ -17,6 +17,9 @@ struct known_disk {
 };
 known_disk identify_disk(host::Controller& controller, unsigned disk);
 
+// True if only the operator can have the unit served again: `help accept` tells how.
+bool waits_for_operator(const host::unit_status& status);
+
 void status_command(session& session, words& line);
 void print_unit_line(session& session, uint8_t number);
 

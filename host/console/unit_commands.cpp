@@ -120,7 +120,7 @@ std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
   uint64_t end = UINT64_MAX;
   for (const unsigned disk : disks) {
     const known_disk known = identify_disk(controller, disk);
-    if (!known.present) throw failure{"disk " + std::to_string(disk) + " is missing"};
+    if (!known.present) throw failure{"the controller can't use disk " + std::to_string(disk)};
     end = std::min(end, known.room - std::min(known.room, kept_behind_units));
   }
   std::vector<gap> taken = {{end, 0}};
@@ -192,15 +192,15 @@ unit_state read_state(words& line) {
   throw wrong_usage{};
 }
 
-// A failed member's bay has a disk that the controller doesn't know yet.
-bool new_disk_settles(session& session, const unit_status& status) {
+// A failed member that is in its bay: it is new and settles, or it has been given up.
+std::optional<unsigned> unused_member(session& session, const unit_status& status) {
   for (unsigned disk = 0; disk < session.disk_count(); disk++) {
     if (status.failed >> disk & 1 && session.server().drive(disk).plugged() &&
         !identify_disk(session.controller(), disk).present) {
-      return true;
+      return disk;
     }
   }
-  return false;
+  return {};
 }
 
 // One line that is drawn anew, and wiped at the end. Only on a terminal.
@@ -215,8 +215,8 @@ class progress_bar {
       const unsigned done = *percent * width / 100;
       text += " [" + std::string(done, '#') + std::string(width - done, '.') + "] " +
               std::to_string(*percent) + "%" + speed_text(status.blocks_left);
-    } else if (new_disk_settles(session, status)) {
-      text += ", the new disk is settling";
+    } else if (const std::optional<unsigned> disk = unused_member(session, status)) {
+      text += ", disk " + std::to_string(*disk) + " is not in use";
     }
     draw(text);
   }
@@ -332,7 +332,11 @@ void sync_command(session& session, words& line) {
 
 void accept_command(session& session, words& line) {
   Unit unit = only_unit(session, line);
-  if (!unit.status().media_exchanged) throw failure{"the unit has no exchanged disks to accept"};
+  const unit_status status = unit.status();
+  if (!status.media_exchanged) {
+    throw failure{waits_for_operator(status) ? "that needs the old disk: see `help accept`"
+                                             : "the unit has no exchanged disks to accept"};
+  }
   require_good(unit.accept_media());
 }
 
@@ -350,6 +354,7 @@ void wait_command(session& session, words& line) {
     if (status.state == wanted) return;
     fail_if_interrupted();
     if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
+    if (waits_for_operator(status)) throw failure{"the unit waits for you: see `help accept`"};
     if (status.state == unit_state::failed) throw failure{"the unit has failed"};
     if (now() >= end) throw failure{"the unit is still " + name_of(status.state)};
     bar.show(session, layout, status);

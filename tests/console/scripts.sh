@@ -89,6 +89,39 @@ wait 0 rebuilding 60
 check 0 0 1 pattern:1
 END
 
+# The two ways back that `help accept` describes.
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+write 0 0 131072 pattern:1
+disk 0 replace
+wait 0 rebuilding 60
+disk 1 pull
+wait 0 failed 60
+disk 1 insert
+sleep 20
+disk 0 pull
+sleep 5
+accept 0
+check 0 0 131072 pattern:1
+END
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+create 1 raid1 2-3 size 64
+write 0 0 131072 pattern:1
+disk 2 pull
+wait 1 degraded 60
+power cut
+disk 0 replace
+power on
+power cut
+disk 0 pull
+power on
+disk 0 insert
+wait 0 rebuilding 60
+wait 0 ok 60
+check 0 0 131072 pattern:1
+END
+
 run 1 'error: the unit has failed' SCRIPT <<'END'
 create 0 raid0 0-1 size 64
 disk 1 pull
