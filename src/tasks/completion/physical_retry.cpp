@@ -102,7 +102,6 @@ verdict prepare_retry(preq_struct& request, const PAL_DEVICE_INFO& device) {
 }
 
 verdict judge_failure(preq_struct& request) {
-  if (request.actual_drive >= MAX_BMIC_DRIVES) return verdict::give_up;
   stack_lock_guard lock;
   const PAL_DEVICE_INFO& device = pal_device(request.actual_drive);
   freeze_if_unreachable(request, device);
