@@ -53,7 +53,8 @@ constexpr command_entry commands[] = {
      "disks\n"
      "that is large enough, and without a size the largest one. A block has 512 bytes."},
     {"spare", "UNIT DISKS | none", "gives a unit these spares, and no others", spare_command,
-     "A spare takes over when a member fails, until that one has been replaced."},
+     "A spare takes over when a member fails, until that one has been replaced.\n"
+     "An unused disk takes the place of a spare that is missing at a start."},
     {"write", "UNIT LBA COUNT FILE | pattern:N",
      "writes blocks of a unit; zeros follow a short file", write_command},
     {"read", "UNIT LBA COUNT [FILE]", "reads blocks of a unit", read_command},
