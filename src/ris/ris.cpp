@@ -184,6 +184,7 @@ bool ris_drive_has_no_good_role(uint32_t drive) {
 }
 
 uint32_t ris_unit_drive_bitmap(uint32_t unit) {
+  stack_lock_guard lock;
   if (!global_ris || unit >= unit_count || ris_unit(unit).volume_state == volume_UNUSED) return 0;
   uint32_t drives = 0;
   for (uint32_t drive = 0; drive <= PALMGR.MaxDriveIndex && drive < MAX_BMIC_DRIVES; drive++) {
