@@ -208,7 +208,6 @@ struct alignas(64) preq_struct {
   CommandList_struct* pHostCissObj;  // of a bypass request, as the following six
   uint32_t bypass_unit;
   uint32_t bypass_withdrawals;         // of the unit from the bypass, when the request was made
-  int32_t bypass_slot;                 // -1: from the pool
   interlocked<uint32_t> pair_pending;  // copies of a mirror write still out
   interlocked<uint32_t> pair_errors;
   preq_struct* pair_first;  // the copy that keeps these two counts

@@ -121,11 +121,6 @@ void HalDmaSoftMove(uint32_t flags, uint64_t source, uint64_t destination, uint3
   if (!(flags & dma_no_completion)) hal_dma_complete(status);
 }
 
-void HalDmaSoftSgMove(const dma_sg_move_request* request) {
-  move_list(*request);
-  hal_dma_complete(request->status);
-}
-
 uint32_t HalSwPatternFill(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,
                           uint64_t destination, uint32_t count, dma_xfer_status* status) {
   if ((pattern_high | pattern_low) != 0 && count % pattern_size != 0) {

@@ -132,7 +132,6 @@ uint32_t HAL_API_DMA_MulticastMove();
 // The same operations for callers that see to the stack lock themselves.
 void HalDmaSoftMove(uint32_t flags, uint64_t source, uint64_t destination, uint32_t count,
                     dma_xfer_status* status);
-void HalDmaSoftSgMove(const dma_sg_move_request* request);
 uint32_t HalSwPatternFill(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,
                           uint64_t destination, uint32_t count, dma_xfer_status* status);
 

@@ -30,7 +30,6 @@ namespace {
 
 constexpr uint32_t requests_left_to_tasks = 50;  // of the pool: tasks can wait for one, we can't
 constexpr uint32_t mirror_copies = 2;
-constexpr int32_t from_the_pool = -1;  // as `bypass_slot`
 
 // Changed with the interlocked services. Units don't share cache lines.
 struct alignas(64) unit_gate {
@@ -114,7 +113,6 @@ bool list_is_plain(const host_transfer& transfer) {
   const uint32_t free = IoPathVars.physicals_for_alloc_remaining;
   preq_struct* const request = free > requests_left_to_tasks ? preq_alloc_no_wait() : nullptr;
   if (!request) return nullptr;
-  request->bypass_slot = from_the_pool;
   request->code.originator_code = ORIG_BYPASS;
   request->logical = bypass_marker();
   return request;
@@ -127,7 +125,6 @@ inline preq_struct* take_request_of(const CommandList_struct& command) {
   const std::span<preq_struct> records = preq_bypass_records();
   if (slot >= records.size() || records[slot].pHostCissObj) return take_from_pool();
   preq_reset(&records[slot]);
-  records[slot].bypass_slot = static_cast<int32_t>(slot);
   return &records[slot];
 }
 

@@ -224,10 +224,6 @@ void lock_stripe_and_schedule(preq_struct& request) {
     schedule_physical_requests(&request);
 }
 
-std::optional<stripe_conflict> try_lock_stripe_for_request(preq_struct& request, uint16_t& handle) {
-  return try_lock(stripe_claim(request), request.unlock_count, request.logical, handle);
-}
-
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle) {
   return try_lock(stripe_claim({start, length}, unit, *owner.volume_data), 1, &owner, handle);

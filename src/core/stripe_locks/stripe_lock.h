@@ -45,7 +45,6 @@ struct stripe_conflict {
 };
 // These pass the waiting requests by. Without a conflict the lock is taken and `handle` names it. A
 // range is locked with one unlock owed; the layout is the owner's `volume_data`.
-std::optional<stripe_conflict> try_lock_stripe_for_request(preq_struct& request, uint16_t& handle);
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle);
 // Sleeps between its tries; returns the handle.

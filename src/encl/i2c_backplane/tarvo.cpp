@@ -98,13 +98,6 @@ bool set_leds_over_i2c(uint32_t drive, uint8_t leds) {
 
 }  // namespace
 
-bool tarvo_is_pic_box(uint32_t box) {
-  if (box >= box_count) return false;
-  const uint32_t protocol = sas_enclosure[box].protocol;
-  return protocol == box_I2C_TARVO ||
-         (protocol == box_SES && encl_sep_offering(box, sep_has_tarvo) != device_not_found);
-}
-
 bool get_tarvo_pic_registers(uint32_t box, tarvo_registers& registers) {
   if (box >= backplane_limit) {
     log_error("%s: bad box index.. index=%u\n", "get_tarvo_pic_registers", box);

@@ -22,8 +22,6 @@ enum tarvo_register : uint8_t {
 constexpr uint8_t tarvo_in_boot_loader = 0x01;
 using tarvo_registers = std::array<uint8_t, 48>;
 
-// The box has one: reached over I2C, or through the enclosure processor of a SAS enclosure.
-bool tarvo_is_pic_box(uint32_t box);
 bool get_tarvo_pic_registers(uint32_t box, tarvo_registers& registers);
 
 void init_tarvo_bkpl_enclosure(uint32_t box);

@@ -166,11 +166,6 @@ const board_connector* board_get_int_connector_for_phy(uint32_t phy) {
   return nullptr;
 }
 
-uint32_t board_get_int_connector_phy_map(uint32_t connector) {
-  if (connector >= hw_board.internal_connector_count) return 0;
-  return hw_board.internal_connector[connector].logical_phy_map;
-}
-
 const board_connector* board_get_connector_by_index(uint32_t index) {
   return find_connector([&](const board_connector& connector) { return connector.index == index; });
 }

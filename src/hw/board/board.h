@@ -196,7 +196,6 @@ void board_init_from_hpm();
 
 // Null, 0 or board_no_connector when there is none. Internal connectors are looked at first.
 const board_connector* board_get_int_connector_for_phy(uint32_t phy);
-uint32_t board_get_int_connector_phy_map(uint32_t connector);
 const board_connector* board_get_connector_by_index(uint32_t index);
 uint32_t board_physical_phys(const board_connector& connector);
 // The first connector whose physical phys meet the bits; clears those it owns.

@@ -78,16 +78,6 @@ void raid0_choose_rebuild_drives(logical_cfg& unit) {
 
 uint32_t raid0_rebuild_step() { return run_row_operation(rebuild_row(rebuild_state.source_drive)); }
 
-void raid0_counts4(const logical_cfg&, uint32_t& requests, uint32_t& buffers,
-                   uint32_t& degraded_requests, uint32_t& degraded_buffers) {
-  requests = degraded_requests = 2;
-  buffers = degraded_buffers = 0;
-}
-
-void raid0_counts2(const logical_cfg&, uint32_t& commands, uint32_t& writes) {
-  commands = writes = 1;
-}
-
 uint32_t raid0_check_sub_operations(const logical_cfg&, uint32_t* buffers) {
   if (buffers) *buffers = 1;
   return 1;
@@ -112,8 +102,6 @@ constexpr raid_methods raid0_methods = {
     .check_range = [](uint32_t, uint64_t, uint32_t, check_timing) { return range_check_failed; },
     .drive_loss_tolerated = [](uint32_t, const logical_cfg&) { return false; },
     .reverse_map = raid_reverse_map,
-    .counts4 = raid0_counts4,
-    .counts2 = raid0_counts2,
     .check_sub_operations = raid0_check_sub_operations,
     .has_redundancy = [] { return false; },
 };

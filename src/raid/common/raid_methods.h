@@ -70,11 +70,6 @@ struct raid_methods {
   bool (*drive_loss_tolerated)(uint32_t drive, const logical_cfg& unit);
   reverse_map_result (*reverse_map)(const logical_cfg& unit, uint32_t position,
                                     uint64_t member_block, uint64_t& unit_block);
-  // The most physical requests and transfer buffers that a strip takes: healthy, then degraded.
-  void (*counts4)(const logical_cfg& unit, uint32_t& requests, uint32_t& buffers,
-                  uint32_t& degraded_requests, uint32_t& degraded_buffers);
-  // Drive commands of a small write: all of them, and the writes among them.
-  void (*counts2)(const logical_cfg& unit, uint32_t& commands, uint32_t& writes);
   // The sub-operations of one check_range. `buffers`, if given, gets the buffers that each takes.
   uint32_t (*check_sub_operations)(const logical_cfg& unit, uint32_t* buffers);
   bool (*has_redundancy)();

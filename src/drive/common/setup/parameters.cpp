@@ -261,10 +261,3 @@ bool drive_version_descriptor_listed(uint32_t drive) {
   const uint16_t as_received = drive_params[drive].inquiry.version_desc_1;
   return std::ranges::count(listed, uint16_t{std::bit_cast<be16>(as_received)}) != 0;
 }
-
-bool drive_read_sata_log_page(uint32_t drive, uint8_t address, std::span<uint8_t> buffer) {
-  const uint8_t type = pal_device(drive).DeviceType;
-  if (type == device_SATA) return read_ata_log(drive, *get_thread_logical(), address, buffer);
-  log_error("Attempting to read SATA log page but device type is %x\n", type);
-  return false;
-}

@@ -18,6 +18,4 @@ uint32_t drive_read_phy_mode_page(uint32_t drive, lreq_struct* request, drive_se
 // The drive's version descriptor is one of the first SAS standards.
 bool drive_version_descriptor_listed(uint32_t drive);
 
-// Page 0 of an ATA log into a buffer of at least 512 bytes. False when it could not be read.
-bool drive_read_sata_log_page(uint32_t drive, uint8_t address, std::span<uint8_t> buffer);
 extern uint8_t ata_log_debug;  // a debug setting: print the ATA logs that are read

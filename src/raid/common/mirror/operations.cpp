@@ -4,16 +4,6 @@
 
 namespace {
 
-void raid1_counts4(const logical_cfg& unit, uint32_t& requests, uint32_t& buffers,
-                   uint32_t& degraded_requests, uint32_t& degraded_buffers) {
-  requests = degraded_requests = copy_count(unit) + 1;
-  buffers = degraded_buffers = 0;
-}
-
-void raid1_counts2(const logical_cfg& unit, uint32_t& commands, uint32_t& writes) {
-  commands = writes = copy_count(unit);
-}
-
 uint32_t raid1_check_sub_operations(const logical_cfg& unit, uint32_t* buffers) {
   if (buffers) *buffers = 3;  // two copies and their XOR
   return (copy_count(unit) - 1) * unit.primary_drive_count;
@@ -32,8 +22,6 @@ constexpr raid_methods raid1_methods = {
     .check_range = raid1_check_range,
     .drive_loss_tolerated = raid1_drive_loss_tolerated,
     .reverse_map = raid_reverse_map,
-    .counts4 = raid1_counts4,
-    .counts2 = raid1_counts2,
     .check_sub_operations = raid1_check_sub_operations,
     .has_redundancy = [] { return true; },
 };

@@ -45,17 +45,6 @@ reverse_map_result raid5_reverse_map(const logical_cfg& unit, uint32_t position,
   return reverse_map_result::p_parity;
 }
 
-void raid5_counts4(const logical_cfg&, uint32_t& requests, uint32_t& buffers,
-                   uint32_t& degraded_requests, uint32_t& degraded_buffers) {
-  requests = buffers = 11;
-  degraded_requests = degraded_buffers = 6;
-}
-
-void raid5_counts2(const logical_cfg&, uint32_t& commands, uint32_t& writes) {
-  commands = 4;
-  writes = 2;
-}
-
 uint32_t raid5_check_sub_operations(const logical_cfg& unit, uint32_t* buffers) {
   if (buffers) *buffers = unit.drives_per_parity_group + 1u;
   return unit.num_parity_groups;
@@ -74,8 +63,6 @@ constexpr raid_methods raid5_methods = {
     .check_range = raid5_check_range,
     .drive_loss_tolerated = raid5_drive_loss_tolerated,
     .reverse_map = raid5_reverse_map,
-    .counts4 = raid5_counts4,
-    .counts2 = raid5_counts2,
     .check_sub_operations = raid5_check_sub_operations,
     .has_redundancy = [] { return true; },
 };
