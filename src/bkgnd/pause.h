@@ -12,6 +12,14 @@ void bkgnd_pause_for_config();
 // Once for each pause: the background goes on when nobody needs it paused any more.
 void bkgnd_resume_after_config();
 
+class background_rest {
+ public:
+  background_rest() { bkgnd_pause_for_config(); }
+  ~background_rest() { bkgnd_resume_after_config(); }
+  background_rest(const background_rest&) = delete;
+  background_rest& operator=(const background_rest&) = delete;
+};
+
 // The host's own pause: by command, or before it changes its power state.
 void bkgnd_set_host_pause(bool on);
 // The background has acknowledged the host's pause, or can't because it waits for the caller.

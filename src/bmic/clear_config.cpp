@@ -128,15 +128,9 @@ clear_result clear_controller_config(const lreq_struct& own, uint32_t actions, u
     log_error("clear config abnormal vol state with dirty cache\n");
     return clear_result::refused;
   }
-  // In this order: a host's write may wait for a save, and the background's work for a write.
-  const host_io_drain drain(&own, cached_writes::flush);
-  bkgnd_pause_for_config();
+  const units_at_rest rest(&own, any_unit);
   IoPathVars.stop_background_bs = 1;
-  const clear_result result = clear_without_saves(actions, drive);
-  aio_reevaluate_paths();
-  drive_led_request_update(every_drive);
-  bkgnd_resume_after_config();
-  return result;
+  return clear_without_saves(actions, drive);
 }
 
 handler_result bmic_clear_config(lreq_struct& request) {

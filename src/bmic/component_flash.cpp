@@ -79,12 +79,11 @@ bool flash_backplane(uint32_t box, const char* image, uint32_t length) {
 // Nothing else may need the drives or the I2C bus meanwhile.
 bool flash(const lreq_struct& own, const component& target, const char* image, uint32_t length) {
   const host_io_drain drain(&own, cached_writes::flush);
-  bkgnd_pause_for_config();
+  const background_rest rest;
   const bool flashed = target.type == component_backplane
                            ? flash_backplane(target.number, image, length)
                            : flash_carrier(target.number, image, length);
   surface_init();
-  bkgnd_resume_after_config();
   return flashed;
 }
 

@@ -111,10 +111,9 @@ handler_result bmic_mark_bad_sector(lreq_struct& request) {
   if (!can_be_marked(wanted, block)) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
-  bkgnd_pause_for_config();
+  const background_rest rest;
   const marking_result result =
       mark_block(wanted.drive, block, wanted.bytes_to_invert, wanted.offset, stripe_wait::give_up);
-  bkgnd_resume_after_config();
   if (result == marking_result::no_stripe) {
     log_warning("%s: desired stripe is invalid or expanding\n", "bmic_mark_bad_sector");
   } else if (result == marking_result::stripe_is_locked) {

@@ -4,6 +4,8 @@
 #include "src/cache/config_changes.h"
 #include "src/cache/lines/unit_parameters.h"
 #include "src/cli/print/host_time.h"
+#include "src/core/direct_path.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
 #include "src/ris/image/ris_metadata.h"
@@ -11,6 +13,16 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
 #include "src/tasks/io_path.h"
+
+units_at_rest::units_at_rest(const lreq_struct* own, uint32_t unit)
+    : drain_(own, cached_writes::flush) {
+  aio_allow_units(unit, false);
+}
+
+units_at_rest::~units_at_rest() {
+  drive_led_request_update(every_drive);
+  aio_reevaluate_paths();
+}
 
 set_bits existing_units() {
   uint64_t units = 0;
@@ -33,12 +45,6 @@ uint32_t spare_bitmap(const logical_cfg& unit) {
 void set_spare_bitmap(logical_cfg& unit, uint32_t spares) {
   for (uint16_t& word : unit.spare_assignment_map) word = 0;
   for (const uint32_t drive : set_bits(spares)) map_add(unit.spare_assignment_map, drive);
-}
-
-void release_substitute(uint32_t drive) {
-  for (uint16_t member = 0; member < image_drive_slots; member++) {
-    if (global_spare_map[member] == drive) global_spare_map[member] = member;
-  }
 }
 
 bool set_volume_state_and_recount(uint32_t unit, uint8_t state) {

@@ -9,9 +9,25 @@
 #include <cstdint>
 
 #include "src/base/set_bits.h"
+#include "src/bkgnd/pause.h"
 #include "src/ris/state/volume_state.h"
+#include "src/tasks/intake/host_io_drain.h"
 
 struct logical_cfg;
+
+// For whoever changes what units consist of: while one exists, no host command but `own` is under
+// way, the background rests, and the unit, or any_unit, has no direct path. In this order: a host's
+// write may wait for a save, and the background's work for a write.
+class units_at_rest {
+ public:
+  units_at_rest(const lreq_struct* own, uint32_t unit);
+  ~units_at_rest();
+  bool cache_is_written() const { return drain_.is_complete(); }
+
+ private:
+  host_io_drain drain_;
+  background_rest background_;
+};
 
 // The units that are not UNUSED.
 set_bits existing_units();
@@ -19,8 +35,6 @@ set_bits existing_units();
 uint32_t member_bitmap(const logical_cfg& unit);
 uint32_t spare_bitmap(const logical_cfg& unit);
 void set_spare_bitmap(logical_cfg& unit, uint32_t spares);
-// The drive stands in for nobody any more.
-void release_substitute(uint32_t drive);
 
 // ris_set_volume_state for a unit that may come into being or go: the image's count of units
 // changes at the same moment as the state. True when the state changed.

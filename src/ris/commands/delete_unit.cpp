@@ -24,13 +24,6 @@
 
 namespace {
 
-void release_spares(logical_cfg& cfg) {
-  for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {
-    map_remove(cfg.spare_assignment_map, spare);
-    if (!ris_drive_is_spare(spare, any_unit)) release_substitute(spare);
-  }
-}
-
 // Some may have kept a spare at work only for the sake of the unit that is gone.
 void evaluate_neighbours(const logical_cfg& deleted) {
   const uint32_t members = member_bitmap(deleted);
@@ -63,8 +56,8 @@ void ris_clear_unit_entry(uint32_t unit) {
   ris_logical& entry = global_ris->array.logical[unit];
   set_volume_state_and_recount(unit, volume_UNUSED);
   unit_pending_flags[unit].media_exchanged = 0;
-  release_spares(entry.cfg);
-  ris_release_substitutes_of(entry.cfg);
+  set_spare_bitmap(entry.cfg, 0);
+  ris_release_substitutes_of(unit);
   map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
   map_remove(global_ris->array.expand_failure_map, unit);
   forget_identity(entry);

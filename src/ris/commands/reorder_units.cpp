@@ -153,12 +153,11 @@ handler_result bmic_reorder_units(lreq_struct& request) {
   if (!scratch) return refuse(request, sense_medium_failed);
 
   // Commands and cache lines name their units by the old numbers.
-  const host_io_drain drain(&request, cached_writes::flush);
-  bkgnd_pause_for_config();
-  aio_disable_all_paths();
-  const bool applied = drain.is_complete() && apply(order, *scratch);
-  aio_reevaluate_paths();
-  bkgnd_resume_after_config();
+  bool applied;
+  {
+    const units_at_rest rest(&request, any_unit);
+    applied = rest.cache_is_written() && apply(order, *scratch);
+  }
   __mem_free(LPRAM, scratch);
   return applied ? good(request) : refuse(request, sense_invalid_parameter);
 }

@@ -3,7 +3,6 @@
 #include <numeric>
 
 #include "project_ostrel/locks.h"
-#include "src/bkgnd/pause.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cache/cache.h"
@@ -11,8 +10,6 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/direct_path.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/write_cache.h"
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_log.h"
@@ -31,7 +28,6 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
-#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 
@@ -217,20 +213,11 @@ bool is_valid(uint8_t command, config_buffer buffer) {
 // one: a power cut in between must find one of the two.
 bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   const uint32_t unit = request.unit;
-  const host_io_drain drain(&request, cached_writes::flush);
-  if (controller_encryption_enabled) {
-    aio_disable_all_paths();
-  } else {
-    aio_allow_units(unit, false);
-  }
-  bkgnd_pause_for_config();
+  const units_at_rest rest(&request, controller_encryption_enabled ? any_unit : unit);
   const uint32_t drives_before = ris_unit_drive_bitmap(unit);
   const bool applied = set_cfg_apply(request.command, unit, buffer);
   ris_clear_unconfigured_drives(drives_before);
-  drive_led_request_update(every_drive);
-  aio_reevaluate_paths();
   surface_reset_unit(unit);
-  bkgnd_resume_after_config();
   return applied;
 }
 

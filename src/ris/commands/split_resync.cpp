@@ -5,13 +5,10 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
-#include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cache/config_changes.h"
-#include "src/core/direct_path.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
@@ -30,7 +27,6 @@
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_attention.h"
-#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 
@@ -128,15 +124,6 @@ void set_level(logical_cfg& cfg, uint32_t level, uint32_t drives) {
   if (is_mirror_level(level)) cfg.raid1 = cfg.physical_drive_count / cfg.primary_drive_count;
 }
 
-void drop_unwanted_spares(const mirror_change& change) {
-  logical_cfg& cfg = change.cfg;
-  for (const uint32_t spare : set_bits(spare_bitmap(cfg) & ~change.params.spares)) {
-    map_remove(cfg.spare_assignment_map, spare);
-    if (!ris_drive_is_spare(spare, any_unit)) release_substitute(spare);
-    cfg.spare_status = change.params.spares ? spare_assigned : 0;
-  }
-}
-
 void store_common_fields(const mirror_change& change) {
   logical_cfg& cfg = change.cfg;
   const config_buffer& buffer = change.buffer;
@@ -144,7 +131,9 @@ void store_common_fields(const mirror_change& change) {
   cfg.split_config_sig = buffer.split_cfg_sig;
   memcpy(cfg.scratch_pad, buffer.scratch_pad, sizeof cfg.scratch_pad);
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
-  drop_unwanted_spares(change);
+  // A spare that is at work stays there until the unit can do without.
+  set_spare_bitmap(cfg, spare_bitmap(cfg) & change.params.spares);
+  cfg.spare_status = spare_bitmap(cfg) ? spare_assigned : 0;
   clear_ris_load_status();
 }
 
@@ -276,16 +265,9 @@ bool split_or_join(lreq_struct& request, const config_buffer& buffer) {
       !check_and_apply(request, buffer, change_step::check_only)) {
     return false;
   }
-  const host_io_drain drain(&request, cached_writes::flush);
-  aio_allow_units(request.unit, false);
-  aio_allow_units(buffer.split_unit, false);
-  bkgnd_pause_for_config();
+  const units_at_rest rest(&request, any_unit);
   // Drives and spares may have come and gone meanwhile.
-  const bool applied = check_and_apply(request, buffer, change_step::apply);
-  aio_reevaluate_paths();
-  drive_led_request_update(every_drive);
-  bkgnd_resume_after_config();
-  return applied;
+  return check_and_apply(request, buffer, change_step::apply);
 }
 
 }  // namespace

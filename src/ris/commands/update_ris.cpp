@@ -28,6 +28,7 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
+#include "src/ris/state/substitutes.h"
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_attention.h"
@@ -182,23 +183,12 @@ bool take_order_from_request(const unit_update& update) {
   return true;
 }
 
-bool is_in_another_unit(uint32_t drive, uint32_t unit) {
-  for (const uint32_t other : existing_units()) {
-    if (other != unit && ris_drive_is_member(drive, other)) return true;
-  }
-  return false;
-}
-
 void store_drive_map(const unit_update& update) {
   logical_cfg& cfg = update.cfg;
   std::ranges::fill(cfg.drive_map, no_such_drive);
   uint32_t position = 0;
   for (const uint32_t drive : set_bits(update.params.members)) {
     cfg.drive_map[position++] = static_cast<uint16_t>(drive);
-    // What is left from the layout that this one replaces.
-    release_substitute(drive);
-    if (!is_in_another_unit(drive, update.unit))
-      global_spare_map[drive] = static_cast<uint16_t>(drive);
   }
   if (!(update.buffer.cfg_flags & config_keep_drive_order)) reorder_drive_map(cfg);
   if (take_order_from_request(update)) {
@@ -398,6 +388,9 @@ bool update_ris(uint32_t unit, const config_buffer& buffer, const set_cfg_params
   unit_pending_flags[unit].media_exchanged = 0;
   announce(update);
 
+  if (change != unit_change::parameters && update.old_state != volume_UNUSED) {
+    ris_release_substitutes_of(unit);
+  }
   if (change == unit_change::transformation && !expand_unit_is_queued(unit)) {
     keep_previous_layout(update);
   }

@@ -122,26 +122,8 @@ struct carriers {
   uint32_t caching;  // whose write cache is on
 };
 
-bool has_a_member_twice(const logical_cfg& unit) {
-  return std::popcount(member_bitmap(unit)) != unit.physical_drive_count;
-}
-
-bool shares_blocks_with_another(uint32_t unit) {
-  const logical_cfg& cfg = ris_unit(unit);
-  for (const uint32_t other : existing_units()) {
-    if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,
-                                                 cfg.blocks_per_drive)) {
-      return true;
-    }
-  }
-  return false;
-}
-
 carriers take_snapshot() {
-  for (const uint32_t unit : existing_units()) {
-    require(!has_a_member_twice(ris_unit(unit)), LOCKUP_UNEXPECTED_PROGRAM_ERROR);
-    REQUIRE_IN_TESTS(!shares_blocks_with_another(unit), LOCKUP_UNEXPECTED_PROGRAM_ERROR);
-  }
+  REQUIRE_IN_TESTS(configuration_is_consistent(), LOCKUP_UNEXPECTED_PROGRAM_ERROR);
   stamp_controller_identity();
   driveid_ris_check();
   ris_update_last_unit_in_use();

@@ -250,15 +250,12 @@ bool would_leave_a_unit_behind(const branch& from) {
   return false;
 }
 
-// Drives that an interrupted save has missed carry an earlier copy of the image. That may be the
-// one that replaces the branch's.
-bool image_replaces(const config_load& load, const ris_metadata& winner, const ris_metadata& copy) {
-  if (replaces(winner, copy, load.drives)) return true;
-  for (const uint32_t drive : set_bits(load.cut_off_drives)) {
-    const ris_metadata* const earlier = load.drives[drive].ris;
-    if (earlier && replaces(*earlier, copy, load.drives)) return true;
-  }
-  return false;
+// Or an earlier copy of it does, on a drive that an interrupted save has missed.
+bool image_replaces(const config_load& load, const ris_metadata& copy) {
+  return drives_where(load.drives_with_its_data, [&](uint32_t drive) {
+           const ris_metadata* const own = load.drives[drive].ris;
+           return own && replaces(*own, copy, load.drives);
+         }) != 0;
 }
 
 }  // namespace
@@ -266,15 +263,11 @@ bool image_replaces(const config_load& load, const ris_metadata& winner, const r
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
 // just deleted or laid out anew.
 void merge_branched_units(config_load& load, const ris_metadata& winner) {
-  uint32_t drives_of_image = load.cut_off_drives;
-  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-    if (load.drives[drive].ris_valid) drives_of_image |= 1u << drive;
-  }
-  uint32_t handled = drives_of_image;
+  uint32_t handled = load.drives_with_its_data;
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const drive_ris_data& record = load.drives[first];
     if (!record.ris || has_bit(handled, first)) continue;
-    branch from = {*record.ris, drives_of_image, {}};
+    branch from = {*record.ris, load.drives_with_its_data, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
@@ -285,7 +278,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    const bool is_replaced = image_replaces(load, winner, *record.ris);
+    const bool is_replaced = image_replaces(load, *record.ris);
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
     const bool may_be_ours = record.config_sig_match && !is_replaced;

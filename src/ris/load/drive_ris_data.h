@@ -9,14 +9,11 @@
 struct ris_metadata;
 struct xrram_node;
 
-constexpr uint8_t spare_moved_here = 0x01;  // in flags_per_unit
-
 struct drive_ris_data {
-  ris_metadata* ris;        // null: no usable copy. Drives with equal copies share one buffer.
-  xrram_node* xrram_index;  // of the buffer; null when it belongs to an earlier drive
-  uint8_t hash[16];         // the drive's identity
-  uint16_t bmic_index;      // the index the drive had when its copy was written
-  uint8_t flags_per_unit[unit_count];
+  ris_metadata* ris;           // null: no usable copy. Drives with equal copies share one buffer.
+  xrram_node* xrram_index;     // of the buffer; null when it belongs to an earlier drive
+  uint8_t hash[16];            // the drive's identity
+  uint16_t bmic_index;         // the index the drive had when its copy was written
   uint8_t ris_valid;           // the copy takes part in the vote
   uint8_t config_sig_match;    // its signature is the one in local NVRAM
   uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
@@ -24,8 +21,7 @@ struct drive_ris_data {
   uint8_t driveid_hash_changed;
   uint8_t out_of_date_ris;  // another drive has a later copy of the same configuration
 };
-static_assert(sizeof(drive_ris_data) == 104);
+static_assert(sizeof(drive_ris_data) == 40);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),
-            FIELD(bmic_index), FIELD(flags_per_unit), FIELD(ris_valid), FIELD(config_sig_match),
-            FIELD(ris_inactive_spare), FIELD(driveid_ris_valid), FIELD(driveid_hash_changed),
-            FIELD(out_of_date_ris));
+            FIELD(bmic_index), FIELD(ris_valid), FIELD(config_sig_match), FIELD(ris_inactive_spare),
+            FIELD(driveid_ris_valid), FIELD(driveid_hash_changed), FIELD(out_of_date_ris));

@@ -82,8 +82,7 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const uint16_t index = load.index_in_image[drive];
     const bool holds_its_data =
-        index != no_such_drive &&
-        (load.drives[drive].ris_valid || has_bit(load.cut_off_drives, drive)) &&
+        has_bit(load.drives_with_its_data, drive) &&
         (ris_drive_is_member(index, any_unit) || ris_drive_is_old_member(index, any_unit));
     index_in_image[drive] = holds_its_data ? index : uint16_t{no_such_drive};
   }
@@ -282,8 +281,10 @@ bool resume_block_repair(const config_load& load) {
     log_error("%s offset=%u max=%u\n", "load_config", drive, PALMGR.MaxDrivesOnCtlr);
     return false;
   }
-  const bool holds_its_data = load.drives[drive].ris_valid || has_bit(load.cut_off_drives, drive);
-  if (!holds_its_data || unit >= unit_count || !drive_params[drive].drive_present) return false;
+  if (!has_bit(load.drives_with_its_data, drive) || unit >= unit_count ||
+      !drive_params[drive].drive_present) {
+    return false;
+  }
   const bool old = remap.remap_interrupted_expand_old_unit;
   if (!(old ? ris_drive_is_old_member(drive, unit) : ris_drive_is_member(drive, unit)))
     return false;

@@ -19,19 +19,6 @@
 
 namespace {
 
-bool has_distinct_members(uint32_t unit) {
-  const std::span<const uint16_t> members = ris_unit(unit).members();
-  for (uint32_t later = 0; later < members.size(); later++) {
-    const auto earlier =
-        static_cast<uint32_t>(std::ranges::find(members, members[later]) - members.begin());
-    if (earlier == later) continue;
-    debug_printf(0, "U%02u has duplicate drive map entries. map[%u]=map[%u]=%u\n", unit, later,
-                 earlier, members[later]);
-    return false;
-  }
-  return true;
-}
-
 uint8_t& global_state_of(uint32_t drive) { return global_ris->array.global_drive_state[drive]; }
 
 bool some_member_is_known_failed() {
@@ -44,8 +31,8 @@ bool some_member_is_known_failed() {
 // It is there, but nothing says that it holds the data of its index.
 bool is_newcomer(const config_load& load, uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && !load.drives[drive].ris_valid && !entry.array_drive_added &&
-         !has_bit(load.cut_off_drives, drive) && !drive_is_on_hba_connector(drive);
+  return entry.drive_present && !has_bit(load.drives_with_its_data, drive) &&
+         !entry.array_drive_added && !drive_is_on_hba_connector(drive);
 }
 
 void take_as_replacement(config_load& load, uint32_t drive) {
@@ -157,20 +144,6 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
 }
 
 }  // namespace
-
-bool configuration_is_consistent() {
-  for (const uint32_t unit : existing_units()) {
-    if (!has_distinct_members(unit)) return false;
-    const logical_cfg& cfg = ris_unit(unit);
-    for (const uint32_t other : existing_units()) {
-      if (member_bitmap(cfg) & spare_bitmap(ris_unit(other))) return false;
-      if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,
-                                                   cfg.blocks_per_drive))
-        return false;
-    }
-  }
-  return true;
-}
 
 void handle_missing_drives(config_load& load) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {

@@ -110,7 +110,9 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
   // The better evidence comes first.
   const auto drives = static_cast<uint32_t>(load.drives.size());
   for (uint32_t drive = 0; drive < drives; drive++) {
-    if (load.drives[drive].ris_valid) claim(drive, load.drives[drive].bmic_index);
+    if (!load.drives[drive].ris_valid) continue;
+    claim(drive, load.drives[drive].bmic_index);
+    load.drives_with_its_data |= 1u << drive;
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
@@ -124,12 +126,12 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
                              counts_on(winner, load.drives, drive);
     if ((is_new_member || was_at_work || holds_data_of(winner, load.drives, drive)) &&
         claim(drive, index)) {
-      load.cut_off_drives |= 1u << drive;
+      load.drives_with_its_data |= 1u << drive;
     }
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
-    if (record.ris_valid || has_bit(load.cut_off_drives, drive)) continue;
+    if (has_bit(load.drives_with_its_data, drive)) continue;
     const bool belongs_here =
         record.ris ? knows_drive(winner, record) : record.ris_inactive_spare != 0;
     if (belongs_here) claim(drive, index_in(winner, load.drives, drive));
@@ -156,12 +158,7 @@ void follow_moved_drives(config_load& load) {
   for (logical_cfg& old : global_ris->array.logical_old_cfg) {
     if (old.volume_state != volume_UNUSED) move_drives_of(old, now, vacated);
   }
-  for (const uint32_t unit : existing_units()) {
-    move_drives_of(ris_unit(unit), now, vacated);
-    for (const uint32_t spare : set_bits(moved & spare_bitmap(ris_unit(unit)))) {
-      load.drives[spare].flags_per_unit[unit] |= spare_moved_here;
-    }
-  }
+  for (const uint32_t unit : existing_units()) move_drives_of(ris_unit(unit), now, vacated);
   for (const uint32_t index : set_bits(vacated)) forget_vacated_index(index);
   ris_load_status |= load_status_drives_moved;
   load.ris_update_needed = true;

@@ -16,8 +16,9 @@ struct config_load {
   uint32_t replaced_boxes = 0;    // a bit for each
   // The index under which the adopted image knows each drive, or no_such_drive.
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
-  // Drives that hold their data although their copy lost the vote: the power went during a save.
-  uint32_t cut_off_drives = 0;
+  // They hold what the adopted image says of them: they carry it, or an interrupted save has missed
+  // them.
+  uint32_t drives_with_its_data = 0;
   // They have a part of a unit which the adopted image lacks: nothing is written there.
   uint32_t drives_to_keep = 0;
   uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
@@ -26,14 +27,13 @@ struct config_load {
 
 // Keeps the numbers and drive indexes of configured boxes that are missing free for them.
 void make_room_for_missing_boxes(config_load& load);
-// Fills index_in_image and cut_off_drives; changes nothing in the image.
+// Fills index_in_image and drives_with_its_data; changes nothing in the image.
 void locate_drives_in_image(config_load& load, const ris_metadata& winner);
 // Renumbers the image's drives to where they are now.
 void follow_moved_drives(config_load& load);
 // Takes over the units of copies that lost the vote, if all their members are there.
 void merge_branched_units(config_load& load, const ris_metadata& winner);
 void handle_spare_movement(config_load& load);
-bool configuration_is_consistent();
 // Finds members that are gone, and new drives in their places.
 void handle_missing_drives(config_load& load);
 void fail_unfit_replacements(config_load& load);

@@ -4,6 +4,8 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/transformation.h"
+#include "src/cli/print/debug_print.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 
@@ -32,7 +34,34 @@ bool has_old_member_of(uint32_t unit, uint32_t expanding) {
   return false;
 }
 
+bool has_distinct_members(uint32_t unit) {
+  const std::span<const uint16_t> members = ris_unit(unit).members();
+  for (uint32_t later = 0; later < members.size(); later++) {
+    const auto earlier =
+        static_cast<uint32_t>(std::ranges::find(members, members[later]) - members.begin());
+    if (earlier == later) continue;
+    debug_printf(0, "U%02u has duplicate drive map entries. map[%u]=map[%u]=%u\n", unit, later,
+                 earlier, members[later]);
+    return false;
+  }
+  return true;
+}
+
 }  // namespace
+
+bool configuration_is_consistent() {
+  for (const uint32_t unit : existing_units()) {
+    if (!has_distinct_members(unit)) return false;
+    const logical_cfg& cfg = ris_unit(unit);
+    for (const uint32_t other : existing_units()) {
+      if (member_bitmap(cfg) & spare_bitmap(ris_unit(other))) return false;
+      if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,
+                                                   cfg.blocks_per_drive))
+        return false;
+    }
+  }
+  return true;
+}
 
 void ris_group_arrays() {
   stack_lock_guard lock;

@@ -17,3 +17,6 @@ bool ris_units_same_array(uint32_t a, uint32_t b);
 bool ris_range_overlaps_unit(uint32_t unit, uint32_t drives, uint64_t first, uint64_t count);
 // The unit's blocks still hold data of another unit that is being moved away.
 bool ris_unit_overlaps_expanding_unit(uint32_t unit);
+// No unit has a member twice, or shares blocks with another one, and no member is a spare. A start
+// drops an image for which this is false, so none may be saved. Needs an image.
+bool configuration_is_consistent();

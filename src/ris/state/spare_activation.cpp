@@ -86,15 +86,9 @@ void replace_members(uint32_t unit, bool (*has_need)(const logical_cfg&, uint32_
 // The member still serves I/O, so none may be under way when the drive map changes.
 bool exchange_ailing_member(uint32_t unit, uint32_t member) {
   if (select_spare_for_member(unit, member, ailing_spares::refused) == no_such_drive) return false;
-  const host_io_drain drain(nullptr, cached_writes::flush);
-  bkgnd_pause_for_config();
-  aio_allow_unit(unit, false);
-  const bool found =
-      takes_spares(unit) && is_ailing(ris_unit(unit), member) &&
-      exchange_spare_into_unit(unit, member, ailing_spares::refused, rebuild_source::old_member);
-  aio_allow_unit(unit, true);
-  bkgnd_resume_after_config();
-  return found;
+  const units_at_rest rest(nullptr, unit);
+  return takes_spares(unit) && is_ailing(ris_unit(unit), member) &&
+         exchange_spare_into_unit(unit, member, ailing_spares::refused, rebuild_source::old_member);
 }
 
 void swap_roles(uint32_t unit, uint32_t member, uint32_t spare, rebuild_source source) {

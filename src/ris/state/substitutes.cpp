@@ -121,10 +121,12 @@ void ris_review_substitutes(logical_cfg& layout) {
   }
 }
 
-void ris_release_substitutes_of(const logical_cfg& deleted) {
-  for (const uint16_t member : deleted.members()) {
-    if (ris_drive_for(member) == member) continue;
-    if (!all_served_layouts(member, [](const logical_cfg&) { return false; })) continue;
+void ris_release_substitutes_of(uint32_t unit) {
+  const auto is_its_own = [unit](const logical_cfg& layout) {
+    return &layout == &ris_unit(unit) || &layout == &ris_previous_unit(unit);
+  };
+  for (const uint16_t member : ris_unit(unit).members()) {
+    if (ris_drive_for(member) == member || !all_served_layouts(member, is_its_own)) continue;
     dismiss_substitute_of(member);
     request_spare_activation(any_unit);
   }

@@ -253,6 +253,27 @@ TEST_F(DriveFailureTest, ASpareIsFreeOnceItsUnitIsDeleted) {
   EXPECT_TRUE(xor_is_zero({2, 3}, 0, 1024)) << log_tail();
 }
 
+TEST_F(DriveFailureTest, ASpareOnNoListAnyMoreServesTheUnitWhoseDataItHas) {
+  unit_layout layout = {
+      .level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 2048};
+  create(layout);
+  layout.first_block = 2048;
+  create(layout, 1);
+  write(0, 2048, 1, 1);
+  server.drive(0).unplug();
+  wait_for_rebuild(3);
+  sleep_for(20s);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded, 1);
+
+  layout.spares = {};
+  layout.accepts_absent_drives = true;
+  ASSERT_TRUE(unit(1).configure(configuration_buffer(layout)).good());
+  ASSERT_TRUE(unit().remove().good());
+  sleep_for(30s);
+  EXPECT_TRUE(holds(0, 2048, 1, 1)) << log_tail();
+}
+
 TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}});
   write(0, 1024);
