@@ -1,8 +1,11 @@
 #include "src/bmic/flush_cache.h"
 
+#include <optional>
+
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "project_ostrel/stop.h"
+#include "src/bkgnd/pause.h"
 #include "src/cache/cache.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/diagnostics/data_retention.h"
@@ -136,7 +139,12 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
 
   kivo_polling_enable();
   if (pause_service) service_restart(service_task_management, 60000);
-  if (spins_down(parameters)) spin_down_internal_drives_for_host();
+  // The background would wake the drives. A sleep or a shutdown has a pause of its own.
+  std::optional<background_rest> background;
+  if (spins_down(parameters)) {
+    background.emplace();
+    spin_down_internal_drives_for_host();
+  }
   // Even when data could not be written: the system goes down anyway.
   stop_stack(parameters.system_power_action);
   return handler_result::done;

@@ -214,7 +214,6 @@ void SpinDownInternalDrives() {
 
 void spin_down_internal_drives_for_host() {
   constexpr uint32_t drives_spun_down = 0x2;  // in word_92 of the configuration table
-  if (current_task() != task_BKGND) bkgnd_pause_for_config();
   SpinDownInternalDrives();
   sleep_ticks(ticks_per_second);
   if (IoPathVars.transport.identifier == transport_ciss) cfg_table->word_92 |= drives_spun_down;

@@ -296,6 +296,23 @@ TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
 }
 
+TEST_F(DriveFailureTest, TheBackgroundGoesOnAfterAFlushThatNamesAnEvent) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 1024);
+  constexpr uint8_t no_action = 0, sleep_action = 2, event = 1;
+  for (const uint8_t action : {no_action, sleep_action}) {
+    SCOPED_TRACE(int{action});
+    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, event}).good());
+    if (action) {
+      sleep_for(1min);
+      controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    }
+    server.drive(0).replace();
+    wait_for_rebuild(0);
+  }
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
 TEST_F(DriveFailureTest, ASpareThatWasReadyForOneOfTwoUnitsIsFreedByTheMembersReturn) {
   for (const bool exchanges : {false, true}) {
     SCOPED_TRACE(exchanges ? "the other exchanges spares" : "both use a substitute");
