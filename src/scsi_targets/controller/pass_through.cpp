@@ -218,7 +218,7 @@ handler_result passthru_build_request(lreq_struct& request, const passthru_targe
   }
   request.request_type |= req_own_timeout;
   request.physical_count = 1;
-  request.wake_id = wake_nobody;
+  if (!(request.request_type & req_task_waits)) request.wake_id = wake_nobody;
   if (!command.to_adapter && drive_params[target.device].drive_spin_state != drive_spinning &&
       command.cdb[0] != SCSI_START_UNIT) {
     spin_drive(target.device, spin_direction::up);

@@ -54,6 +54,11 @@ TEST_F(ManagementDebugTest, ArgumentsFillTheCommandAndItsData) {
   EXPECT_THAT(cli("bmic flush_cache no_such_field=1"), HasSubstr("Field name is not defined"));
 }
 
+TEST_F(ManagementDebugTest, TheAdapterItselfCanBeAsked) {
+  EXPECT_THAT(cli("bmic pal_pass_thru"), HasSubstr("Command=0x6B"));
+  EXPECT_THAT(cli("calc 1 + 2"), HasSubstr("= 3"));
+}
+
 TEST_F(ManagementDebugTest, NothingIsSetWhenItsPresentValuesCantBeRead) {
   EXPECT_THAT(cli("bmic set_drive_fw_status pdrive=5"),
               AllOf(HasSubstr("Command 0x27 FAILED!"), Not(HasSubstr("Command=0x37"))));
