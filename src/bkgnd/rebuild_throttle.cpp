@@ -105,11 +105,12 @@ bool transfers_are_cut(uint32_t drive) {
   return cascaded_rebuild_active && !idle_time_is_over;
 }
 
-// False: the argument is another one.
+// False: the argument is another one, or has no number.
 bool force_cascaded_rebuild(const char* argument, std::string_view name, cascaded_rebuild state) {
   if (!std::string_view(argument).starts_with(name)) return false;
-  const bool forced = cli_parse_number(argument + name.size()) != 0;
-  cascaded_rebuild_state = forced ? state : cascaded_rebuild_when_idle;
+  const std::optional<uint64_t> forced = cli_try_parse_number(argument + name.size());
+  if (!forced) return false;
+  cascaded_rebuild_state = *forced ? state : cascaded_rebuild_when_idle;
   return true;
 }
 

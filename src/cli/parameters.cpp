@@ -69,6 +69,22 @@ uint64_t parse_number(string_view text) {
   return parse_decimal(text);
 }
 
+// A word that is no number has been parsed as 0.
+std::optional<uint64_t> number_unless_zero_is_wrong(uint64_t number, string_view digits) {
+  if (number) return number;
+  if (digits.starts_with("0x")) digits.remove_prefix(2);
+  if (digits.ends_with('h')) digits.remove_suffix(1);
+  if (digits.empty() || digits.find_first_not_of('0') != digits.npos) return {};
+  return 0;
+}
+
+// False when the text is no number.
+bool decode_number(string_view text, uint64_t& number) {
+  const std::optional<uint64_t> parsed = number_unless_zero_is_wrong(parse_number(text), text);
+  number = parsed.value_or(0);
+  return parsed.has_value();
+}
+
 // Takes the text before the first of the stop characters off the front of `rest`.
 string_view take_until(string_view& rest, const char* stops) {
   size_t length = 0;
@@ -98,7 +114,7 @@ bool decode(string_view rest, cli_param& result) {
     if (index.empty() || rest.empty()) return false;
     rest.remove_prefix(1);
     if (!rest.starts_with('=')) return false;
-    result.index = parse_number(index);
+    if (!decode_number(index, result.index)) return false;
     result.index_is_valid = 1;
   }
   if (!rest.starts_with('=')) return false;
@@ -108,8 +124,7 @@ bool decode(string_view rest, cli_param& result) {
     result.value_is_string = 1;
     return keep(result.value_string, value);
   }
-  result.value = parse_number(value);
-  return true;
+  return decode_number(value, result.value);
 }
 
 const field_desc* find_row(const field_desc* table, const char* name) {
@@ -174,15 +189,6 @@ char lower_case(char character) {
 }
 
 uint64_t cli_parse_number(const char* text) { return parse_number(text); }
-
-// A word that is no number has been parsed as 0.
-static std::optional<uint64_t> number_unless_zero_is_wrong(uint64_t number, string_view digits) {
-  if (number) return number;
-  if (digits.starts_with("0x")) digits.remove_prefix(2);
-  if (digits.ends_with('h')) digits.remove_suffix(1);
-  if (digits.empty() || digits.find_first_not_of('0') != digits.npos) return {};
-  return 0;
-}
 
 std::optional<uint64_t> cli_try_parse_number(const char* text) {
   return number_unless_zero_is_wrong(parse_number(text), text);
@@ -293,7 +299,7 @@ int32_t cli_flag_bits_command(uint32_t argc, char** argv, uint32_t* flags, const
 std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix) {
   const size_t length = strlen(prefix);
   while (argc-- > 0) {
-    if (strncmp(argv[argc], prefix, length) == 0) return cli_parse_number(argv[argc] + length);
+    if (strncmp(argv[argc], prefix, length) == 0) return cli_try_parse_number(argv[argc] + length);
   }
   return {};
 }

@@ -127,45 +127,52 @@ constexpr uint32_t most_taken_items = 256;
 taken_item taken[most_taken_items];  // the command line's own; a null value is free
 uint32_t taken_count;
 
-bool leaves_enough(uint32_t free, size_t all) { return free > all / 2; }
-
 void* take_lpram(uint64_t size) { return __mem_alloc(LPRAM, false, size); }
 void give_lpram(void* block) { __mem_free(LPRAM, block); }
+// The host keeps the accounts of this pool: whether it has room shows only when somebody asks.
+bool lpram_is_plenty() {
+  constexpr uint64_t plenty = 4 << 20;
+  void* const block = take_lpram(plenty);
+  if (block) give_lpram(block);
+  return block;
+}
+
+bool shram_is_plenty() { return SHRAM_Avail() > shram_size / 2; }
 
 void* take_xrram(uint64_t sectors) {
   xrram_node* node = nullptr;
-  void* const buffer = XRRAM_Alloc_No_Wait(sectors, &node);
-  debug_printf(0, " returned ptr=0x%p & index=0x%p\n", buffer, node);
+  XRRAM_Alloc_No_Wait(sectors, &node);
   return node;
 }
 void give_xrram(void* node) { XRRAM_Free(static_cast<xrram_node*>(node)); }
+bool xrram_is_plenty() { return XRRAM_Largest_Free() > shared_memory.transfer_sectors / 2; }
 
-// The stack needs requests of its own, and can't do without them as these commands can.
-void* take_lreq(uint64_t) {
-  return leaves_enough(lreq_free_count(), lreq_pool_records().size()) ? lreq_alloc_no_wait()
-                                                                      : nullptr;
-}
+void* take_lreq(uint64_t) { return lreq_alloc_no_wait(); }
 void give_lreq(void* request) { lreq_free(static_cast<lreq_struct*>(request)); }
+bool lreqs_are_plenty() { return lreq_free_count() > lreq_pool_records().size() / 2; }
 
-void* take_preq(uint64_t) {
-  return leaves_enough(preq_free_count(), preq_pool_records().size()) ? preq_alloc_no_wait()
-                                                                      : nullptr;
-}
+void* take_preq(uint64_t) { return preq_alloc_no_wait(); }
 void give_preq(void* request) { preq_free(static_cast<preq_struct*>(request)); }
+bool preqs_are_plenty() {
+  const size_t embedded = lreq_pool_records().size();
+  return preq_free_count() > (preq_pool_records().size() - embedded) / 2;
+}
 
 struct resource_type {
   const char* name;
   void* (*take)(uint64_t quantity);  // never waits; null when there is not enough
   void (*give_back)(void* value);
+  // The rest of the stack, this command line included, waits for what it needs. So half of each
+  // pool stays free.
+  bool (*is_plenty)();
   bool one_by_one;  // the quantity counts items, not their size
-  bool prints_itself;
 };
 constexpr resource_type resource_types[] = {
-    {"lpram", take_lpram, give_lpram, false, false},
-    {"shram", SHRAM_Alloc_No_Wait, SHRAM_Free, false, false},
-    {"xrram", take_xrram, give_xrram, false, true},
-    {"lreq", take_lreq, give_lreq, true, false},
-    {"preq", take_preq, give_preq, true, false}};
+    {"lpram", take_lpram, give_lpram, lpram_is_plenty, false},
+    {"shram", SHRAM_Alloc_No_Wait, SHRAM_Free, shram_is_plenty, false},
+    {"xrram", take_xrram, give_xrram, xrram_is_plenty, false},
+    {"lreq", take_lreq, give_lreq, lreqs_are_plenty, true},
+    {"preq", take_preq, give_preq, preqs_are_plenty, true}};
 
 // The type and the number; none, with the usage, when the words make no sense.
 struct resource_words {
@@ -187,11 +194,20 @@ std::optional<resource_words> parse_words(uint32_t argc, char** argv, const char
   return {};
 }
 
-// False when there was nothing to take, or no room to remember it.
+// False when there was too little to take, or no room to remember it.
 bool take_one(uint32_t type, uint64_t quantity) {
   const resource_type& row = resource_types[type];
-  void* const value = taken_count < most_taken_items ? row.take(quantity) : nullptr;
-  if (!row.prints_itself) debug_printf(0, " returned ptr=0x%p\n", value);
+  void* value = taken_count < most_taken_items ? row.take(quantity) : nullptr;
+  if (value && !row.is_plenty()) {
+    row.give_back(value);
+    value = nullptr;
+  }
+  if (row.take == take_xrram) {
+    const auto* const node = static_cast<const xrram_node*>(value);
+    debug_printf(0, " returned ptr=0x%p & index=0x%p\n", node ? node->start : nullptr, node);
+  } else {
+    debug_printf(0, " returned ptr=0x%p\n", value);
+  }
   if (!value) return false;
   taken[taken_count++] = {type, value};
   return true;

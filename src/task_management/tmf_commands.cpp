@@ -50,8 +50,9 @@ void test_reset(uint32_t argc, char** argv) {
   const auto first_is = [&](const char* word) { return argc > 0 && strcmp(argv[0], word) == 0; };
   if (first_is("stop")) return stop_regular_resets();
   const auto drive = first_is("all_drives") ? all_drives : cli_named_number(argc, argv, "drive=");
-  const uint32_t interval = cli_named_number(argc, argv, "interval=").value_or(0);
-  if (!drive) {
+  const auto given_interval = cli_named_number(argc, argv, "interval=");
+  const uint32_t interval = given_interval.value_or(0);
+  if (!drive || (argc > 1 && !given_interval)) {
     debug_printf(0, "   Usage:  test reset stop\n");
     debug_printf(0, "   Usage:  test reset drive=<bmic drive #> [interval=<# in seconds>]\n");
     debug_printf(0, "   Usage:  test reset all_drives [interval=<# in seconds>]\n");

@@ -214,7 +214,7 @@ void ssd_wear_poll_when_due(uint32_t now) {
 }
 
 void cli_set_gas_gauge_timer(uint32_t argc, char** argv) {
-  if (argc == 0) {
+  if (argc == 0 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage: set gas_gauge_timer <# minutes>\n");
     return;
   }

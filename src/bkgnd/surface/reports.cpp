@@ -63,7 +63,7 @@ void surface_show(uint32_t, char**) {
 }
 
 void surface_cli_continuous_scan(uint32_t argc, char** argv) {
-  if (argc == 0) {
+  if (argc == 0 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage: set continuous_scan <0/1>\n");
     debug_printf(0, "   Current value is: %u\n", allow_continuous_surface_scan);
     return;
@@ -73,7 +73,7 @@ void surface_cli_continuous_scan(uint32_t argc, char** argv) {
                allow_continuous_surface_scan ? "true" : "false");
 }
 
-uint64_t parse_scan_hour(const char* text) {
+std::optional<uint64_t> parse_scan_hour(const char* text) {
   static constexpr struct {
     const char* name;
     uint32_t seconds;
@@ -82,12 +82,12 @@ uint64_t parse_scan_hour(const char* text) {
   for (const auto& length : lengths) {
     if (strcmp(text, length.name) == 0) return length.seconds;
   }
-  return cli_parse_number(text);
+  return cli_try_parse_number(text);
 }
 
 void surface_cli_scan_period(uint32_t argc, char** argv) {
-  if (argc != 0) {
-    if (!cli_refused_in_forced_context()) surface_keep_scan_period(parse_scan_hour(argv[0]));
+  if (const auto seconds = argc != 0 ? parse_scan_hour(argv[0]) : std::nullopt) {
+    if (!cli_refused_in_forced_context()) surface_keep_scan_period(*seconds);
     return;
   }
   debug_printf(

@@ -195,7 +195,7 @@ void cli_show_aio_config(uint32_t, char**) {
 }
 
 void cli_set_monitor_aio_qdepth(uint32_t argc, char** argv) {
-  if (argc == 0) {
+  if (argc == 0 || !cli_are_numbers(argc, argv)) {
     debug_printf(0, "   Usage:set monitor_aio_qdepth <0/1> <interval time # in seconds>\n");
     return;
   }

@@ -86,7 +86,7 @@ uint32_t ctlr_led_activity_update(bool idle_time) {
 }
 
 void cli_test_led(uint32_t argc, char** argv) {
-  if (argc < 2) {
+  if (argc < 2 || !cli_are_numbers(2, argv)) {
     print_led_usage();
     if (argc == 0) return;
     for (const controller_led_record& led : ctlr_led_table) cli_print_record(led);

@@ -31,7 +31,7 @@ bool may_run(uint32_t argc, char** argv, const char* usage) {
 constexpr const char* verbose_failure_usage = "Usage: set verbose_failure <1|0>";
 
 void cli_set_verbose_failure(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   %s\n", verbose_failure_usage);
     return;
   }

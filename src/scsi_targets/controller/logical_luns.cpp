@@ -157,7 +157,7 @@ handler_result scsi_report_luns(lreq_struct& request) {
 }
 
 void cli_set_rll_dbg(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage:set rll_dbg <#>\n");
     return;
   }

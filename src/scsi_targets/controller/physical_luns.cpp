@@ -426,7 +426,7 @@ void print_physical_lun_address(uint32_t drive, uint32_t path) {
 }
 
 void cli_set_ciss_rpl_dbg(uint32_t argc, char** argv) {
-  if (argc != 1) {
+  if (argc != 1 || !cli_are_numbers(1, argv)) {
     debug_printf(0, "   Usage:set ciss_rpl_dbg <#>\n");
     return;
   }

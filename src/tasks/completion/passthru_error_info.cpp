@@ -141,7 +141,7 @@ void passthru_error_info(const preq_struct& request) {
 }
 
 void cli_set_verbose_tseer_output(uint32_t argc, char** argv) {
-  if (argc > 0) {
+  if (argc > 0 && cli_are_numbers(1, argv)) {
     verbose_tseer_output = cli_parse_number(argv[0]) == 1;
   } else {
     debug_printf(0, "   Usage:set verbose_tseer_output <0/1>\n");

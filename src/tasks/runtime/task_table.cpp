@@ -192,7 +192,8 @@ void set_elevate_background(bool on) {
 }
 
 void cli_set_elevate_background(uint32_t argc, char** argv) {
-  if (argc > 0) return set_elevate_background(cli_parse_number(argv[0]) != 0);
+  if (argc > 0 && cli_are_numbers(1, argv))
+    return set_elevate_background(cli_parse_number(argv[0]) != 0);
   debug_printf(0, "   Usage: set elevate_background <0/1>\n");
   debug_printf(0, "   Current value is: %u\n", elevate_background);
 }

@@ -74,18 +74,49 @@ TEST_F(DebugStateTest, ATestOfAPowerOnMessageForgesItsReplyUntilItIsCleared) {
 TEST_F(DebugStateTest, ATypingErrorChangesNothing) {
   start();
   create({.level = raid_level::raid0, .members = {0}});
+  write(0, 16);
   cli("set drive_cfg_flags 1");
+  cli("set rebuild_priority 3");
+  cli("set continuous_scan 1");
   for (const char* line :
        {"test fail_drive d2", "test unfail_drive x", "test force_rebuild d0", "test mark_ure d0 8",
         "test mark_ure 0 xyz", "test alloc lpram 0", "!set drive_cfg_flags 0",
         "test report_zones 9", "test start_rpi u0", "set rebuild_priority high",
         "phy enable_map none", "phy enable_index p0 0", "test spin down d0",
-        "ctrlr set_connector all hba", "set global diags_options x"}) {
+        "ctrlr set_connector all hba", "set global diags_options x",
+        "ciss 0x2a unit=0 block=10O count=1", "ciss 0x2a cdb[x]=1 unit=0 count=1",
+        "bmic 0x63 rebuild_priority=x", "set continuous_scan x"}) {
     const std::string text = cli(line);
     EXPECT_EQ(unit().state(), unit_state::ok) << line << ": " << text;
   }
   EXPECT_THAT(cli("show cfg_flags"), HasSubstr("drive_cfg_flags=0x01"));
+  EXPECT_THAT(cli("set continuous_scan"), HasSubstr("Current value is: 1"));
+  EXPECT_THAT(cli("show ris_priority"), HasSubstr("rebuild_priority=3"));
+  EXPECT_TRUE(holds(0, 16));
   EXPECT_TRUE(unit().write(0, pattern(0, 16)).good());
+}
+
+TEST_F(DebugStateTest, WhatATestTakesLeavesEnoughForTheStack) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  for (const char* what : {"lpram 2000000", "shram 200000", "xrram 8000", "lreq 99", "preq 99"}) {
+    SCOPED_TRACE(what);
+    const std::string type(what, 5);
+    std::vector<std::string> taken;
+    const std::string nothing = "0x0000000000000000";
+    while (true) {
+      const std::string text = cli(std::string("test alloc ") + what);
+      for (size_t at = 0; (at = text.find("0x", at)) != text.npos; at += nothing.size()) {
+        const std::string address = text.substr(at, nothing.size());
+        if (address != nothing) taken.push_back(address);
+      }
+      if (text.find(nothing) != text.npos) break;
+    }
+    EXPECT_FALSE(taken.empty());
+    write(0, unit_blocks);
+    EXPECT_THAT(cli("test dma_xor 1 buffers=32 size=1024"), HasSubstr("Finished DMA test"));
+    for (const std::string& each : taken) cli("test free " + type + " " + each);
+  }
 }
 
 // The command comes while the device table is half built.

@@ -454,6 +454,7 @@ TEST_F(DeviceLayerTest, TheDebugLineShowsTheTable) {
       {"test broadcast_expander exp=1 start=1", "invalid expander index"},
       {"test reset drive=33", "  D033 does not exist"},
       {"test reset", "   Usage:  test reset stop"},
+      {"test reset drive=d1", "   Usage:  test reset stop"},
   };
   for (const auto& [line, answer] : answers) EXPECT_THAT(controller->cli(line), HasSubstr(answer));
 }

@@ -128,7 +128,7 @@ void show_monitor_data(uint32_t argc, char** argv) {
 }
 
 void set_dst_debugging(uint32_t argc, char** argv) {
-  if (argc > 0) {
+  if (argc > 0 && cli_are_numbers(1, argv)) {
     dst_debug_verbose = cli_parse_number(argv[0]) == 1;
   } else {
     debug_printf(0, "  Usage: set dst_debugging <1|0>\n");
