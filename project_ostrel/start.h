@@ -7,6 +7,7 @@
 
 extern interlocked<uint8_t> startup_complete;  // the first half of the second start stage is done
 extern interlocked<uint8_t> stack_ready;       // the controller is ready for commands
+extern interlocked<uint8_t> stop_has_begun;    // a sleep, until the resume, or a shutdown
 // First the tasks come to rest, then they are stopped.
 extern interlocked<uint8_t> shutdown_has_begun;
 extern interlocked<uint32_t> threads_stop_requested;

@@ -15,10 +15,12 @@
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
 
+interlocked<uint8_t> stop_has_begun;
 interlocked<uint8_t> shutdown_has_begun;
 interlocked<uint32_t> threads_stop_requested;
 
 void stop_background_ios(stop_for purpose) {
+  stop_has_begun = 1;
   if (purpose == stop_for::shutdown) shutdown_has_begun = 1;
   bkgnd_set_host_pause(true);
   if (cease_cache_activity(0)) {
@@ -62,6 +64,7 @@ void ts_resume_after_flush() {
     if (pal_roots[i].EnableAdapter) pal_roots[i].EnableAdapter(i);
   }
   kivo_channel_setup();
+  stop_has_begun = 0;
   bkgnd_set_host_pause(false);
   retry_failed_drives();
 }

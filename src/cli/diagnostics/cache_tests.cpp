@@ -63,7 +63,7 @@ bool fill_and_check(const pattern& data, uint32_t length, diag_result& result) {
     }
     at += piece;
   }
-  return diags_may_go_on();
+  return diags_may_go_on(result);
 }
 
 void test_patterns(uint32_t iterations, diag_result& result) {

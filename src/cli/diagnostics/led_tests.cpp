@@ -71,7 +71,8 @@ diag_result diags_controller_led_test(uint16_t sub_test, uint32_t iterations) {
                diag_controller_led, sub_test, iterations);
   const uint32_t blinks = std::clamp(iterations, 5u, 20u);
   debug_printf(0, "CONTROLLER BLINK TIME = %u\n", blinks);
-  for (uint32_t i = 0; i < blinks && diags_may_go_on(); i++) {
+  diag_result result = {.test_id = diag_controller_led, .sub_test_id = sub_test};
+  for (uint32_t i = 0; i < blinks && diags_may_go_on(result); i++) {
     for (const uint32_t action : {led_on, led_off}) {
       for (uint32_t led = 0; led < controller_led_count; led++) {
         if (ctlr_led_table[led].present) ctlr_led_set(led, action);
@@ -81,7 +82,7 @@ diag_result diags_controller_led_test(uint16_t sub_test, uint32_t iterations) {
     debug_printf(0, ".");
   }
   debug_printf(0, "\n");
-  return {diag_controller_led, diag_passed, sub_test};
+  return result;
 }
 
 diag_result diags_enclosure_led_test(uint16_t sub_test) {

@@ -243,7 +243,7 @@ uint8_t test_every_drive(uint32_t iterations, test_memory& memory) {
     if (i == iterations) return diag_passed;
     for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
       if (!test_place_of(drive)) continue;
-      if (!diags_may_go_on()) return diag_passed;
+      if (!diags_may_go_on()) return diag_cut_short;
       if (const uint8_t error = test_drive(drive, memory)) return error;
     }
   }

@@ -59,7 +59,7 @@ bool sweep(words memory, size_t stride, sweep_order order, diag_result& result) 
       if (!holds(word, expected, result)) return false;
       word = expected ^ mask;
     }
-    if (!without_errors(result) || !diags_may_go_on()) return false;
+    if (!without_errors(result) || !diags_may_go_on(result)) return false;
     if (mask == expected) return true;
     expected ^= mask;
   }
@@ -113,7 +113,7 @@ bool fill_and_check(words memory, Sequence sequence, diag_result& result) {
   for (const volatile uint32_t& word : memory) {
     if (!holds(word, sequence(address_of(word)), result)) return false;
   }
-  return diags_may_go_on();
+  return diags_may_go_on(result);
 }
 
 void diags_fbt_test(uint32_t iterations, words memory) {

@@ -30,6 +30,7 @@ enum diag_error : uint8_t {
   diag_pattern_check_failed = 0x35,
   diag_no_lfsr = 0x37,
   diag_no_memory = 0x3D,
+  diag_cut_short = 0x3E,  // by a stop or a sleep: it neither passed nor found anything
   diag_no_drive = 0x84,
   diag_write_failed = 0x85,
   diag_read_failed = 0x86,

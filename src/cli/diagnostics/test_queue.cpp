@@ -35,8 +35,14 @@ struct test_list {
 
 intrusive_queue<test_list, &test_list::next> diag_queue;  // guarded by the stack lock
 
-// The host has the background pause when it sends the stack to sleep.
-bool must_end() { return threads_stop_requested || background_pause_requested_by_host; }
+bool must_end() { return stop_has_begun; }
+
+// For what needs the drives or the configuration at rest. The host's own pause holds nothing up: it
+// may be there so that the tests have the drives for themselves.
+bool must_wait() {
+  bkgnd_acknowledge_pause();
+  return background_paused_by_kx || rescan_under_way;
+}
 
 void run_memory_test(const diag_test_entry& test) {
   debug_printf(0, "MEMORY TEST <TestID=0x%02X SubTestID=0x%04X Iter=%u>\n", test.test_id,
@@ -181,9 +187,12 @@ bool diags_may_go_on() {
   static uint32_t passes;
   if (++passes % passes_between_rests == 0) sleep_ticks(1);
   // A rescan doesn't wait for a test that the debug line runs.
-  while (current_task() == task_BKGND && !must_end() &&
-         (bkgnd_acknowledge_pause() || rescan_under_way)) {
-    sleep_ticks(2);
-  }
+  while (current_task() == task_BKGND && !must_end() && must_wait()) sleep_ticks(2);
   return !must_end();
+}
+
+bool diags_may_go_on(diag_result& result) {
+  if (diags_may_go_on()) return true;
+  result.error = diag_cut_short;
+  return false;
 }

@@ -28,3 +28,5 @@ void diags_run_queue();
 // For tests that take long, between two passes: others may need the background task to rest, and
 // wait for that. False: the stack stops or goes to sleep, and the test has to end.
 bool diags_may_go_on();
+// The same; the result of a test that has to end tells so.
+bool diags_may_go_on(diag_result& result);

@@ -141,6 +141,31 @@ TEST_F(DiagnosticsTest, AnEndlessTestHoldsNobodyUp) {
   EXPECT_EQ(sense(controller->await(second)), medium_failed);
 }
 
+TEST_F(DiagnosticsTest, ATestEndsWhenTheServerSleepsButNotWhenTheBackgroundIsPaused) {
+  const auto pause = [&](uint8_t code) {
+    EXPECT_TRUE(controller->run(management_command(code, 0)).good());
+  };
+  const bytes links = {12, 0, 1, 0, 200, 0, 0, 0};
+  const pending_reply begun = controller->begin(diagnostics({0xD1, 1}, buffer(links), true));
+  sleep_for(10ms);
+  pause(BMIC_BKGND_DISABLE);
+  EXPECT_TRUE(run_tests(links).good());
+  EXPECT_TRUE(controller->await(begun).good());
+  EXPECT_EQ(results(2), (std::vector<bytes>{{12, 0, 1, 0}, {12, 0, 1, 0}}));
+  pause(BMIC_BKGND_ENABLE);
+
+  constexpr uint8_t sleep_action = 3, cut_short = 0x3E;
+  for (const uint8_t test : {1, 12}) {
+    const bytes endless = {test, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF};
+    const pending_reply cut = controller->begin(diagnostics({0xD1, 1}, buffer(endless), true));
+    sleep_for(1s);
+    EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep_action, 0, 0}).good());
+    EXPECT_EQ(sense(controller->await(cut)), medium_failed);
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    EXPECT_EQ(results(1).front(), (bytes{test, cut_short, 1, 0}));
+  }
+}
+
 TEST_F(DiagnosticsTest, EepromsAreReadAndWritten) {
   EXPECT_EQ(answer({0xD4, 7, 6, 4}, 4), (bytes{3, 0, 0, 0}));
   EXPECT_EQ(sense(ask_diagnostics({0xD4, 7, 0x1FFD, 4}, buffer(4))), bad_field);
