@@ -268,6 +268,8 @@ void csmi_ssp_status_block(lreq_struct& request, uint8_t scsi_status, const uint
                            uint32_t sense_length) {
   constexpr uint8_t sense_data_present = 2;
   if (!is_csmi(request, csmi_send_ssp)) return;
+  // The frame has come back; what the device says of the command is in the block.
+  request.status = SMGR_OK;
   host_set_command_status(request.host_object, command_success, 0);
   ssp_status status = {};
   status.scsi_status = scsi_status;

@@ -77,7 +77,7 @@ uint32_t reported_sense_length(const preq_struct& request) {
   return std::min(request.iop_sense_addl_length + header_length, sense_length);
 }
 
-void pass_on_device_status(const preq_struct& request) {
+void pass_on_device_status(const preq_struct& request, command_status status) {
   lreq_struct& logical = *request.logical;
   if (misreports_download(request)) {
     debug_printf(0, "Flashing Quenby drive\n");
@@ -90,7 +90,9 @@ void pass_on_device_status(const preq_struct& request) {
                                              static_cast<uint8_t>(length))) {
     memcpy(sense, sense_bytes(request), std::min<size_t>(length, sizeof(error_information::sense)));
   }
-  csmi_ssp_status_block(logical, request.iop_scsi_status, sense_bytes(request), length);
+  if (status == command_target_status) {
+    csmi_ssp_status_block(logical, request.iop_scsi_status, sense_bytes(request), length);
+  }
 }
 
 void report_device_error(const preq_struct& request) {
@@ -105,7 +107,7 @@ void report_device_error(const preq_struct& request) {
   const bool has_residual = status == command_target_status || status == command_underrun;
   host_set_command_status(host, status, has_residual ? request.iop_residual : 0);
   if (status == command_target_status || status == command_timed_out)
-    pass_on_device_status(request);
+    pass_on_device_status(request, status);
 }
 
 // Statuses above those of SCSI come from the adapter.

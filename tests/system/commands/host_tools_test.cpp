@@ -77,6 +77,20 @@ TEST_F(HostToolsTest, ScsiFramesReachDisks) {
   const bytes inquiry = part_of(data.bytes(data.size()), 368, inquiry_length);
   EXPECT_THAT(std::string(inquiry.begin(), inquiry.end()), HasSubstr("SIMULATED DISK"));
 
+  // A refusal is the disk's own: status, sense data and its length.
+  constexpr size_t status_at = 100;
+  const buffer bad_page(with(frame(6, 500).bytes(500), {{53, 1, 1}, {54, 1, 0x77}}));
+  EXPECT_TRUE(exchange(BMIC_CSMI_PASS_THRU, 24, bad_page).good());
+  const bytes status = part_of(bad_page.bytes(500), status_at, 268);
+  EXPECT_EQ(part_of(status, 4, 2), (bytes{2, 2}));
+  EXPECT_EQ(status[8 + 2], 5);
+  EXPECT_EQ(status[8 + 12], 0x24);
+  server.drive(1).add_rule({.opcodes = ata_reads, .times = always, .action = rule_action::hold});
+  const buffer read(
+      with(frame(10, 368 + 512).bytes(880), {{52, 1, 0x28}, {56, 1, 0}, {60, 1, 1}, {96, 4, 512}}));
+  EXPECT_FALSE(exchange(BMIC_CSMI_PASS_THRU, 24, read).good()) << "the disk is silent";
+  server.drive(1).clear_rules();
+
   EXPECT_EQ(exchange(BMIC_CSMI_PASS_THRU, 24, frame(17, 500)).asc(), 0x26);
   EXPECT_EQ(exchange(BMIC_CSMI_PASS_THRU, 24, frame(6, 367)).asc(), 0x1A);
 }
