@@ -74,7 +74,8 @@ void report_nvram_settings(ctlr_params& data) {
   data.os_bootable_drives = image.os_bootable_drives;
   data.write_verify_status = image.write_verify_status;
   std::ranges::copy(image.connector_phy_rate_limits, data.connector_max_phy_rate_limit);
-  data.sanitize_policy = static_cast<uint8_t>(image.sanitize_policy << 4);
+  data.sanitize_policy =
+      static_cast<uint8_t>(image.sanitize_policy << 4 | (sanitize_policy_in_effect & 0x0F));
 }
 
 void report_live_settings(ctlr_params& data) {
@@ -149,7 +150,10 @@ void store_in_image(ris_ctlr& settings, const ctlr_params& wanted) {
       changed("Rebuild Priority", settings.rebuild_priority, wanted.rebuild_priority);
   settings.expand_priority =
       changed("Expand Priority", settings.expand_priority, wanted.expand_priority);
-  const uint8_t drive_flags = wanted.drive_cfg_flags & ~drive_cfg_reported_only;
+  // What was only reported must not be stored.
+  const uint8_t reported = diags_retention_test_active ? drive_cfg_retention_test : 0;
+  const auto drive_flags = static_cast<uint8_t>((wanted.drive_cfg_flags & ~reported) |
+                                                (settings.drive_cfg_flags & reported));
   settings.drive_cfg_flags =
       changed("Drive Configuration Flags", settings.drive_cfg_flags, drive_flags);
   settings.more_cfg_flags =
@@ -282,7 +286,7 @@ ctlr_params build_controller_parameter_buffer() {
 
 handler_result bmic_sense_ctlr_params(lreq_struct& request) {
   ctlr_params data = build_controller_parameter_buffer();
-  if (diags_retention_test_active) data.drive_cfg_flags |= drive_cfg_reported_only;
+  if (diags_retention_test_active) data.drive_cfg_flags |= drive_cfg_retention_test;
   return reply(request, data);
 }
 

@@ -178,18 +178,17 @@ bool is_same_port(const csmi_phy& phy, const csmi_phy& other) {
 
 uint32_t csmi_fill_phy_info(csmi_phy_info& info) {
   constexpr uint8_t discovery_complete = 3;
-  constexpr uint8_t both_halves = 0x11;
+  constexpr uint32_t both_halves = 0x11;
+  const PAL_ROOT& root = *PALMGR.PALRootPtr[0];
   info.phy_count = static_cast<uint8_t>(phy_count());
   stack_lock_guard lock;
   for (uint32_t i = 0; i < phy_count(); i++) {
     const uint32_t physical = hw_board.phy_map[i];
-    const auto rate =
-        static_cast<uint8_t>(PALMGR.PALRootPtr[0]->MinSupportedLinkRate * both_halves);
     csmi_phy& phy = info.phy[i];
     phy = {.identify = identify_controller_phy(i),
            .port = static_cast<uint8_t>(i),
-           .minimum_rate = rate,
-           .maximum_rate = rate,
+           .minimum_rate = static_cast<uint8_t>(root.MinSupportedLinkRate * both_halves),
+           .maximum_rate = static_cast<uint8_t>(root.MaxSupportedLinkRate * both_halves),
            .auto_discover = discovery_complete,
            .attached = identify_attached_device(i)};
     if (physical < controller_phy_limit) {

@@ -180,6 +180,7 @@ void pms_take_sample(pms_record& record) {
 void pms_periodic_update() {
   pms_advance_interval();
   if (!IoPathVars.pms_running) return;
+  pms_host_idle();  // no stretch of busy time may outlast the timestamp's 32 bits
   stack_lock_guard lock;
   add(counts.sums.sample_count, uint64_t{1});
   for (uint32_t unit = 0; unit < unit_count; unit++) {

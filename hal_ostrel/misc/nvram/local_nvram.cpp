@@ -19,6 +19,7 @@
 local_nvram local_nvram_image;
 uint8_t local_nvram_loaded;
 uint8_t nvram_flags_at_start;
+uint8_t sanitize_policy_in_effect;
 lockup_context last_cleared_lockup;
 
 namespace {
@@ -367,6 +368,7 @@ void local_nvram_start() {
   local_nvram_loaded = 1;
   update_location(image);
   nvram_flags_at_start = image.hal.nvram_flags;
+  sanitize_policy_in_effect = image.sanitize_policy;
   debug_printf(0, "Local NV Data: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", image.hal.nvram_flags,
                image.hal.more_nvram_flags, image.global_config_sig);
   local_nvram_cli_register();

@@ -189,6 +189,7 @@ extern local_nvram local_nvram_image;
 extern uint8_t local_nvram_loaded;  // the image came from the device or is in use
 
 extern uint8_t nvram_flags_at_start;
+extern uint8_t sanitize_policy_in_effect;  // another one takes effect at the next start
 // The record of the last lock-up, once the host has cleared it from the image.
 extern lockup_context last_cleared_lockup;
 // The code of the last lock-up on record, in the image or cleared; 0: none.

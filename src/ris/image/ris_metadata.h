@@ -144,7 +144,8 @@ FIELD_TABLE(ris_ctlr_cache, FIELD(total_memory), FIELD(non_battery_backed_memory
 // Bits of drive_cfg_flags.
 enum drive_cfg_flag : uint8_t {
   drive_cfg_write_caches_on = 0x01,
-  drive_cfg_reported_only = 0x02,  // stands only in the reply to SENSE_CTLR_PARAMS
+  // SENSE_CTLR_PARAMS has it set during a data retention test, too.
+  drive_cfg_retention_test = 0x02,
   drive_cfg_transformation_skips_no_zones = 0x04,
   drive_cfg_rebuild_skips_no_zones = 0x08,
   drive_cfg_zones_by_writes = 0x10,  // a zone that was only read counts as unused

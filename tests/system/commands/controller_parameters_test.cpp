@@ -68,10 +68,20 @@ TEST_F(ControllerParametersTest, ImpossibleValuesAreLeftOut) {
   const bytes before = params();
   change(month_at, 200);
   EXPECT_EQ(params()[month_at], before[month_at]);
+  change(drive_flags_at, 2);
+  EXPECT_EQ(params()[drive_flags_at], 2) << "without a meaning, but possible";
   for (const auto& [asked, kept] : std::map<uint8_t, uint8_t>{{1, 1}, {66, 65}, {0, 65}}) {
     change(bypass_limit_at, asked);
     EXPECT_EQ(params()[bypass_limit_at], kept);
   }
+}
+
+TEST_F(ControllerParametersTest, ANewSanitizePolicyTakesEffectAtTheNextStart) {
+  constexpr size_t sanitize_policy_at = 279;
+  change(sanitize_policy_at, 0x50);
+  EXPECT_EQ(params()[sanitize_policy_at], 0x50);
+  restart();
+  EXPECT_EQ(params()[sanitize_policy_at], 0x55);
 }
 
 TEST_F(ControllerParametersTest, MembersCachesFollowTheSettingUnderLoad) {

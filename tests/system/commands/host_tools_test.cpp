@@ -47,8 +47,10 @@ TEST_F(HostToolsTest, EachDiskIsOnItsPhy) {
     EXPECT_EQ(csmi(code, info), 0u);
     const bytes data = info.bytes(2080);
     for (size_t phy = 0; phy < 4; phy++) {
-      constexpr size_t attached_type_at = 36;
-      EXPECT_EQ(data[32 + 64 * phy + attached_type_at], phy < 3 ? 0x10 : 0) << phy;
+      constexpr size_t negotiated_rate_at = 29, maximum_rate_at = 31, attached_type_at = 36;
+      const uint8_t* const entry = &data[32 + 64 * phy];
+      EXPECT_EQ(entry[attached_type_at], phy < 3 ? 0x10 : 0) << phy;
+      EXPECT_LE(entry[negotiated_rate_at], entry[maximum_rate_at] & 0x0F) << phy;
     }
   }
   EXPECT_EQ(csmi(20, buffer(1000)), 0u);

@@ -1,10 +1,14 @@
 // What the heartbeat counts.
 #include "src/tasks/runtime/heartbeat.h"
 
+#include "project_ostrel/locks.h"
 #include "src/bmic/fault_injection.h"
+#include "src/bmic/performance_counts.h"
+#include "src/bmic/performance_statistics.h"
 #include "src/cli/print/host_time.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/tasks/io_path.h"
 #include "tests/support/pool_fixture.h"
 
 namespace {
@@ -77,6 +81,23 @@ TEST_F(HeartbeatTest, CountsDownToInjectedFaults) {
   heartbeat_tick();
   EXPECT_EQ(fault_timer.time_to_next_error, 4u);
   fault_timer = {};
+}
+
+// A host that waits for events has a command open for as long as nothing happens.
+TEST_F(HeartbeatTest, ADayOfOneCommandCountsAsADayOfWork) {
+  pms_init();
+  pms_clear();
+  IoPathVars.pms_running = IoPathVars.cmds = 1;
+  pms_command_taken(1);
+  for (int hour = 0; hour < 24; hour++) {
+    host::sleep_for(std::chrono::hours(1));
+    stack_lock_guard lock;
+    pms_periodic_update();
+  }
+  static pms_counts counts;
+  pms_copy_counts(counts);
+  EXPECT_EQ(counts.sums.busy_time / timestamps_per_second, 24 * 3600u);
+  IoPathVars.pms_running = IoPathVars.cmds = 0;
 }
 
 }  // namespace
