@@ -88,7 +88,7 @@ void cli_group_dispatch(const char* group, uint32_t argc, char** argv) {
   cli_list_subgroup(group, argv[0]);
 }
 
-void cli_run_group_command(const char* group, const char* command) {
+void cli_run_group_command(const char* group, const char* command, char* argument) {
   if (const cli_cmd_entry* entry = find_command(group, nullptr, command))
-    entry->handler(0, nullptr);
+    entry->handler(argument ? 1 : 0, &argument);
 }

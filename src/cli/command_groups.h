@@ -37,8 +37,8 @@ inline void stub_return_zero(uint32_t, char**) {}
 
 // Runs the command of the group that the words name, or lists what there is.
 void cli_group_dispatch(const char* group, uint32_t argc, char** argv);
-// Runs a command of the group without arguments, if there is one.
-void cli_run_group_command(const char* group, const char* command);
+// Runs a command of the group, if there is one, with one argument at most.
+void cli_run_group_command(const char* group, const char* command, char* argument = nullptr);
 
 // Registers the commands of the command line itself and of the rooms that have no start-up of their
 // own to do it.

@@ -10,9 +10,12 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/cli/state_displays.h"
 #include "src/core/bypass/bypass.h"
 #include "src/core/bypass/bypass_counts.h"
 #include "src/resource/memory.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -74,13 +77,30 @@ void search(const uint8_t* memory, uint32_t length, std::string_view word) {
   debug_printf(0, "Search complete\n");
 }
 
+// False when that isn't the stack's memory.
+template <class Show>
+bool show_memory(uint64_t address, uint64_t length, Show show) {
+  if (cli_can_show(address, length)) {
+    show();
+    return true;
+  }
+  // Nobody releases the configuration image meanwhile.
+  stack_lock_guard lock;
+  const uint64_t offset = address - reinterpret_cast<uintptr_t>(global_ris);
+  const bool in_image =
+      global_ris && offset <= sizeof(ris_metadata) && length <= sizeof(ris_metadata) - offset;
+  if (in_image) show();
+  return in_image;
+}
+
 }  // namespace
 
 bool cli_can_show(uint64_t address, uint64_t length) {
   const auto record = reinterpret_cast<uintptr_t>(&IoPathVars);
   const bool in_record = address >= record && address - record <= sizeof IoPathVars &&
                          length <= sizeof IoPathVars - (address - record);
-  return in_record || mem_is_stack_memory(reinterpret_cast<const void*>(address), length);
+  return in_record || cli_lies_in_shown_area(address, length) ||
+         mem_is_stack_memory(reinterpret_cast<const void*>(address), length);
 }
 
 void cli_calc(uint32_t argc, char** argv) {
@@ -147,17 +167,18 @@ void cli_show_ciss_cfg_space(uint32_t, char**) {
 void cli_mem_dump(uint32_t argc, char** argv) {
   const uint64_t address = argc < 3 ? 0 : cli_parse_number(argv[1]);
   const uint64_t length = argc < 3 ? 0 : cli_parse_number(argv[2]);
-  if (argc < 3 || length > UINT32_MAX || !cli_can_show(address, length)) {
-    debug_printf(0,
-                 "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an "
-                 "entire linked list)\n",
-                 argv[0]);
-    return;
-  }
-  const bool words = strcmp(argv[0], "mem_dump_dw") == 0;
-  const uint64_t flags = dump_address | (words ? dump_units_of_4 : 0);
-  cli_hex_dump(bytes_at(address), static_cast<uint32_t>(length), flags);
-  if (argc > 3) dump_list(address, cli_parse_number(argv[3]), static_cast<uint32_t>(length), flags);
+  const auto dump = [&] {
+    const bool words = strcmp(argv[0], "mem_dump_dw") == 0;
+    const uint64_t flags = dump_address | (words ? dump_units_of_4 : 0);
+    const auto size = static_cast<uint32_t>(length);
+    cli_hex_dump(bytes_at(address), size, flags);
+    if (argc > 3) dump_list(address, cli_parse_number(argv[3]), size, flags);
+  };
+  if (argc >= 3 && length <= UINT32_MAX && show_memory(address, length, dump)) return;
+  debug_printf(0,
+               "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an "
+               "entire linked list)\n",
+               argv[0]);
 }
 
 void cli_host_mem_dump(uint32_t argc, char** argv) {
@@ -171,10 +192,11 @@ void cli_host_mem_dump(uint32_t argc, char** argv) {
   uint64_t address = cli_parse_number(argv[1]);
   if (words) address &= ~uint64_t{3};
   const auto length = static_cast<uint32_t>(cli_parse_number(argv[2]));
-  if (!cli_can_show(address, length)) return usage();
-
-  if (argc == 4) return search(bytes_at(address), length, word);
-  cli_hex_dump(bytes_at(address), length, dump_offset | (words ? dump_units_of_4 : 0));
+  const auto dump = [&] {
+    if (argc == 4) return search(bytes_at(address), length, word);
+    cli_hex_dump(bytes_at(address), length, dump_offset | (words ? dump_units_of_4 : 0));
+  };
+  if (!show_memory(address, length, dump)) usage();
 }
 
 void cli_swraid(uint32_t argc, char** argv) {

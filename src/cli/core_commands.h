@@ -5,8 +5,8 @@
 
 #include "src/cli/command_groups.h"
 
-// A mistyped address must not take the stack down: only the stack's own pools and records are
-// shown.
+// A mistyped address must not take the stack down: only the stack's own pools and records will do,
+// and only those that are never released.
 bool cli_can_show(uint64_t address, uint64_t length);
 
 void cli_calc(uint32_t argc, char** argv);

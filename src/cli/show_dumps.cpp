@@ -22,6 +22,7 @@ struct display {
   // only the banner appears.
   const char* group = nullptr;
   const char* command = nullptr;
+  char* argument = nullptr;
 };
 
 using arguments = std::span<char* const>;
@@ -42,8 +43,8 @@ bool begin(arguments excluded, const char* name) {
 void show(arguments excluded, std::span<const display> displays) {
   for (const display& each : displays) {
     if (!begin(excluded, each.name)) continue;
-    cli_run_group_command(each.group ? each.group : "show",
-                          each.command ? each.command : each.name);
+    cli_run_group_command(each.group ? each.group : "show", each.command ? each.command : each.name,
+                          each.argument);
   }
 }
 
@@ -60,10 +61,11 @@ void show_image(arguments excluded) {
 }
 
 void show_most(arguments excluded, bool whole_queues) {
+  static char every_box[] = "all";
   constexpr display before_queues[] = {{"version"}, {"globals"}};
   constexpr display before_cache[] = {{"devices"}, {"dev_paths"}, {"bkgnd"}, {"mem_info"}};
   constexpr display behind_cache[] = {{"pointers"},
-                                      {"box_info"},
+                                      {"box_info", "show", "box_info", every_box},
                                       {"batt_info"},
                                       {"diags_options"},
                                       {"ris_priority"},

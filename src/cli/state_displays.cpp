@@ -1,6 +1,7 @@
 #include "src/cli/state_displays.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <iterator>
 
@@ -197,6 +198,7 @@ struct shown_area {
   const void* address;
   uint32_t length;
   bool indirect;  // a pointer of that name leads there
+  bool may_be_released = false;
 };
 
 template <class Record>
@@ -204,12 +206,9 @@ shown_area pointed_area(const char* name, const Record* record) {
   return {name, record, sizeof(Record), true};
 }
 
-}  // namespace
-
-void cli_show_pointers(uint32_t argc, char** argv) {
-  const bool all = argc == 1 && strcmp(argv[0], "all") == 0;
-  const shown_area areas[] = {
-      pointed_area("global_ris", global_ris),
+auto shown_areas() {
+  return std::to_array<shown_area>({
+      {"global_ris", global_ris, sizeof *global_ris, true, true},
       {"system_memory", nullptr, 0, false},
       {"shared_memory", &shared_memory, sizeof shared_memory, false},
       {"palmgr", &PALMGR, sizeof PALMGR, false},
@@ -218,8 +217,22 @@ void cli_show_pointers(uint32_t argc, char** argv) {
       pointed_area("physical_pool", IoPathVars.physical_pool),
       pointed_area<preq_struct>("last_failed_request", nullptr),
       pointed_area("cfg_table", cfg_table),
-  };
-  for (const shown_area& area : areas) {
+  });
+}
+
+}  // namespace
+
+bool cli_lies_in_shown_area(uint64_t address, uint64_t length) {
+  return std::ranges::any_of(shown_areas(), [=](const shown_area& area) {
+    const uint64_t offset = address - reinterpret_cast<uintptr_t>(area.address);
+    return area.address && !area.may_be_released && offset <= area.length &&
+           length <= area.length - offset;
+  });
+}
+
+void cli_show_pointers(uint32_t argc, char** argv) {
+  const bool all = argc == 1 && strcmp(argv[0], "all") == 0;
+  for (const shown_area& area : shown_areas()) {
     debug_printf(0, "  %c%20s = 0x%08p, len=0x%X\n", area.indirect ? ' ' : '&', area.name,
                  area.address, area.length);
     if (all && area.address) cli_hex_dump(area.address, area.length, dump_offset);

@@ -155,7 +155,8 @@ void lock_up(uint32_t code, lockup_place place, const char* assertion) {
 }
 
 void lock_up_or_dump(uint32_t code, lockup_place place) {
-  if (code != LOCKUP_DROP_DEAD) lock_up(code, place);
+  // A recorded code of 0 would mean that there is no lock-up.
+  if (code != LOCKUP_DROP_DEAD) lock_up(code ? code : LOCKUP_CLI_FORCED_LOCKUP, place);
   announce(code, place, nullptr);
 }
 

@@ -6,6 +6,7 @@ namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 class DebugCommandsTest : public ControllerTest {
  protected:
@@ -29,6 +30,15 @@ TEST_F(DebugCommandsTest, MemoryIsDumpedFromAddressesThatAreShown) {
   const std::string address = globals.substr(at + label.size(), 16);
   EXPECT_THAT(cli("mem_dump 0x" + address + " 32 0"),
               AllOf(HasSubstr(" 0x"), HasSubstr("END OF LIST (maybe)\n")));
+  const std::string pointers = cli("show pointers");
+  for (const char* name : {"palmgr", "cache", "drive_params", "cfg_table", "shared_memory"}) {
+    const size_t place = pointers.find(std::string(" ") + name + " = 0x");
+    const std::string shown = pointers.substr(pointers.find("0x", place), 18);
+    EXPECT_THAT(cli("mem_dump " + shown + " 16"), HasSubstr(" 0x")) << name;
+    EXPECT_THAT(cli("host_mem_dump " + shown + " 16"), Not(HasSubstr("Usage"))) << name;
+    EXPECT_THAT(cli("log lreq 8 wrap " + shown), Not(HasSubstr("Usage"))) << name;
+  }
+  cli("log deallocate");
   EXPECT_THAT(cli("mem_dump 0x10 32"), HasSubstr("   Usage:  mem_dump <addr> <len>"))
       << "nothing of the stack's lies there";
 }

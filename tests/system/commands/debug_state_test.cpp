@@ -32,6 +32,10 @@ TEST_F(DebugStateTest, AllDisplaysRunToTheirEndInEveryState) {
   cli("log lreq 10");
   EXPECT_THAT(cli("show all"), AllOf(whole, HasSubstr("Request logging automatically stopped")));
   EXPECT_THAT(cli("!show all"), whole);
+  const std::string pointers = cli("show pointers");
+  const std::string image = pointers.substr(pointers.find("0x", pointers.find("global_ris")), 18);
+  EXPECT_THAT(cli("mem_dump " + image + " 64"), Not(HasSubstr("Usage")));
+  EXPECT_THAT(cli("log lreq 8 wrap " + image), HasSubstr("Usage")) << "it may be released";
   EXPECT_THAT(cli("show most -globals -queues"),
               AllOf(HasSubstr("'show most' done"), Not(HasSubstr("'show globals'")),
                     Not(HasSubstr("'show queues'"))));

@@ -41,7 +41,9 @@ TEST_F(LockupTest, EveryContextThatFailsIsReported) {
   const struct {
     const char* line;
     const char* task;
-  } cases[] = {{"!test lockup", "  task=6\n"}, {"test lockup int", "  task=23\n"}};
+  } cases[] = {{"!test lockup", "  task=6\n"},
+               {"test lockup int", "  task=23\n"},
+               {"test lockup start 0", "  task=4\n"}};
   uint32_t entry = 0;
   for (const auto& [line, task] : cases) {
     start();

@@ -249,6 +249,7 @@ TEST_F(EnclosureTest, DebugCommandsShowPagesAndLightSlots) {
                     HasSubstr(" array device\n"), HasSubstr("3 (Additional Status Element)\n")));
   EXPECT_THAT(controller->cli("show devices"), ContainsRegex("PWR1 +,1\\.07\n.*FAN1 +,2\\.03\n"));
   EXPECT_THAT(controller->cli("show ses_control_page 1"), HasSubstr("(Control Element)"));
+  EXPECT_THAT(controller->cli("show most"), HasSubstr("### 'show box_info' ###\nE001:\n"));
   EXPECT_THAT(controller->cli("show box_info 17"),
               HasSubstr("Invalid enclosure specified E017 (MAX E017)\n"));
   EXPECT_THAT(controller->cli("show bay_enumeration"), HasSubstr("1 Based"));
