@@ -114,8 +114,9 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (!fetch_available(request, &parameters, sizeof parameters, fetched, sense_data_lost)) {
     return handler_result::done;
   }
+  // Without data it is a plain flush, but an action that came in part could be another one.
   constexpr uint32_t needed = offsetof(flush_parameters, reserved);
-  if (fetched < needed) return refuse(request, sense_data_lost);
+  if (fetched && fetched < needed) return refuse(request, sense_data_lost);
   debug_printf(0, "bmic_flush_dirty_cache_buffers\n");
   cli_print_record(parameters);
   if (parameters.disable_flag > 1) {

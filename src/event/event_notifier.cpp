@@ -153,8 +153,8 @@ handler_result bmic_notify_on_event(lreq_struct& request) {
   const notify_options options = options_of(request);
   const uint32_t number = options.notifier();
   if (number >= event_notifier_count) return refuse(request, sense_invalid_field, command_invalid);
-  // An event is taken only once: the host must have room for it.
-  if (request.request_type & req_host && sg_data_length(request) < sizeof(event_record)) {
+  // The host gets what it has room for. An event that it gets nothing of would be lost.
+  if (request.request_type & req_host && sg_data_length(request) == 0) {
     return refuse(request, sense_transfer_failed);
   }
 

@@ -131,7 +131,7 @@ void cli_log_lreq(uint32_t argc, char** argv) {
 void cli_log_preq(uint32_t argc, char** argv) {
   if (refused()) return;
   const std::optional<log_request> request = parse_request(std::min(argc, 3u), argv);
-  if (!request || request->watch.address) {
+  if (!request || request->watch.address || request->limits.stops_at_fatal) {
     debug_printf(0, "   Usage:  log preq <request_count> [wrap[:max_lat[_lockup]=#]]\n");
     debug_printf(0, "   Usage:  log preq persistent <request_count> [wrap[:max_lat[_lockup]=#]]\n");
     debug_printf(0, "   Usage:  log preq persistent stop\n");

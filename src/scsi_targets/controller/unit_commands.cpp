@@ -10,7 +10,6 @@
 #include "src/bmic/flush_cache.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
-#include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
@@ -137,8 +136,6 @@ handler_result scsi_start_stop_unit(lreq_struct& request) {
     return good(request);
   }
   debug_printf(0, "Shut-Down cmd rcvd for controller LUN\n");
-  // The command normally has no data, and must flush all the same.
-  if (sg_data_length(request) == 0) return flush_for_host(request, {});
   return bmic_flush_dirty_cache_buffers(request);
 }
 

@@ -99,6 +99,7 @@ TEST_F(DebugLogTest, SizesFromOutsideAreCapped) {
   EXPECT_THAT(cli("log boot_logging set flags=1 lreq_num_entries=0x06666667"),
               HasSubstr("Logging next 100000 host requests"));
   EXPECT_THAT(cli("log lreq d5"), HasSubstr("Usage:"));
+  EXPECT_THAT(cli("log preq 8 wrap:fatal"), HasSubstr("Usage:")) << "only of logical requests";
   EXPECT_THAT(cli("log lreq 8 wrap 0x10"), HasSubstr("Usage:")) << "no memory of the stack";
   cli("log deallocate");
 }

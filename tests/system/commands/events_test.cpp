@@ -65,14 +65,17 @@ TEST_F(EventTest, NothingToReport) {
   EXPECT_EQ(asked->data.bytes(512), expected);
 }
 
-TEST_F(EventTest, WithoutRoomForTheRecordNoEventIsTaken) {
+TEST_F(EventTest, TheHostGetsAsMuchOfAnEventAsItHasRoomFor) {
   ask({0x26, 0, 0, 1, 0, 0x18, 0xD0, 2, 0,
        0});  // the other notifier's time-out is an event for both
   ask(ask_at_once);
   sleep_for(2s);
   const bytes ask_for_the_next = {0x26, 0, 0, 0, 0, 0x01, 0xD0, 2, 0, 0};
   EXPECT_EQ(run(ask_for_the_next).sense, sense(4, 0x43));
-  EXPECT_THAT(ask(ask_for_the_next)->text(), HasSubstr("Event timeout reached"));
+  const buffer head(100);
+  EXPECT_TRUE(controller->run({.cdb = ask_for_the_next, .data = head}).good());
+  const bytes text = head.bytes(100);
+  EXPECT_EQ(std::string(text.begin() + 0x4A, text.end()), "Event timeout reached; no ");
 }
 
 TEST_F(EventTest, AWaitEndsAfterItsTime) {

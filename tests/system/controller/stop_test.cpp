@@ -62,6 +62,8 @@ TEST_F(StopTest, APowerActionThatCameInPartStopsNothing) {
   EXPECT_EQ(answer.sense[2], 3);
   EXPECT_EQ(answer.sense[12], 0x11);
   EXPECT_THAT(controller->new_log(), Not(HasSubstr("stop_background_ios")));
+  EXPECT_TRUE(controller->run({.cdb = {0x27, 0, 0, 0, 0, 0, BMIC_FLUSH_CACHE, 0, 0, 0}}).good())
+      << "a plain flush needs no data";
 }
 
 TEST_F(StopTest, TheCacheControllerStartsAgain) {
