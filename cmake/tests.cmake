@@ -88,7 +88,7 @@ target_precompile_headers(system_fixtures REUSE_FROM test_main)
 
 file(GLOB_RECURSE system_sources CONFIGURE_DEPENDS tests/system/*.cpp)
 list(REMOVE_ITEM system_sources ${fixture_sources})
-list(FILTER system_sources EXCLUDE REGEX "/storm/")
+list(FILTER system_sources EXCLUDE REGEX "/tests/system/storm/")
 if(SANITIZE STREQUAL "thread")
   keep_wall_clock_tests(system_sources)
 endif()
