@@ -143,6 +143,31 @@ TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {
   EXPECT_TRUE(holds(0, 2048, 1, 1));
 }
 
+TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
+  write(0, 2048);
+  server.drive(0).unplug();
+  sleep_for(60s);  // the spare is rebuilt
+  const unit_layout without_spares = {.members = {1}, .blocks = 2048};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(without_spares, split, 1)).good())
+      << log_tail();
+  ASSERT_EQ(members_of(1), drive_set{0});
+  write(0, 512, 2, 1);
+  for (int life = 0; life < 2; life++) {
+    EXPECT_TRUE(holds(0, 2048)) << log_tail();
+    EXPECT_TRUE(holds(0, 512, 2, 1)) << log_tail();
+    EXPECT_TRUE(holds(512, 1536, 1, 1)) << log_tail();
+    restart_after_power_cut();
+  }
+  server.drive(0).replace();
+  sleep_for(60s);
+  EXPECT_EQ(unit(1).status().substitutes, 0u) << "the new disk gets the data back" << log_tail();
+  server.drive(2).unplug();
+  sleep_for(10s);
+  EXPECT_TRUE(holds(0, 512, 2, 1)) << log_tail();
+}
+
 TEST_F(ConfigTest, AThreeWayMirrorFromElsewhereIsNotServedButCanBeSplit) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
