@@ -5,6 +5,7 @@
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
 #include "src/base/management_codes.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/idle_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
@@ -19,7 +20,8 @@ namespace {
 
 // Bit maps of units. The stack lock guards everything here; `held` is also read without it.
 uint64_t changed_since_snapshot;
-interlocked<uint64_t> held;  // those, and the units whose change is being written
+// Those, the units whose change is being written, and failed ones.
+interlocked<uint64_t> held;
 uint32_t last_snapshot;
 uint32_t last_saved_snapshot;
 
@@ -38,17 +40,26 @@ bool unit_has_failed(uint32_t unit) {
   return !global_ris || ris_unit(unit).volume_state == volume_FAILED;
 }
 
+uint64_t failed_among(uint64_t units) {
+  uint64_t failed = 0;
+  for (const uint32_t unit : set_bits(units)) {
+    if (unit_has_failed(unit)) failed |= uint64_t{1} << unit;
+  }
+  return failed;
+}
+
 write_queue take_writes_that_may_end() {
   stack_lock_guard lock;
   write_queue ending = {};
   write_queue waiting = std::exchange(kept_writes, {});
   while (lreq_struct* request = waiting.pop_front()) {
+    const bool lost = unit_has_failed(request->unit);
     const bool unsaved = ris_writes_are_held(request->unit);
-    if (unsaved && ris_can_be_saved_later()) {
+    if (unsaved && !lost && ris_can_be_saved_later()) {
       kept_writes.push_back(*request);
       continue;
     }
-    if (unsaved || unit_has_failed(request->unit)) request->status |= logical_fatal;
+    if (unsaved || lost) request->status |= logical_fatal;
     ending.push_back(*request);
   }
   return ending;
@@ -95,7 +106,9 @@ void ris_note_snapshot_taken() {
 
 void ris_note_snapshot_saved() {
   last_saved_snapshot = last_snapshot;
-  held = changed_since_snapshot;
+  // A failed unit's last writes must fail, so its hold goes on: if all drives left at once, the
+  // save had none to write to, and they will come back under an image that calls them good.
+  held = changed_since_snapshot | failed_among(held);
   if (!kept_writes.empty()) wake_idle_task();
 }
 

@@ -153,4 +153,26 @@ TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
   EXPECT_EQ(unit().state(), unit_state::failed);
 }
 
+// As when a shelf loses its power. The disks will come back under an image that calls both good.
+TEST_P(WriteHoldTest, AWriteFailsWhenNoDriveIsLeftToTellThatTheOtherCopyMissedIt) {
+  ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
+  create({.members = {2}}, 1);
+  // The host is slow to take this answer, and the write's waits behind it.
+  server.drive(2).make_unreadable(block{4096});
+  controller->submit(unit(1).read_command(4096, buffer(unit_block_size)),
+                     [](const reply&) { sleep_for(30s); });
+  sleep_for(1s);
+  server.drive(1).add_rule({.opcodes = ata_writes, .action = rule_action::hold});
+  begin_write(0);
+  EXPECT_TRUE(server.drive(0).dump(block{0}, 8) == pattern(0, 8, 2));
+
+  for (const unsigned drive : {0, 2}) stall_saves(rule_action::hold, drive);
+  server.drive(1).unplug();
+  sleep_for(1s);
+  for (const unsigned drive : {0, 2}) server.drive(drive).unplug();
+  sleep_for(60s);
+  ASSERT_TRUE(answer) << log_tail();
+  EXPECT_FALSE(answer->good());
+}
+
 }  // namespace
