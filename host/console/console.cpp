@@ -87,7 +87,9 @@ constexpr command_entry commands[] = {
      "\n"
      "With a wrong disk replaced, all units wait: a good disk was exchanged while the power was\n"
      "off, although another one had failed. Cut the power again and put the old disk back. If it\n"
-     "is lost, pull the new one instead, and insert it after `power on`."},
+     "is lost, pull the new one instead, and insert it after `power on`.\n"
+     "`cmd ctlr 27000000000052000000` (BYPASS_UNIT_STATE) ends the waiting at once and keeps the\n"
+     "new disk. A unit that can bear the exchange rebuilds it; any other has failed."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
     {"stop", "", "the clean stop", stop_command},
