@@ -1,6 +1,7 @@
 #include "src/resource/lreq.h"
 
 #include <cstring>
+#include <utility>
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
@@ -11,6 +12,7 @@
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
 #include "src/resource/request_pool.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
@@ -107,6 +109,9 @@ void lreq_free(lreq_struct* request) {
     request->transfer.work_buffer_size = 0;
   }
   if (request->transfer.sg_count > inline_sg_elements) lreq_free_sg_buffer(*request);
+  if (auto* const count = std::exchange(request->flush_count, nullptr); count && --*count == 0) {
+    wake_flushes();
+  }
   reset(*request);
   pool.give_back(request);
 }

@@ -5,6 +5,7 @@
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
 #include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 #include "src/base/set_bits.h"
 #include "src/bkgnd/idle_task.h"
 #include "src/resource/lreq.h"
@@ -28,10 +29,16 @@ uint32_t last_saved_snapshot;
 using write_queue = intrusive_queue<lreq_struct, &lreq_struct::next_retry>;
 write_queue kept_writes;
 
+bool flushes_unit(const lreq_struct& request) {
+  return request.command == BMIC_SCSI_OP && request.CmdCdb[0] == SCSI_SYNC_CACHE_10;
+}
+
 // What the host is told, or what makes the cache let go of data. Nobody takes the other writes as a
-// promise, and their tasks may be what the save waits for.
+// promise, and their tasks may be what the save waits for. A member that has failed took its cache
+// with it, so a flush counts, too.
 bool acknowledges_write(const lreq_struct& request) {
-  return (request.command == BMIC_WRITE || request.command == BMIC_WRITE_TO_MEDIA) &&
+  return (request.command == BMIC_WRITE || request.command == BMIC_WRITE_TO_MEDIA ||
+          flushes_unit(request)) &&
          request.request_type & (req_host | req_flush) && !request.failed();
 }
 

@@ -18,6 +18,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/scsi_targets/controller/unit_state.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
@@ -72,33 +73,14 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
   return largest & 0x0F;
 }
 
-// A failed member may stay in its bay for days, and nothing in its cache counts any more.
-bool does_without(uint32_t number, uint32_t drive) {
-  stack_lock_guard lock;
-  const logical_cfg& unit = ris_unit(number);
-  return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
-}
-
 // Posted writes are safe where they are, but not once the cache has passed them on to a drive that
 // keeps them in its own.
 bool posted_writes_may_be_lost(uint32_t unit) {
-  if (!cache_has(cache_write_configured)) return false;
   stack_lock_guard lock;
   for (const uint32_t drive : set_bits(ris_unit_drive_bitmap(unit))) {
     if (drive_cache_is_on(drive)) return true;
   }
   return false;
-}
-
-// Goes on after a failure, so that as much as possible is safe.
-bool synchronize_members(uint32_t unit) {
-  bool all_flushed = true;
-  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (!drive_params[drive].drive_present || does_without(unit, drive)) continue;
-    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
-    if (drive_synchronize_cache(drive) > NON_FATAL_ERROR) all_flushed = false;
-  }
-  return (!ris_writes_are_held(unit) || ris_save_held_changes()) && all_flushed;
 }
 
 }  // namespace
@@ -152,9 +134,13 @@ handler_result scsi_sync_cache(lreq_struct& request) {
       ris_unit(request.unit).volume_state == volume_UNUSED) {
     return refuse(request, sense_no_such_unit);
   }
-  const bool drained = quiesce_logical_io(&request, posted_writes_may_be_lost(request.unit));
-  const bool flushed = synchronize_members(request.unit);
-  return drained && flushed ? good(request) : refuse(request, sense_medium_failed);
+  // The cache may have taken writes that it has yet to pass on.
+  if (cache_has(cache_write_configured) &&
+      !quiesce_logical_io(&request, posted_writes_may_be_lost(request.unit))) {
+    request.status = logical_fatal;
+  }
+  flush_unit(request);
+  return handler_result::kept;
 }
 
 handler_result scsi_read_capacity_10(lreq_struct& request) {

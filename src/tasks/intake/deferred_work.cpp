@@ -10,6 +10,7 @@
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/completion/host_io_count.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/intake.h"
@@ -69,7 +70,8 @@ void dispatch_debug_request() {
 
 bool has_deferred_work() {
   return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
-         cache_has_queued_requests() || kivo_channel.periodic_sampling_command_ready_for_parse;
+         cache_has_queued_requests() || has_flush_to_continue() ||
+         kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
 void note_end_of_work() {
@@ -152,6 +154,7 @@ void process_deferred_work() {
     resubmit_cache_waiters();
   }
   dispatch_queued_requests();
+  continue_flushes();
   note_end_of_work();
 }
 

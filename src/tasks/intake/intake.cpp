@@ -13,6 +13,7 @@
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/ris/state/spare_activation.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
@@ -49,6 +50,7 @@ request_ring parse_ring;
 
 void submit(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
+  if (reads_or_writes(request.command) && request.unit < unit_count) have_flushes_wait_for(request);
   dispatch_logical_request(request);
 }
 

@@ -239,7 +239,7 @@ TEST_F(RescanTest, WaitingWritesThatHoldAllTransferBuffersDoNotStopTheRescanForG
   EXPECT_TRUE(holds(0, 2 * data_blocks));
 }
 
-// Behind SYNCHRONIZE CACHE no command is taken up, not even the one that ends the hold.
+// The flush waits for the write, and the write for the member's removal, which is held.
 TEST_F(RescanTest, NothingWaitsForEverForAMemberThatStaysAway) {
   start_with_mirror();
   hold_events();

@@ -1,0 +1,151 @@
+#include "src/scsi_targets/controller/unit_flush.h"
+
+#include "project_ostrel/locks.h"
+#include "src/base/intrusive.h"
+#include "src/core/internal/internal_command.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/sense_data.h"
+#include "src/drive/common/drive_params.h"
+#include "src/drive/common/setup/drive_pages.h"
+#include "src/drive/common/write_cache.h"
+#include "src/pal/device_table.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+using flush_queue = intrusive_queue<lreq_struct, &lreq_struct::next_for_parse>;
+
+enum class flush_step : uint8_t { none, commands_end, members_flush };
+
+// Of the two counts one is open: the unit's reads and writes are added there. It counts one for
+// itself, so only the closed one falls to 0. That one is what a flush waits for: first the commands
+// that were in it, then the members.
+struct unit_flush {
+  interlocked<uint32_t> counts[2] = {interlocked<uint32_t>{1}, interlocked<uint32_t>{0}};
+  uint8_t open = 0;
+  flush_step step = flush_step::none;
+  interlocked<uint8_t> failed;
+  flush_queue running;
+  flush_queue next;
+
+  interlocked<uint32_t>& closed_count() { return counts[1 - open]; }
+};
+unit_flush flushes[unit_count] = {};
+interlocked<uint8_t> some_flush_goes_on;
+
+// A failed member may stay in its bay for days, and nothing in its cache counts any more.
+bool does_without(uint32_t number, uint32_t drive) {
+  stack_lock_guard lock;
+  const logical_cfg& unit = ris_unit(number);
+  return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
+}
+
+// On the CMPLT task.
+callback_result end_member(lreq_struct* member, void* context, uint8_t) {
+  auto& flush = *static_cast<unit_flush*>(context);
+  preq_struct& request = *member->physical;
+  const bool has_no_cache = preq_decode_sense(request).key == sense_illegal_request;
+  if (!command_clean(request.driver_status) && !has_no_cache) {
+    if (member->retry_count-- != 0) {
+      member->physical_count = 1;
+      request.retry_count = usual_retry_count;
+      queue_drive_request(request);
+      return callback_result::taken_over;
+    }
+    flush.failed = 1;
+  }
+  if (--flush.closed_count() == 0) wake_flushes();
+  return callback_result::free_request;
+}
+
+void begin_member(uint32_t drive, unit_flush& flush) {
+  lreq_struct& member = *lreq_alloc();
+  member.callback = end_member;
+  member.private_ = &flush;
+  member.retry_count = 1;
+  member.physical_count = 1;
+  internal_command_desc command = {.opcode = SCSI_SYNC_CACHE_10,
+                                   .drive = drive,
+                                   .logical = &member,
+                                   .physical = lreq_take_embedded_preq(member)};
+  ++flush.closed_count();
+  if (internal_command(command) == 0) return;
+  flush.failed = 1;
+  --flush.closed_count();
+  lreq_free(&member);
+}
+
+// Goes on after a failure, so that as much as possible is safe.
+void flush_members(uint32_t unit, unit_flush& flush) {
+  flush.closed_count() = 1;
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    if (!drive_params[drive].drive_present || does_without(unit, drive)) continue;
+    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
+    if (drive_cache_is_on(drive)) begin_member(drive, flush);
+  }
+  --flush.closed_count();
+}
+
+void answer(unit_flush& flush) {
+  const bool failed = flush.failed.exchange(0);
+  while (lreq_struct* request = flush.running.pop_front()) {
+    if (failed) request->status |= logical_fatal;
+    logical_request_complete(request);
+  }
+}
+
+void continue_flush(uint32_t unit) {
+  unit_flush& flush = flushes[unit];
+  while (flush.closed_count() == 0) {
+    switch (flush.step) {
+      case flush_step::none:
+        if (flush.next.empty()) return;
+        flush.running = flush.next.take_all();
+        flush.closed_count() = 1;
+        flush.open = 1 - flush.open;
+        --flush.closed_count();
+        flush.step = flush_step::commands_end;
+        break;
+      case flush_step::commands_end:
+        flush.step = flush_step::members_flush;
+        flush_members(unit, flush);
+        break;
+      case flush_step::members_flush:
+        flush.step = flush_step::none;
+        answer(flush);
+        break;
+    }
+  }
+}
+
+}  // namespace
+
+void flush_unit(lreq_struct& request) {
+  const uint32_t unit = request.unit;
+  flushes[unit].next.push_back(request);
+  continue_flush(unit);
+}
+
+void continue_flushes() {
+  if (!some_flush_goes_on.exchange(0)) return;
+  for (uint32_t unit = 0; unit < unit_count; unit++) continue_flush(unit);
+}
+
+bool has_flush_to_continue() { return some_flush_goes_on; }
+
+void have_flushes_wait_for(lreq_struct& request) {
+  unit_flush& flush = flushes[request.unit];
+  request.flush_count = &flush.counts[flush.open];
+  ++*request.flush_count;
+}
+
+void wake_flushes() {
+  some_flush_goes_on = 1;
+  request_deferred_work();
+}

@@ -1,0 +1,20 @@
+// SYNCHRONIZE CACHE to a unit: waits for the unit's reads and writes that came before it, then for
+// its members' caches. No task waits with it. One flush runs for each unit; what comes meanwhile
+// shares the next one, so a steady load can't put it off.
+#pragma once
+
+#include "src/base/interlocked.h"
+
+struct lreq_struct;
+
+// All of this is for the PARSE task. Completes the request.
+void flush_unit(lreq_struct& request);
+// For flushes whose turn has come.
+void continue_flushes();
+bool has_flush_to_continue();
+
+// For a read or write of the host, before its dispatch: later flushes of the unit wait until the
+// request is freed.
+void have_flushes_wait_for(lreq_struct& request);
+// Any task: the last request or member that a flush waits for is done.
+void wake_flushes();

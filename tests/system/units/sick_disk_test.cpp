@@ -1,0 +1,54 @@
+// A sick disk costs only its own units: the host's commands to all others are soon answered.
+#include "tests/system/fixtures/unit_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint8_t sick = 0, other = 1;  // units, each with a disk of its own and one without a unit
+
+class SickDiskTest : public UnitTest {
+ protected:
+  SickDiskTest() {
+    start();
+    for (const uint8_t number : {sick, other}) {
+      create({.members = {number}}, number);
+      write(0, 64, 1, number);
+    }
+    sleep_for(5s);  // the configuration is saved
+  }
+
+  pending_reply begin_write(uint8_t number, uint64_t block = 0) {
+    return controller->begin(unit(number).write_command(block, buffer(pattern(block, 8, 2))));
+  }
+
+  // The slowest of the other unit's reads and flushes in that time.
+  nanoseconds slowest_of_other(nanoseconds time) {
+    nanoseconds slowest = 0ns;
+    for (const nanoseconds end = now() + time; now() < end; sleep_for(100ms)) {
+      const nanoseconds begun = now();
+      EXPECT_TRUE(holds(0, 8, 1, other));
+      EXPECT_TRUE(unit(other).synchronize().good());
+      slowest = std::max(slowest, now() - begun);
+    }
+    return slowest;
+  }
+};
+
+TEST_F(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
+  server.drive(sick).delay(3s);
+  std::string answered;
+  const auto note = [&](char name) { return [&, name](const reply&) { answered += name; }; };
+  controller->submit(unit(sick).write_command(0, buffer(pattern(0, 8, 2))), note('w'));
+  controller->submit(unit(sick).synchronize_command(), note('f'));
+  sleep_for(100ms);
+  controller->submit(unit(sick).write_command(8, buffer(pattern(8, 8, 2))), note('W'));
+  controller->submit(unit(sick).synchronize_command(), note('F'));
+  EXPECT_LT(slowest_of_other(2s), 1s);
+  EXPECT_EQ(answered, "");
+  sleep_for(10s);
+  EXPECT_EQ(answered, "wfWF");
+}
+
+}  // namespace
