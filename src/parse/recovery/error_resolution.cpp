@@ -241,12 +241,22 @@ next_step scsi_error_resolution(preq_struct& request) {
   }
 }
 
+// When a link fails, so do all the requests that were on it. One reset serves them all.
+void spare_waiting_requests_a_reset(uint32_t drive) {
+  for (preq_struct& waiting : recover_q) {
+    if (waiting.actual_drive == drive && waiting.reset_count == 0) waiting.reset_count = 1;
+  }
+}
+
 next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
   const uint32_t drive = request.actual_drive;
   if (drive_is_gone(drive)) return next_step::stop;
   if (request.path != pal_device(drive).ActivePath) return next_step::reissue;
   if (request.reset_count >= most_resets) return give_drive_up(request, reason);
+  // The drive has been reset since the request failed.
+  if (request.recover_retry_count == 0 && request.reset_count != 0) return next_step::reissue;
 
+  spare_waiting_requests_a_reset(drive);
   if (drive_is_hba_exposed_non_sata(drive)) {
     if (const uint32_t status = abort_task_set(request)) {
       debug_printf(0, "D%03u AbortTaskSet failed (smgr_status=0x%X)\n", drive, status);

@@ -6,21 +6,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint8_t sick = 0, other = 1;  // units, each with a disk of its own and one without a unit
+constexpr uint8_t sick = 0, other = 1, third = 2;  // units and their disks; the fourth has no unit
 
 class SickDiskTest : public UnitTest {
  protected:
-  SickDiskTest() {
+  SickDiskTest()
+      : UnitTest(server_with_disks(4, 16384, {.solid_state = true, .takes_real_time = true})) {
     start();
-    for (const uint8_t number : {sick, other}) {
+    for (const uint8_t number : {sick, other, third}) {
       create({.members = {number}}, number);
       write(0, 64, 1, number);
     }
     sleep_for(5s);  // the configuration is saved
-  }
-
-  pending_reply begin_write(uint8_t number, uint64_t block = 0) {
-    return controller->begin(unit(number).write_command(block, buffer(pattern(block, 8, 2))));
   }
 
   // The slowest of the other unit's reads and flushes in that time.
@@ -49,6 +46,24 @@ TEST_F(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
   EXPECT_EQ(answered, "");
   sleep_for(10s);
   EXPECT_EQ(answered, "wfWF");
+}
+
+// How many commands fail before the first of them has the disk reset depends on the threads' turns.
+TEST_F(SickDiskTest, OneResetServesAllTheCommandsThatFailedWithALink) {
+  nanoseconds slowest = 0ns;
+  for (int round = 0; round < 16; round++) {
+    std::vector<pending_reply> writes;
+    for (uint64_t at = 0; at < 256; at += 8) {
+      writes.push_back(controller->begin(unit(sick).write_command(at, buffer(pattern(at, 8)))));
+    }
+    server.drive(sick).flicker(1500ms);
+    const nanoseconds begun = now();
+    for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+    slowest = std::max(slowest, now() - begun);
+    sleep_for(5s);
+  }
+  EXPECT_LT(slowest, 8s);
+  EXPECT_EQ(unit(sick).state(), unit_state::ok);
 }
 
 }  // namespace
