@@ -22,6 +22,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 uint8_t write_verify_enabled;
+interlocked<uint64_t> units_held_by_removals;
 
 namespace {
 
@@ -97,10 +98,15 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
   return unanswered && request.logical != reset_logical_request ? reject_after_reset : reject_none;
 }
 
-// While the stack refuses host I/O, only commands that look after devices and their errors pass.
+// While a removal is dealt with, the firmware's own commands pass only if they look after devices
+// and their errors, and the host's if they go to a unit that the drive had no part in.
 bool passes_disabled_driver(const preq_struct& request) {
-  return is_firmware_request(request) &&
-         (request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR);
+  if (is_firmware_request(request)) {
+    return request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR;
+  }
+  if (!request.logical) return false;
+  const uint32_t unit = unit_number_of(request);
+  return unit < unit_count && !(units_held_by_removals >> unit & 1);
 }
 
 // The host's I/O to a unit, on a drive whose queue a rebuild shares.

@@ -3,11 +3,15 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/resource/preq.h"
 
 // reject_none: the request is sent or finished, and may be gone. Else it is still the caller's.
 // Any lock state but a spin lock.
 preq_reject submit_drive_request(preq_struct& request);
+
+// While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
+extern interlocked<uint64_t> units_held_by_removals;
 
 // The rebuild keeps the drive to itself for now: host requests wait although it may be idle.
 bool rebuild_window_holds(uint32_t drive);

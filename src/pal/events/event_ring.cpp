@@ -3,6 +3,7 @@
 #include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/issue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/encl/common/hot_plug.h"
@@ -10,6 +11,7 @@
 #include "src/pal/devices/entries.h"
 #include "src/pal/devices/expanders.h"
 #include "src/pal/events/broadcasts.h"
+#include "src/ris/ris.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -107,8 +109,11 @@ void post_lost_path(PALMGR_EVT& event, uint32_t index, uint32_t path) {
   queue(event);
 }
 
-// Host I/O waits until the task has taken the drive out of its units.
-void hold_host_io(PALMGR_EVT& removal) {
+// The host's I/O to the drive's units waits until the task has taken it out of them.
+void hold_host_io(PALMGR_EVT& removal, uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_configured(drive, unit)) units_held_by_removals |= uint64_t{1} << unit;
+  }
   if (event_task_runs) IoPathVars.driver_disabled = 1;
   pending_hot_removals++;
   removal.status |= pal_event_holds_host_io;
@@ -118,7 +123,7 @@ void post_removal(PALMGR_EVT& event, uint32_t index, uint32_t path) {
   if (index == device_not_found) return;
   if (may_cancel_arrival(index, path)) return cancel_arrival(event, index, path);
   if (pal_device(index).PathsPresent > 1) return post_lost_path(event, index, path);
-  if (!disable_hotplug_events) hold_host_io(event);
+  if (!disable_hotplug_events) hold_host_io(event, index);
   unfreeze_device(index);
   queue(event);
 }
@@ -194,6 +199,7 @@ void retire_oldest_event() {
     if (!(event.status & pal_event_holds_host_io)) return;
     if (--pending_hot_removals != 0 || !IoPathVars.driver_disabled) return;
     IoPathVars.driver_disabled = 0;
+    units_held_by_removals = 0;
     root_index = event.root_index;
   }
   restart_port_queues(root_index);

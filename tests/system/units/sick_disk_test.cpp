@@ -66,4 +66,16 @@ TEST_F(SickDiskTest, OneResetServesAllTheCommandsThatFailedWithALink) {
   EXPECT_EQ(unit(sick).state(), unit_state::ok);
 }
 
+TEST_F(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
+  auto& added = server.drive(3);
+  added.unplug();
+  sleep_for(5s);
+  added.on_replace = [&] { added.hang(); };
+  added.replace();
+  sleep_for(3s);
+  server.drive(third).unplug();
+  EXPECT_LT(slowest_of_other(20s), 1s);
+  EXPECT_EQ(unit(other).state(), unit_state::ok);
+}
+
 }  // namespace
