@@ -39,6 +39,20 @@ void begin_power_cut(kernel& kernel) {
   if (kernel.powered.exchange(false)) kernel.clock->disturb_everybody();
 }
 
+// Sanitizers and the race watch enlarge every frame.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__) || defined(WATCH_RACES)
+void check_stack_depth(const thread&) {}
+#else
+// A thread of the real kernel has 24 KiB of stack, and the host driver's own calls are on it too.
+void check_stack_depth(const thread& self) {
+  constexpr uintptr_t limit = 12 * 1024;
+  if (!self.way_out) return;
+  const auto entered_at = reinterpret_cast<uintptr_t>(self.way_out);  // a local of run_inside()
+  const auto here = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  if (entered_at - here > limit) complain_of_thread("uses more than 12 KiB of stack");
+}
+#endif
+
 }  // namespace
 
 kernel& the_kernel() {
@@ -202,6 +216,7 @@ thread& enter_service() {
   thread& self = kernel.clock->current();
   if (kernel.calls_until_cut.load(std::memory_order_relaxed) != 0 && --kernel.calls_until_cut == 0)
     begin_power_cut(kernel);
+  check_stack_depth(self);
   kernel.clock->service_call(self);
   leave_if_power_is_cut(self);
   return self;
@@ -210,9 +225,10 @@ thread& enter_service() {
 void complain_of_thread(std::string_view what) {
   constexpr size_t limit = 10'000;
   kernel& kernel = the_kernel();
+  const std::string line = '"' + kernel.clock->current().name + "\" " + std::string(what) + '\n';
   const std::lock_guard hold(kernel.complaints_guard);
-  if (kernel.complaints.size() < limit)
-    kernel.complaints += '"' + kernel.clock->current().name + "\" " + std::string(what) + '\n';
+  std::string& all = kernel.complaints;
+  if (all.size() < limit && all.find(line) == all.npos) all += line;
 }
 
 std::string machine::complaints() const {

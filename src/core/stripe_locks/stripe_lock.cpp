@@ -154,32 +154,44 @@ bool grant_locked(preq_struct& waiter, const stripe_waiters& waiters) {
   return true;
 }
 
-stripe_waiters grant_stripe_lock_waiters_locked(stripe_waiters& waiters, const block_range& freed) {
-  stripe_waiters granted = {};
+void grant_stripe_lock_waiters_locked(unit_stripe_locks& locks, const block_range& freed) {
   preq_struct* before = nullptr;
-  for (preq_struct& waiter : waiters) {
-    if (range_of(waiter).overlaps(freed) && grant_locked(waiter, waiters)) {
-      granted.push_back(*waiters.remove_after(before));
+  for (preq_struct& waiter : locks.waiters) {
+    if (range_of(waiter).overlaps(freed) && grant_locked(waiter, locks.waiters)) {
+      locks.granted.push_back(*locks.waiters.remove_after(before));
       locked_stripe_waiting--;
     } else {
       before = &waiter;
     }
   }
-  return granted;
+}
+
+stripe_waiters take_granted(unit_stripe_locks& locks) {
+  spin_guard guard(stripe_lock_spin_lock);
+  locks.being_scheduled = !locks.granted.empty();
+  return locks.granted.take_all();
+}
+
+// A request whose member is lost ends within its scheduling, and releases its lock to the next one.
+// That release leaves the next one to this loop: a thousand writes to one block would nest.
+[[gnu::noinline]] void schedule_granted(unit_stripe_locks& locks) {
+  for (stripe_waiters granted; !(granted = take_granted(locks)).empty();) {
+    while (preq_struct* request = granted.pop_front()) schedule_physical_requests(request);
+  }
 }
 
 [[gnu::noinline]] void release_lock(stripe_lock_entry& lock) {
-  stripe_waiters granted;
+  unit_stripe_locks& locks = stripe_locks_of_unit[lock.unit];
   {
     spin_guard guard(stripe_lock_spin_lock);
-    unit_stripe_locks& locks = stripe_locks_of_unit[lock.unit];
     locks.STLHashTbl[lock.chain].remove(lock);
     locked_stripes--;
     lock.in_use = 0;
     lock.next = std::exchange(free_lock_list, &lock);
-    granted = grant_stripe_lock_waiters_locked(locks.waiters, range_of(lock));
+    grant_stripe_lock_waiters_locked(locks, range_of(lock));
+    if (locks.granted.empty() || std::exchange(locks.being_scheduled, true)) return;
   }
-  while (preq_struct* request = granted.pop_front()) schedule_physical_requests(request);
+  schedule_granted(locks);
 }
 
 std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,

@@ -18,6 +18,8 @@ using stripe_waiters = intrusive_queue<preq_struct, &preq_struct::next_stripe>;
 
 struct unit_stripe_locks {
   stripe_waiters waiters;  // in the order of their arrival
+  stripe_waiters granted;  // that have what they waited for, and are still to be scheduled
+  bool being_scheduled;    // by a thread that will look at `granted` again
   stripe_lock_chain STLHashTbl[row_chain_count + 1];
 };
 

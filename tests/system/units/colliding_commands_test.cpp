@@ -191,6 +191,33 @@ TEST_F(RequestPathTest, WritesThatUseUpAllPhysicalRequestsStillFindStripeLocks) 
               ContainsRegex("alloc_physical_stall_cnt += 0x0*[1-9A-F]"));
 }
 
+// The server complains of a stack that gets too deep.
+TEST_F(RequestPathTest, AThousandWritesToTheSameBlocksNeedLittleStackAsTheyLoseADisk) {
+  const buffer data(pattern(0, 8));
+  start();
+  for (const auto level : {raid_level::raid0, raid_level::raid1, raid_level::raid5}) {
+    for (const bool cached : {false, true}) {
+      SCOPED_TRACE(name_of(level) + (cached ? ", cached" : ""));
+      create({.level = level, .members = {0, 1, 2, 3}, .strip = 16, .cached = cached});
+      restart();
+      write(0, 64);
+      for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).delay(100ms);
+      std::vector<pending_reply> writes;
+      for (int i = 0; i < 1000; i++) {
+        writes.push_back(controller->begin(unit().write_command(0, data)));
+      }
+      for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).delay(0ms);
+      server.drive(0).unplug();
+      for (const pending_reply& each : writes) {
+        ASSERT_EQ(controller->await(each).good(), level != raid_level::raid0) << log_tail();
+      }
+      ASSERT_TRUE(unit().remove().good());
+      server.drive(0).replace();
+      sleep_for(20s);
+    }
+  }
+}
+
 TEST_F(RequestPathTest, ACachedUnitRefusesRangesOutsideItWithoutAskingADrive) {
   start();
   create({.members = {0}});

@@ -301,6 +301,22 @@ TEST_F(ServicesTest, WrongTranslationsAndWaitsUnderASpinLockAreComplaints) {
   host::take_back_memory(block);
 }
 
+#if !defined(__SANITIZE_ADDRESS__)
+TEST_F(ServicesTest, AStackDeeperThanTheRealKernelAllowsIsAComplaint) {
+  const auto call_below = [this](size_t depth) {
+    machine.call_stack([depth] {
+      *static_cast<volatile char*>(__builtin_alloca(depth)) = 0;
+      OS_timestamp();
+    });
+  };
+  call_below(11 * 1024);
+  EXPECT_EQ(machine.complaints(), "");
+  call_below(13 * 1024);
+  EXPECT_EQ(machine.complaints(), "\"main\" uses more than 12 KiB of stack\n");
+  machine.forget_complaints();
+}
+#endif
+
 TEST_F(ServicesTest, DevicesSeeOnlyMemoryThatWasHandedOut) {
   auto* block = static_cast<char*>(host::hand_out_memory(5000));
   const auto address = host::bus_address(block);
