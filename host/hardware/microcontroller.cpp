@@ -35,6 +35,7 @@ void microcontroller::refuse_records(unsigned count) {
 }
 
 bool microcontroller::start(bool reading) {
+  if (busy_) return false;
   const std::lock_guard hold(guard_);
   if (!reading) offset_due_ = true;
   return true;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -19,6 +20,8 @@ class microcontroller : public i2c_device {
   uint8_t version() const { return look_at(traits_.version); }
   bool in_boot_loader() const;
 
+  // It answers nothing while it is busy.
+  void make_busy(bool busy = true) { busy_ = busy; }
   // The boot loader turns down so many records before it takes one.
   void refuse_records(unsigned count);
 
@@ -62,6 +65,7 @@ class microcontroller : public i2c_device {
   uint8_t next_version_ = 0;
   uint8_t record_reply_ = 0;
   unsigned refusals_ = 0;
+  std::atomic<bool> busy_ = false;
 };
 
 // An image for one: the tag, the version, and records of `blocks` times 16 bytes.

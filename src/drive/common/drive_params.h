@@ -279,6 +279,7 @@ struct drive_params_entry {
   uint8_t tray_data_due;  // notes for the background task (src/encl/common/failure_notes.h)
   uint8_t tray_data_reason;
   uint8_t sep_failover_due;
+  uint8_t bay_missed_leds;  // over I2C: the minute's poll sends them again
   uint16_t lun_cnt;
   uint8_t ext_inq_support_flags;
   uint8_t ssd_gas_gauge_flags;  // gas_gauge_flag

@@ -65,6 +65,9 @@ bool put_yc_tray_data(const some_carrier& carrier, const void* data, uint32_t of
                       uint32_t count);
 bool yc_write_protect(const some_carrier& carrier, uint8_t value);
 
+// A microcontroller that is busy misses its LEDs. That is logged once, and the minute's poll sends
+// them again.
+void note_led_write(uint32_t drive, uint8_t leds, bool done);
 // For tests of the LEDs, by pattern.
 bool test_write_led_control_i2c(uint32_t drive, uint32_t pattern);
 

@@ -1,5 +1,6 @@
 // The boxes of I2C backplanes, and the drives in their bays. Declared in backplanes.h.
 #include <algorithm>
+#include <utility>
 
 #include "project_ostrel/locks.h"
 #include "src/cli/print/debug_print.h"
@@ -151,13 +152,14 @@ bool still_shows_fault(uint32_t drive, uint32_t index, uint32_t bay_index) {
   return shows_fault_only(leds);
 }
 
-// Of a drive in service whose carrier didn't answer when it was asked last.
+// Of a connected drive whose carrier didn't answer when it was asked last.
 void ask_carrier_again(uint32_t drive, uint32_t index) {
   const uint8_t address = i2c_get_yc_addr_from_bay(index, drive_params[drive].phys_bay_in_box);
   uint8_t reported;
   if (address == no_i2c_address ||
       !backplane_read_register(address, index, carrier_i2c_address, reported))
     return;
+  drive_params[drive].drive_installed = 1;
   take_in_carrier(drive, index, address);
   if (drive_params[drive].authentic_kr_yarrow_carrier != carrier_genuine) return;
   save_yarrow_carrier_tray_data(drive, failure_none, tray_data_drive_found);
@@ -166,7 +168,8 @@ void ask_carrier_again(uint32_t drive, uint32_t index) {
 
 void check_bay(uint32_t drive, uint32_t index, uint32_t bay_index) {
   drive_params_entry& entry = drive_params[drive];
-  if (sas_enclosure[index].protocol == box_I2C && entry.drive_present &&
+  if (entry.bay_missed_leds) drive_led_request_update(drive);
+  if (sas_enclosure[index].protocol == box_I2C && pal_device(drive).DevPresStatus == 1 &&
       entry.authentic_kr_yarrow_carrier == carrier_unreachable)
     ask_carrier_again(drive, index);
   if (!entry.drive_detected_via_sideband) return;
@@ -210,6 +213,7 @@ void i2c_check_drive_install_state(uint32_t index) {
   stack_lock_guard lock;
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
   if (backplanes_are_left_alone() || box.tarvo_pic_in_bootloader) return;
+  if (box.protocol == box_I2C_TARVO) ask_silent_tarvo_again(index);
   i2c_detect_yc_carriers(index);
   for (uint32_t bay = 0; box.present && bay < box.bay_count; bay++)
     check_bay(box.starting_drive_index + bay, index, bay);
@@ -239,6 +243,12 @@ uint8_t backplane_leds_of(uint32_t drive) {
          lit(element.byte0 & 0x02, backplane_led_rebuild);
 }
 
+void note_led_write(uint32_t drive, uint8_t leds, bool done) {
+  const bool had_missed = std::exchange(drive_params[drive].bay_missed_leds, !done);
+  if (!done && !had_missed)
+    log_alert("attempt to set led state (0x%X) for D%03u failed\n", leds, drive);
+}
+
 void i2c_set_drive_led_state(uint32_t drive) {
   stack_lock_guard lock;
   const drive_params_entry& entry = drive_params[drive];
@@ -252,8 +262,9 @@ void i2c_set_drive_led_state(uint32_t drive) {
   const uint8_t leds = carrier == carrier_genuine ? backplane_leds_of(drive) : 0;
   if (!i2c_is_valid_backplane_subsystem_addr(address)) {
     debug_printf(0, "Invalid I2C backplane subsystem address for D%03u\n", drive);
-  } else if (!backplane_write_register(address, entry.box_index, carrier_control_1, leds) &&
-             entry.init_failure_reason != failure_removed && !backplanes_are_left_alone()) {
-    log_alert("attempt to set led state (0x%X) for D%03u failed\n", leds, drive);
+  } else {
+    const bool done = backplane_write_register(address, entry.box_index, carrier_control_1, leds) ||
+                      entry.init_failure_reason == failure_removed || backplanes_are_left_alone();
+    note_led_write(drive, leds, done);
   }
 }

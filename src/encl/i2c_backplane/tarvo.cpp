@@ -59,6 +59,20 @@ uint8_t take_over_registers(uint32_t index, const tarvo_registers& registers) {
   return 0;
 }
 
+// False when the microcontroller is silent.
+bool take_in_tarvo(uint32_t index) {
+  tarvo_registers registers;
+  if (!get_tarvo_pic_registers(index, registers)) return false;
+  SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
+  box.box_on_port = take_over_registers(index, registers);
+  for (uint32_t bay = 0; bay < box.bay_count; bay++) {
+    drive_params_entry& entry = drive_params[box.starting_drive_index + bay];
+    entry.i2c_box_number = box.box_on_port;
+    if (entry.phys_bay_in_box != no_bay) entry.i2c_device_id = tarvo_address;
+  }
+  return true;
+}
+
 void hot_add(uint32_t drive) {
   const uint32_t box = encl_box_of_direct_drive(drive);
   const uint32_t bay_index = encl_bay_index_of_direct_drive(drive);
@@ -109,22 +123,22 @@ bool get_tarvo_pic_registers(uint32_t box, tarvo_registers& registers) {
 
 void init_tarvo_bkpl_enclosure(uint32_t index) {
   stack_lock_guard lock;
-  SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
-  tarvo_registers registers;
-  const bool answers = get_tarvo_pic_registers(index, registers);
-  if (!answers) {
-    log_alert("%s: PIC not responding for box_index=%d\n", "init_tarvo_bkpl_enclosure", index);
-  }
-  box.box_on_port = answers ? take_over_registers(index, registers) : 0;
+  const SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
   for (uint32_t bay = 0; bay < box.bay_count; bay++) {
     const uint32_t drive = box.starting_drive_index + bay;
     drive_params_entry& entry = drive_params[drive];
     place_in_bay(drive, index, bay);
     memcpy(entry.i2c_drive_bp_id, box.i2c_drive_bp_id, sizeof entry.i2c_drive_bp_id);
-    entry.i2c_box_number = box.box_on_port;
+    entry.i2c_box_number = 0;
     if (has_drive(drive)) entry.drive_installed = 1;
-    if (answers && entry.phys_bay_in_box != no_bay) entry.i2c_device_id = tarvo_address;
   }
+  if (!take_in_tarvo(index))
+    log_alert("%s: PIC not responding for box_index=%d\n", "init_tarvo_bkpl_enclosure", index);
+}
+
+void ask_silent_tarvo_again(uint32_t index) {
+  const bool has_told_its_name = sas_enclosure[index].tarvo_pic_product_string[0];
+  if (!has_told_its_name && take_in_tarvo(index)) drive_led_request_update(every_drive);
 }
 
 void tarvo_update_enclosure_drive_info(uint32_t drive, hotplug_action action) {
@@ -155,7 +169,7 @@ void tarvo_set_drive_led_state(uint32_t drive, uint8_t leds) {
                sep, {.command = sep_write_bay_leds, .bay = entry.phys_bay_in_box, .value = leds}) <=
            NON_FATAL_ERROR;
   }
-  if (!done) log_alert("attempt to set led state (0x%X) for D%03u failed\n", leds, drive);
+  note_led_write(drive, leds, done);
 }
 
 bool tarvo_read_activity_oneshot(uint32_t drive) {

@@ -56,6 +56,28 @@ TEST_F(BackplaneTest, LedsFollowTheirDisks) {
   EXPECT_THAT(controller->log(), Not(HasSubstr("invalid box index")));
 }
 
+TEST_F(BackplaneTest, ACarrierThatWasBusyShowsItsDisksStateSoonAfter) {
+  server.carrier(0).make_busy();
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_TRUE(shows(1, online));
+  server.carrier(0).make_busy(false);
+  sleep_for(1min);
+  EXPECT_TRUE(shows(0, online)) << "it was silent at the start";
+
+  server.carrier(0).make_busy();
+  controller->new_log();
+  controller->cli("test fail_drive 0 7");
+  sleep_for(5min);
+  const std::string log = controller->new_log(), alert = "attempt to set led state (0x1) for D000";
+  ASSERT_THAT(log, HasSubstr(alert));
+  EXPECT_EQ(log.find(alert), log.rfind(alert)) << "it was told more than once";
+  EXPECT_EQ(leds(0), online);
+  server.carrier(0).make_busy(false);
+  sleep_for(1min);
+  EXPECT_TRUE(shows(0, fault));
+}
+
 TEST_F(BackplaneTest, ACarrierRemembersTheFirstFailureOfItsDisk) {
   start();
   const bytes found = server.carrier(0).memory();
@@ -209,6 +231,26 @@ TEST_F(TarvoTest, OneMicrocontrollerLightsAllBays) {
   EXPECT_THAT(controller->cli("tarvo_test show_regs 0"),
               AllOf(HasSubstr("Drive Install Bits ....... 0xF\n"),
                     HasSubstr("ID String: Tarvo Backplane\n")));
+}
+
+TEST_F(TarvoTest, AMicrocontrollerThatWasBusyLightsItsBaysSoonAfter) {
+  tarvo_microcontroller& tarvo = server.backplane_at(0).tarvo();
+  tarvo.make_busy();
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  sleep_for(2min);
+  tarvo.make_busy(false);
+  sleep_for(1min);
+  EXPECT_TRUE(shows(0, online)) << log_tail();
+  EXPECT_TRUE(shows(1, online));
+  EXPECT_THAT(controller->cli("show box_info 0"), HasSubstr("Tarvo Backplane"));
+
+  tarvo.make_busy();
+  controller->cli("test fail_drive 0 7");
+  sleep_for(5s);
+  tarvo.make_busy(false);
+  sleep_for(1min);
+  EXPECT_TRUE(shows(0, fault));
 }
 
 TEST_F(TarvoTest, ADiskThatItsPortCantTalkToShowsAFault) {
