@@ -38,10 +38,12 @@ void yc_tray_fill_ctrl_header(uint8_t type, tray_controller_info& info) {
   copy_text(info.server_serial_number, local_nvram_image.host_serial_number);
 }
 
-uint16_t yc_tray_count_drives() {
-  return static_cast<uint16_t>(std::ranges::count_if(
-      std::span(drive_params, MAX_BMIC_DRIVES),
-      [](const drive_params_entry& drive) { return drive.drive_present != 0; }));
+// With the one that has just failed.
+uint16_t yc_tray_count_drives(uint32_t failed) {
+  uint16_t count = 0;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++)
+    count += drive_params[drive].drive_present || drive == failed;
+  return count;
 }
 
 uint8_t yc_tray_count_expanders() {
@@ -190,10 +192,11 @@ void yc_tray_fill_ctrl_info(uint32_t drive, uint8_t reason, uint8_t type,
   yc_tray_fill_ctrl_header(type, info);
   if (type == tray_data_drive_found) return;
   info.num_expanders = yc_tray_count_expanders();
-  info.total_drives_present = yc_tray_count_drives();
+  const bool had_a_link = reason != failure_missing_phy_link;
+  info.total_drives_present = yc_tray_count_drives(had_a_link ? drive : MAX_BMIC_DRIVES);
   info.drive_failure_reason_code = reason;
   info.link_event_bit_field = links_have_errors(reason);
-  if (reason == failure_missing_phy_link) return;
+  if (!had_a_link) return;
   if (IoPathVars.connectors_all_hba) {
     info.info_type = tray_drive_failed_hba;
   } else {

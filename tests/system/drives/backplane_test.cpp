@@ -93,6 +93,7 @@ TEST_F(BackplaneTest, ACarrierRemembersTheFirstFailureOfItsDisk) {
   const bytes failed = server.carrier(0).memory();
   EXPECT_EQ(failed[2], 0xEC);
   EXPECT_EQ(failed[3], 0x01);
+  EXPECT_EQ(failed[33], 4) << "drives that were present";
   EXPECT_EQ(failed[45], 0x07);
   EXPECT_EQ(failed[209], 1) << "its bay";
   EXPECT_TRUE(server.carrier(0).is_protected());
