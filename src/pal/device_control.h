@@ -34,6 +34,9 @@ void PAL_API_PostDeviceFailEvent(uint32_t device);
 // replacement.
 void retry_failed_drives();
 
+// For the heartbeat.
+void PAL_API_OneSecTimer();
+
 // How an adapter reports an outcome, or a change that it noticed itself. `status` is one of the
 // bits or completions of DevState, or 0 for a device that is well again.
 void PAL_API_CompleteDeviceTaskMgmt(uint32_t root_index, uint64_t handle, uint32_t tag,

@@ -218,11 +218,11 @@ bool make_dpc(AhciPalState& state) {
 
 bool make_timer(AhciPalState& state, timer_object*& place, const char* name,
                 timer_routine routine) {
-  if (place) return true;
+  if (spin_guard guard(state.lock); place) return true;
   timer_object* timer = nullptr;
   if (PAL_OS_CreateTimer(&timer, name, routine, state.controller_index, 0, 0, 0) != 0) return false;
-  spin_guard guard(state.lock);
-  place = timer;
+  if (spin_guard guard(state.lock); !place) place = std::exchange(timer, nullptr);
+  if (timer) PAL_OS_DeleteTimer(timer);  // another task was quicker
   return true;
 }
 
@@ -292,9 +292,12 @@ void AhciDisableAdapter(PAL_ROOT* adapter) {
   const state_in_use state(adapter);
   if (!state) return;
   AhciStopTimers(*state);
-  spin_guard guard(state->lock);
-  state->enabled = false;
-  state->write(GHC, AE);
+  {
+    spin_guard guard(state->lock);
+    state->enabled = false;
+    state->write(GHC, AE);
+  }
+  AhciStopTimers(*state);  // the heartbeat may have made new ones
 }
 
 void AhciEnableAdapter(PAL_ROOT* adapter) {
@@ -305,6 +308,22 @@ void AhciEnableAdapter(PAL_ROOT* adapter) {
     find_implemented_ports(*state);
     AhciStartHba(*state);
   });
+}
+
+bool lacks_timers(AhciPalState& state) {
+  spin_guard guard(state.lock);
+  return state.enabled && !(state.comreset_timer && state.command_list_timer);
+}
+
+// What the host has refused, timers at a wake-up or memory for a new device, it may grant later.
+void AhciOneSecTimer(PAL_ROOT* adapter) {
+  const state_in_use state(adapter);
+  if (!state) return;
+  if (lacks_timers(*state) && make_timers(*state)) {
+    with_adapter_lock(*state, [&] { await_late_ports(*state); });
+    if (!state->enabled) AhciStopTimers(*state);  // it was disabled meanwhile
+  }
+  report_unknown_devices(state->controller_index);
 }
 
 void AhciCleanupGlobals(PAL_ROOT* adapter) {
@@ -356,7 +375,7 @@ void fill_operations(PAL_ROOT& adapter) {
   adapter.PALSetAdapterPhy = stub_return_zero;
   adapter.GetPhyErrorCounters = stub_return_zero;
   adapter.DumpAdapterInfo = stub_do_nothing;
-  adapter.OneSecTimer = stub_do_nothing;
+  adapter.OneSecTimer = AhciOneSecTimer;
   adapter.PLEventHandler = stub_do_nothing;
   adapter.CSMIGetPhyInfo = stub_do_nothing;
   adapter.vCallIn = {.clean_up = AhciCleanupGlobals,

@@ -6,6 +6,7 @@
 #include "src/pal/devices/descriptor.h"
 #include "src/pal/devices/phys.h"
 #include "src/pal/event_task.h"
+#include "src/tasks/runtime/task_table.h"
 
 using namespace hba;
 
@@ -67,6 +68,7 @@ bool make_stack_handle(AhciPort& port, PAL_DEVICE_DESCRIPTOR& device, uint64_t l
   const uint64_t handle = port.state->adapter->vcallout.make_handle(device, local_handle);
   if (spin_guard guard(port.state->lock); port.reported && port.local_handle == local_handle) {
     port.awaits_handle = false;
+    port.lacks_handle = handle == 0;
     port.stack_handle = handle;
     return handle != 0;
   }
@@ -102,6 +104,21 @@ void AhciAddPortDevice(AhciPort& port, found_by way) {
                way == found_by::hot_plug ? "Hot-" : "", port.name, drive_number(port),
                static_cast<uint32_t>(handles.local), 0);
   report_link(port);
+}
+
+bool is_unknown_to_stack(AhciPort& port) {
+  spin_guard guard(port.state->lock);
+  return port.reported && port.lacks_handle;
+}
+
+// A member that came after the scan would be rebuilt, so a short lack of memory is waited for.
+void report_in_scan(AhciPort& port) {
+  constexpr uint32_t longest_wait = ticks_per_second;
+  AhciAddPortDevice(port, found_by::scan);
+  for (uint32_t i = 0; i < longest_wait && is_unknown_to_stack(port); i++) {
+    sleep_ticks(1);
+    AhciAddPortDevice(port, found_by::scan);
+  }
 }
 
 void forget_device(AhciPort& port, const char* context) {
@@ -190,7 +207,7 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
   for (AhciPort& port : state->ports) {
     if (!has_drive_number(port)) continue;
     drop_if_gone(port);
-    AhciAddPortDevice(port, found_by::scan);
+    report_in_scan(port);
   }
   debug_printf(0, "\n");
   spin_guard guard(state->lock);

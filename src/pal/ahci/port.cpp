@@ -127,10 +127,18 @@ bool try_to_start(AhciPort& port) {
 
 void start_later(AhciPort& port, port_state how) {
   port.engine = how;
-  // Without timers the adapter is disabled, and enabling it starts every port.
+  // Without timers the adapter is disabled, and enabling it starts every port, or the host has
+  // refused them, and await_late_ports comes when there are some.
   timer_object* const timer = how == port_state::comreset_pending ? port.state->comreset_timer
                                                                   : port.state->command_list_timer;
   if (timer) OS_timer_activate(timer, ahci_recovery_microseconds);
+}
+
+void await_late_ports(AhciPalState& state) {
+  for (AhciPort& port : state.ports) {
+    const bool is_late = port.engine != port_state::stopped && port.engine != port_state::running;
+    if (port.implemented && is_late) start_later(port, port.engine);
+  }
 }
 
 void stop_engine(AhciPort& port) {

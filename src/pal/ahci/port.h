@@ -16,6 +16,8 @@ void AhciStartPort(AhciPort& port);
 // Starts the engine only when the device is ready, and issues nothing.
 [[gnu::cold, gnu::noinline]] bool try_to_start(AhciPort& port);
 void start_later(AhciPort& port, port_state how);
+// Sets the timers for the ports that wait for them.
+void await_late_ports(AhciPalState& state);
 
 // The active commands are pending again, and no more data moves. The drive knows nothing of this:
 // before it gets another command it must have failed them, or been reset.

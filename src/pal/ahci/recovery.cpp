@@ -214,6 +214,12 @@ void ComResetTimerRoutine1(uintptr_t controller_index) {
   });
 }
 
+void report_unknown_devices(uintptr_t controller_index) {
+  for_each_port(controller_index, [](AhciPort& port) {
+    return plug_news{.arrived = port.reported && port.lacks_handle && port.state->scanned};
+  });
+}
+
 uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle) {
   uint64_t stack_handle = 0;
   if (const state_in_use state(adapter); state) {

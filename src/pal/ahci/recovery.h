@@ -23,6 +23,8 @@ void AhciFailAllCommands(AhciPort& port, request_status error, const char* conte
 // The two steps for ports that didn't start at once.
 void CommandListTimerRoutine(uintptr_t controller_index);
 void ComResetTimerRoutine1(uintptr_t controller_index);
+// Devices that the stack doesn't know for want of memory are reported again.
+void report_unknown_devices(uintptr_t controller_index);
 
 // Both have reported their end to the stack when they return 0.
 uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle);

@@ -123,6 +123,7 @@ struct AhciPort {
 
   bool reported;       // to the stack, and not gone since
   bool awaits_handle;  // whoever reports it is having the stack's handle made
+  bool lacks_handle;   // there was no memory for it: the device is reported again
   bool seen_dead;
   uint64_t local_handle;
   uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing

@@ -49,16 +49,27 @@ uint32_t PAL_VM_SubmitRequest(PAL_ROOT*, PALPhyReq* request) {
   return pal_success;
 }
 
+// No adapter is cleaned up meanwhile.
+template <class Call>
+void for_each_ready_adapter(const PAL_ROOT& root, Call call) {
+  interrupts_running++;
+  for (PAL_ROOT* adapter = first_adapter(root); adapter; adapter = next_adapter(*adapter))
+    if (adapter->ready) call(adapter);
+  interrupts_running--;
+}
+
 uint32_t PAL_VM_Interrupt(PAL_ROOT* root, uint64_t message) {
   uint32_t ours = 0;
-  interrupts_running++;
-  for (PAL_ROOT* adapter = first_adapter(*root); adapter; adapter = next_adapter(*adapter)) {
-    if (adapter->ready && adapter->vCallIn.interrupt) {
-      ours |= adapter->vCallIn.interrupt(adapter, message);
-    }
-  }
-  interrupts_running--;
+  for_each_ready_adapter(*root, [&](PAL_ROOT* adapter) {
+    if (adapter->vCallIn.interrupt) ours |= adapter->vCallIn.interrupt(adapter, message);
+  });
   return ours;
+}
+
+void PAL_VM_OneSecTimer(PAL_ROOT* root) {
+  for_each_ready_adapter(*root, [](PAL_ROOT* adapter) {
+    if (adapter->OneSecTimer) adapter->OneSecTimer(adapter);
+  });
 }
 
 uint32_t PAL_VM_ScanDevices(PAL_ROOT* root) {
@@ -212,6 +223,7 @@ uint32_t PAL_VM_PALAccelIORcvd(PAL_ROOT*) {
 void fill_operations(PAL_ROOT& root) {
   root.SubmitRequest = PAL_VM_SubmitRequest;
   root.Interrupt = PAL_VM_Interrupt;
+  root.OneSecTimer = PAL_VM_OneSecTimer;
   root.ScanDevices = PAL_VM_ScanDevices;
   root.AbortTaskSet = PAL_VM_AbortTaskSet;
   root.ResetLU = PAL_VM_ResetLU;
@@ -239,7 +251,6 @@ void fill_missing_operations(PAL_ROOT& root) {
   root.ScanPort = [](auto...) { return not_implemented("ScanPort"); };
   root.DumpAdapterInfo = [](auto...) { not_implemented("DumpAdapterInfo"); };
   root.CSMIGetPhyInfo = [](auto...) { not_implemented("CSMIGetPhyInfo"); };
-  root.OneSecTimer = [](auto...) { not_implemented("OneSecTimer"); };
   root.PLEventHandler = [](auto...) { not_implemented("PLEventHandler"); };
   root.PALSetAdapterPhy = [](auto...) -> uint32_t {
     not_implemented("PALSetAdapterPhy");
@@ -282,4 +293,10 @@ uint32_t PAL_API_Interrupt(uint32_t root_index, uint64_t message, uint64_t, uint
   if (!virtual_pal_initialised || root_index >= pal_root_limit) return 0;
   PAL_ROOT& root = pal_roots[root_index];
   return root.Interrupt(&root, message);
+}
+
+void PAL_API_OneSecTimer() {
+  if (!virtual_pal_initialised) return;
+  for (PAL_ROOT& root : pal_roots)
+    if (root.OneSecTimer) root.OneSecTimer(&root);
 }

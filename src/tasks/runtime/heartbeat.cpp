@@ -16,6 +16,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
@@ -167,6 +168,7 @@ void heartbeat_tick() {
     kivo_channel_poll();
     if (IoPathVars.rebuild_running) rebuild_throttle_tick();
   }
+  PAL_API_OneSecTimer();
   cli_poll();
   bkgnd_queue_work(bkgnd_periodic_job);
 }

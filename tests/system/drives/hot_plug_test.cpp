@@ -351,6 +351,29 @@ TEST_F(DeviceLayerTest, AMemberThatWasExchangedDuringSleepIsRebuilt) {
   }
 }
 
+TEST_F(DeviceLayerTest, ANewDiskIsTakenInThoughTheHostRefusedMemoryForIt) {
+  start_with_mirror();
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.kernel().fail_creations("memory", 3);
+  server.drive(1).replace();
+  EXPECT_TRUE(unit().wait_for(unit_state::ok, 1min)) << log_tail();
+}
+
+TEST_F(DeviceLayerTest, AWakeUpWithoutTimersMakesNewDisksNoSlower) {
+  start_with_mirror();
+  fall_asleep();
+  server.ahci().front()->power_cycle();
+  server.kernel().fail_creations("timer", 1);
+  resume();
+  sleep_for(5s);
+  server.drive(0).delay_signature(2s);  // disks need time to come up
+  server.drive(1).delay_signature(2s);
+  server.drive(1).replace();
+  ASSERT_TRUE(unit().wait_for(unit_state::degraded, 10s));
+  EXPECT_TRUE(unit().wait_for(unit_state::ok, 25s)) << log_tail();
+}
+
 TEST_F(DeviceLayerTest, AFailedMemberThatIsPluggedInAgainDuringSleepIsRebuilt) {
   start_with_mirror();
   for (const bool adapter_keeps_power : {true, false}) {

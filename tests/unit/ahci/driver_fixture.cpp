@@ -85,6 +85,10 @@ DriverTest::~DriverTest() {
 void DriverTest::fill_up_calls() {
   adapter_up_calls& calls = adapter.vcallout;
   calls.make_handle = [](PAL_DEVICE_DESCRIPTOR& device, uint64_t local_handle) {
+    if (current_->refused_handles > 0) {
+      current_->refused_handles--;
+      return uint64_t{0};
+    }
     const auto drive = static_cast<uint16_t>(std::countr_zero(device.ParentPhyMap[0]));
     current_->local_handles[drive] = local_handle;
     current_->note("handle", first_stack_handle + drive);

@@ -65,6 +65,7 @@ class DriverTest : public PoolTest {
   PAL_ROOT adapter{};
   std::map<uint16_t, uint64_t> local_handles;  // by drive
   std::function<void(test_request&)> on_completion;
+  uint32_t refused_handles = 0;  // so many more times the stack has no memory for one
 
  private:
   void fill_up_calls();

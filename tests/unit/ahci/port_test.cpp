@@ -60,6 +60,25 @@ TEST_F(DriverTest, ADriveThatComesBeforeTheScanIsLeftToIt) {
   EXPECT_TRUE(works(0));
 }
 
+TEST_F(DriverTest, ADriveIsReportedUntilThereIsMemoryForIt) {
+  host::disk& disk = add_disk(0);
+  refused_handles = 3;
+  start();
+  EXPECT_THAT(news(), ElementsAre("handle 0", "added 0"));
+
+  disk.unplug();
+  sleep_for(1s);
+  refused_handles = 2;
+  disk.plug();
+  sleep_for(1s);
+  EXPECT_THAT(news(), ElementsAre("removed 0"));
+  adapter.OneSecTimer(&adapter);
+  EXPECT_THAT(news(), IsEmpty());
+  adapter.OneSecTimer(&adapter);
+  adapter.OneSecTimer(&adapter);
+  EXPECT_THAT(news(), ElementsAre("handle 0", "arrived 0"));
+}
+
 TEST_F(DriverTest, AFailedSetUpLeavesAnAdapterWithoutDevices) {
   const uint32_t free_before = SHRAM_Avail();
   add_disk(0);
