@@ -101,7 +101,7 @@ void build_fatal_error(event_record& record, const event_data& data) {
     le32 block;
     le16 count;
     uint8_t command;
-    uint8_t no_drive;
+    uint8_t reserved;
     uint8_t drive;
     le32 block_low;
     le32 block_high;
@@ -113,7 +113,7 @@ void build_fatal_error(event_record& record, const event_data& data) {
                     .block = data.data4,
                     .count = static_cast<uint16_t>(data.data5),
                     .command = static_cast<uint8_t>(data.data5 >> 24),
-                    .no_drive = 0xFF,
+                    .reserved = 0,
                     .drive = capped(data.data2),
                     .block_low = data.data4,
                     .block_high = data.data3,

@@ -167,6 +167,18 @@ TEST_F(EventTest, ARepeatedEventIsToldOnce) {
   });
 }
 
+TEST_F(EventTest, AFatalErrorNamesItsDriveBehindAZero) {
+  in_parse_task([] {
+    _log_event(event_fatal_drive_error, {1, 3, 0, 0x1234, 0x2800'0008});
+    const event_record event = next();
+    const auto detail = [&](size_t offset) { return event.class_detail[offset - 0x0A]; };
+    EXPECT_EQ(detail(0x0C), 0x34);
+    EXPECT_EQ(detail(0x12), 0x28);
+    EXPECT_EQ(detail(0x13), 0);
+    EXPECT_EQ(detail(0x14), 3);
+  });
+}
+
 TEST_F(EventTest, InSwitchModeMostEventsArentTold) {
   in_parse_task([] {
     IoPathVars.connectors_all_hba = 1;
