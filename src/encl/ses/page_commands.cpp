@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint32_t length_at = 2, length_end = 4;
 
-// The last command's status; a device that sends less than its buffer takes has done no wrong.
+// Fails unless the whole length has come: the rest of the buffer would be taken for news.
 uint32_t receive(uint8_t code, uint32_t sep, uint8_t* page, uint32_t length) {
   lreq_struct& request = *get_thread_logical();
   const uint32_t status = run_internal_command({.opcode = SCSI_RCV_DIAG_RESULTS,
@@ -17,7 +17,8 @@ uint32_t receive(uint8_t code, uint32_t sep, uint8_t* page, uint32_t length) {
                                                 .buffer = page,
                                                 .length = length,
                                                 .logical = &request});
-  return request.physical->iop_error == SMGR_ERR_UNDERFLOW ? 0 : status;
+  if (request.physical->iop_error != SMGR_ERR_UNDERFLOW) return status;
+  return request.physical->iop_residual ? uint32_t{FATAL_ERROR} : 0;
 }
 
 }  // namespace

@@ -130,6 +130,21 @@ TEST_F(EnclosureTest, ChangesOfFansSuppliesAndSensorsAreEvents) {
                     HasSubstr("is Ok and it was Warning\n")));
 }
 
+TEST_F(EnclosureTest, AStatusPageThatIsCutIsNoNews) {
+  start();
+  plug_box();
+  controller->new_log();
+  unsigned cut = 0;
+  sep.spoil = [&](uint8_t code, bytes& page) {
+    if (code != 0x02 || page.size() < 20 || cut == 2) return;
+    page.resize(16);  // the header still tells of all
+    cut++;
+  };
+  sleep_for(5min);
+  EXPECT_EQ(cut, 2u);
+  EXPECT_THAT(controller->new_log(), Not(HasSubstr("State Changed")));
+}
+
 TEST_F(EnclosureTest, TheSecondModuleTakesOverAndKeepsTheLeds) {
   sep.process = 1;
   second_sep.process = 2;
