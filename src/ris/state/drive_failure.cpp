@@ -207,6 +207,7 @@ void stop_device(uint32_t drive) {
     save_failed_drive_acl_data_and_run_dst(drive, drive_params[drive].init_failure_reason);
   } else {
     PAL_API_SetDeviceState(drive, DevState::FAILED);
+    restart_drive_queue(drive);  // for requests that came since its queue was emptied: they end now
   }
 }
 

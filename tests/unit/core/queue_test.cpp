@@ -5,6 +5,7 @@
 #include "src/core/queues/queue_depth.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
 #include "tests/unit/core/request_core_fixture.h"
@@ -76,6 +77,32 @@ TEST_F(DriveQueueTest, RequestsWaitForABlockedDeviceAndEndWithAFailedOne) {
   read(4, req_physical_device);
   EXPECT_THAT(finish_all(), IsEmpty());
   EXPECT_THAT(completed, ElementsAre(0, 0, FATAL_ERROR, FATAL_ERROR));
+}
+
+// One that doesn't answer its reset, either.
+TEST_F(DriveQueueTest, ARequestThatComesWhileASilentDeviceIsFailedEndsToo) {
+  constexpr uint32_t expander = 20;
+  pal_device(expander) = pal_device(0);
+  pal_device(expander).DeviceType = device_EXP;
+  static std::function<void()> during_reset;
+  during_reset = [this] {
+    finish();
+    preq_struct& late = request(expander, 2, req_physical_device);
+    late.actual_drive = expander;
+    late.logical->volume_data = nullptr;
+    queue_drive_request(late);
+  };
+  PALMGR.PALRootPtr[0] = &pal_roots[0];
+  pal_roots[0].ResetTarget = [](uint32_t, uint64_t) -> uint32_t {
+    during_reset();
+    return pal_success;
+  };
+  schedule_physical_requests(&request(expander, 1, req_physical_device));
+  ASSERT_EQ(sent.size(), 1u);
+  fail_device(expander, nullptr, failure_hardware_error);
+  OS_thread_sleep(1);
+  EXPECT_EQ(drive_queues[expander].queued, 0u);
+  EXPECT_EQ(completed.size(), 2u);
 }
 
 TEST_F(DriveQueueTest, TimeOutsFollowTheCommandAndAreTheSameAtEveryRetry) {
