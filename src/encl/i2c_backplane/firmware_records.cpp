@@ -44,11 +44,9 @@ bool firmware_records::next(firmware_record& record) {
 }
 
 std::optional<uint8_t> firmware_version_behind(std::string_view image, std::string_view tag) {
-  constexpr std::string_view prefix = "0x";
+  constexpr size_t radix_length = 2;  // of "0x", usually
   if (!image.starts_with(tag)) return {};
-  image.remove_prefix(tag.size());
-  if (!image.starts_with(prefix)) return {};
-  image.remove_prefix(prefix.size());
+  image.remove_prefix(std::min(tag.size() + radix_length, image.size()));
   return take_byte(image);
 }
 

@@ -34,7 +34,8 @@ class firmware_records {
   std::string_view rest_;
 };
 
-// The version that stands in two digits behind the tag and "0x"; none unless the image begins so.
+// The version: two digits, behind the tag and two characters more. None unless the image begins
+// with the tag.
 std::optional<uint8_t> firmware_version_behind(std::string_view image, std::string_view tag);
 
 // Looks at every record from this offset up to the last one, so that no device enters its boot

@@ -1,6 +1,7 @@
 #include "src/encl/i2c_backplane/transfers.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "hal_ostrel/i2c/i2c_device.h"
 #include "hal_ostrel/i2c/i2c_request.h"
@@ -118,7 +119,9 @@ bool backplane_write_key(uint8_t address, uint32_t box, uint8_t number, std::str
 void backplane_reset_bus(uint32_t box, uint32_t ms) {
   constexpr uint32_t ticks_until_carriers_run = 400;
   if (box >= backplane_bus_count || bp_i2c_bus_numbers[box] == i2c_no_bus || left_alone()) return;
-  const backplane_sequence alone(box);  // a flash must not be cut off
+  // On some boards the reset reaches all buses, and it must not cut off a flash.
+  std::optional<backplane_sequence> alone[backplane_bus_count];
+  for (uint32_t each = 0; each < backplane_bus_count; each++) alone[each].emplace(each);
   {
     stack_lock_pause outside;
     HAL_API_I2C_ResetBus(bp_i2c_bus_numbers[box], ms);

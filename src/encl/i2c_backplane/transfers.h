@@ -27,7 +27,7 @@ bool backplane_write_register(uint8_t address, uint32_t box, uint8_t number, uin
 bool backplane_write_key(uint8_t address, uint32_t box, uint8_t number, std::string_view key);
 
 // Resets what is on the box's bus and, with some boards, on all of them. The LEDs are lit again
-// afterwards.
+// afterwards. Not from within a sequence: it waits for those of all backplanes.
 void backplane_reset_bus(uint32_t box, uint32_t ms);
 
 // The I2C bus of each backplane; i2c_no_bus for none.

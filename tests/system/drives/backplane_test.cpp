@@ -125,12 +125,12 @@ TEST_F(BackplaneTest, ACarrierIsFlashedByTheHost) {
   start();
   EXPECT_TRUE(shows(0, 0));
   const std::string image = microcontroller_firmware(carrier_type_1_image_tag, 9);
-  EXPECT_TRUE(flash(carrier_component, 0, image).good()) << log_tail();
-  EXPECT_EQ(server.carrier(0).version(), 9);
-  const reply refusal = flash(carrier_component, 1, image.substr(0, image.size() / 2));
+  EXPECT_TRUE(flash(carrier_component, 1, image).good()) << log_tail();
+  EXPECT_EQ(server.carrier(1).version(), 9);
+  const reply refusal = flash(carrier_component, 0, image.substr(0, image.size() / 2));
   EXPECT_EQ(refusal.sense_key(), 3);
   EXPECT_EQ(refusal.asc(), 0x11);
-  EXPECT_EQ(server.carrier(1).version(), 6);
+  EXPECT_EQ(server.carrier(0).version(), 6);
 }
 
 TEST_F(BackplaneTest, DisksWorkBehindABackplaneWithASpoiltRecord) {
@@ -205,6 +205,33 @@ TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
       controller->write_management(BMIC_FLUSH_CACHE, {0, restart_of_the_cache, 0, 0}).good());
   lights_come_back();
   EXPECT_THAT(controller->cli("show bp_data"), HasSubstr("SIM BACKPLANE 4 BAY"));
+}
+
+class TwoBackplanesTest : public BackplaneTest {
+ protected:
+  TwoBackplanesTest()
+      : BackplaneTest(with_backplanes({backplane_kind::carriers, backplane_kind::carriers},
+                                      server_with_disks(5))) {}
+};
+
+// The reset of a bus reaches all of them.
+TEST_F(TwoBackplanesTest, ASilentCarrierDoesntCutOffTheFlashOfAnotherBackplane) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_TRUE(shows(1, online));
+  server.carrier(4).make_busy();
+  // One that is held back is known as present when its carrier is asked.
+  server.drive(4).replace({.size = server.drive(4).blocks() * 512, .security_word = 0x0003});
+  ASSERT_TRUE(controller->wait_for_log("Hot-Added Port A4"));
+  sleep_for(5s);
+  const pending_reply flashed = controller->begin(flash_command(
+      carrier_component, 0, microcontroller_firmware(carrier_type_1_image_tag, 9, 1300)));
+  for (int i = 0; i < 6000 && server.carrier(0).version() != 9; i++) {
+    EXPECT_EQ(leds(1), online);
+    sleep_for(100ms);
+  }
+  EXPECT_TRUE(controller->await(flashed).good()) << log_tail();
+  EXPECT_TRUE(controller->wait_for_log("Resetting I2C bus 6"));
 }
 
 class TarvoTest : public BackplaneTest {

@@ -50,6 +50,10 @@ TEST_F(MicrocontrollerTest, TakesNewerFirmware) {
   EXPECT_EQ(carrier.version(), 9) << "only force brings an older one";
   EXPECT_TRUE(flash_carrier(microcontroller_firmware(carrier_type_1_image_tag, 7), true));
   EXPECT_EQ(carrier.version(), 7);
+  std::string image = microcontroller_firmware(carrier_type_1_image_tag, 10);
+  image.replace(carrier_type_1_image_tag.size(), 2, "  ");  // not every image has "0x" there
+  EXPECT_TRUE(flash_carrier(image));
+  EXPECT_EQ(carrier.version(), 10);
 
   EXPECT_TRUE(flash_tarvo(microcontroller_firmware(tarvo_backplane_image_tag, 9)));
   EXPECT_EQ(tarvo.version(), 9);
