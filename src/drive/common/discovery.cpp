@@ -64,7 +64,8 @@ void reset_device_tables(entry_part part) {
   }
   PAL_MGR_Init(device_table_configuration);
   tmf_remove_device_records(tmf_every_device);
-  encl_reset_boxes();
+  encl_reset_boxes(part == entry_part::all ? boxes_to_reset::all_but_backplanes
+                                           : boxes_to_reset::all);
   for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
     if (device == controller_sep) continue;
     drive_params_clear_entry(device, part);

@@ -11,7 +11,7 @@ struct PAL_DEVICE_INFO;  // src/pal/device_table.h
 
 // Finds the boxes anew and places every drive.
 void encl_init();
-// Set by a discovery, which empties the boxes: the background task runs encl_init.
+// Set by a discovery: the background task runs encl_init.
 extern interlocked<uint8_t> encl_init_needed;
 
 // Boxes with and without redundant modules must not be cabled together.

@@ -8,6 +8,7 @@
 #include "src/encl/i2c_backplane/microcontroller_protocol.h"
 #include "tests/system/fixtures/backplane_fixture.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/messages.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -205,6 +206,22 @@ TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
       controller->write_management(BMIC_FLUSH_CACHE, {0, restart_of_the_cache, 0, 0}).good());
   lights_come_back();
   EXPECT_THAT(controller->cli("show bp_data"), HasSubstr("SIM BACKPLANE 4 BAY"));
+}
+
+TEST_F(BackplaneTest, AScanIsAnsweredWithEveryDiskInItsBay) {
+  start();
+  const auto place_of = [&](uint8_t disk) {
+    buffer data(2560);
+    EXPECT_TRUE(controller->read_management(BMIC_ID_PHYS_DRIVE, data, {disk}).good());
+    return bytes(data.data() + 112, data.data() + 116);
+  };
+  const bytes first = place_of(0), last = place_of(3);
+  EXPECT_EQ(last, (bytes{'1', 'I', 1, 4}));
+  ASSERT_TRUE(controller->run(scan_for_devices()).good());
+  EXPECT_EQ(place_of(0), first);
+  EXPECT_EQ(place_of(3), last);
+  sleep_for(1min);
+  EXPECT_EQ(place_of(3), last);
 }
 
 class TwoBackplanesTest : public BackplaneTest {

@@ -56,10 +56,10 @@ class DriveTableTest : public PoolTest {
       entries_[drive].drive_present = entries_[drive].drive_installed = 1;
     }
     drive_leds_initialize();
-    encl_reset_boxes();
+    encl_reset_boxes(boxes_to_reset::all);
     connector_mode_update_globals();
   }
-  ~DriveTableTest() override { encl_reset_boxes(); }
+  ~DriveTableTest() override { encl_reset_boxes(boxes_to_reset::all); }
 
   void add_device(uint32_t index, device_type type, uint16_t parent) {
     devices_[index] = {
