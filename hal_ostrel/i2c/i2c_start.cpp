@@ -61,12 +61,15 @@ uint32_t start_engine() {
 uint32_t HAL_API_I2C_Init() {
   debug_printf(0, "I2C Init: Board=%08x Arch:%s. Hal=%d Detail:%s\n", hal_get_board_id(),
                architecture_name(), hal_adapter.kind, device_name());
+  constexpr lockup_place reported_place = {"HAL_API_I2C_Init", "hal_i2c_init", 438};
   if (OS_event_flags_create(&hal_i2c.hal_i2c_events, "HAL_I2C") != 0) {
     debug_printf(0, "OS_event_flags_create Failed \n");
-    constexpr lockup_place reported_place = {"HAL_API_I2C_Init", "hal_i2c_init", 438};
     lock_up(LOCKUP_THREAD_UNAVAILABLE, reported_place);
   }
-  OS_mutex_create(&hal_i2c.doz_i2c_mutex, "DOZ_I2C", 0);
+  if (OS_mutex_create(&hal_i2c.doz_i2c_mutex, "DOZ_I2C", 0) != 0) {
+    debug_printf(0, "OS_mutex_create Failed \n");
+    lock_up(LOCKUP_THREAD_UNAVAILABLE, reported_place);
+  }
   hal_i2c.made = true;
   hal_i2c.mutex_nests = !hal_adapter.no_interrupts && mutex_nests();
 

@@ -10,6 +10,7 @@
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/encl/i2c_backplane/backplane_records.h"
+#include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
 uint8_t bp_i2c_bus_numbers[backplane_bus_count] = {i2c_no_bus, i2c_no_bus, i2c_no_bus, i2c_no_bus,
@@ -131,8 +132,11 @@ void backplane_reset_bus(uint32_t box, uint32_t ms) {
 }
 
 void backplane_transfers_initialize() {
-  OS_mutex_create(&transfer_mutex, "BACKPLANE_BUS", 0);
-  for (sequence& each : sequences) OS_mutex_create(&each.mutex, "BACKPLANE", 0);
+  const auto create = [](mutex_object& mutex, const char* name) {
+    require(OS_mutex_create(&mutex, name, 0) == 0, LOCKUP_THREAD_UNAVAILABLE);
+  };
+  create(transfer_mutex, "BACKPLANE_BUS");
+  for (sequence& each : sequences) create(each.mutex, "BACKPLANE");
 }
 
 backplane_sequence::backplane_sequence(uint32_t box) : box_(box) {

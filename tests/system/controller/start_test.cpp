@@ -183,6 +183,8 @@ TEST_F(RefusedStartTest, LocksUpWithoutMemoryForItsHeaps) {
 }
 
 TEST_F(RefusedStartTest, LocksUpWithoutItsTasks) {
+  server.kernel().fail_creations("mutex", 1);
+  expect_refusal({"OS_mutex_create Failed \n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
   server.kernel().fail_creations("queue", 1);
   expect_refusal({"Task Init Failed 5\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
   server.kernel().fail_creations("thread", 1);
