@@ -31,13 +31,13 @@ uint32_t temperature_period(uint32_t drive) {
   return sampled ? bkgnd_drive_poll_interval() - head_start : usual_poll_interval;
 }
 
-void poll_temperatures(uint32_t now) {
+void poll_temperatures() {
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     stack_lock_guard lock;
     if (!drive_counts_as_present(drive)) continue;
     const drive_params_entry& entry = drive_params[drive];
     if (entry.drive_spin_state != drive_spinning || entry.last_overheated_check_time == 0 ||
-        temperature_is_older_than(drive, now, temperature_period(drive))) {
+        temperature_is_older_than(drive, temperature_period(drive))) {
       bkgnd_poll_temperature(drive);
     }
   }
@@ -52,10 +52,8 @@ void poll_write_caches(uint32_t now) {
 
 }  // namespace
 
-bool temperature_is_older_than(uint32_t drive, uint32_t now, uint32_t ticks) {
-  // A reading may be younger than `now`, which is the start of the job.
-  const auto age = static_cast<int32_t>(now - drive_params[drive].last_overheated_check_time);
-  return age > 0 && static_cast<uint32_t>(age) > ticks;
+bool temperature_is_older_than(uint32_t drive, uint32_t ticks) {
+  return OS_time_get() - drive_params[drive].last_overheated_check_time > ticks;
 }
 
 void bkgnd_poll_temperature(uint32_t drive) {
@@ -73,7 +71,7 @@ void bkgnd_poll_temperature(uint32_t drive) {
 void bkgnd_poll_drives(uint32_t now) {
   if (!IoPathVars.driver_disabled) ssd_wear_poll_when_due(now);
   bkgnd_poll_enclosure(now);
-  poll_temperatures(now);
+  poll_temperatures();
   drive_check_ata_security_all();
   poll_write_caches(now);
 }

@@ -151,24 +151,24 @@ void update_temperature_alarm(uint32_t index, SAS_ENCLOSURE_DATA& box) {
   }
 }
 
-void watch_drive_temperatures(uint32_t index, const SAS_ENCLOSURE_DATA& box, uint32_t now) {
+void watch_drive_temperatures(uint32_t index, const SAS_ENCLOSURE_DATA& box) {
   constexpr uint8_t every_drive_always = 3;
   const bool always = hw_board.temperature_polling == every_drive_always;
   if (!always && !(box.flags & box_has_hot_drive)) return;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     if (drive_params[drive].box_index != index) continue;
-    if (always || temperature_is_older_than(drive, now, usual_poll_interval)) {
+    if (always || temperature_is_older_than(drive, usual_poll_interval)) {
       bkgnd_poll_temperature(drive);
     }
   }
 }
 
-void bkgnd_poll_enclosure_status(uint32_t now) {
+void bkgnd_poll_enclosure_status() {
   for_each_present_box(read_status_page);
-  for_each_present_box([now](uint32_t index, SAS_ENCLOSURE_DATA& box) {
+  for_each_present_box([](uint32_t index, SAS_ENCLOSURE_DATA& box) {
     if (box.flags & box_unsupported_upstream_phy) return;
     update_temperature_alarm(index, box);
-    watch_drive_temperatures(index, box, now);
+    watch_drive_temperatures(index, box);
   });
 }
 
@@ -212,7 +212,7 @@ void bkgnd_read_sep_logs() {
 void bkgnd_poll_enclosure(uint32_t now) {
   if (now - enclosure_poll_time < bkgnd_sep_poll_interval()) return;
   if (IoPathVars.driver_disabled) return;
-  bkgnd_poll_enclosure_status(now);
+  bkgnd_poll_enclosure_status();
   for_each_present_box(look_at_bays);
   for_each_present_box(refresh_leds_if_wanted);
   for_each_present_box(send_drive_temperatures);

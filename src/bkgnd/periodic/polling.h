@@ -38,6 +38,6 @@ void bkgnd_poll_drives(uint32_t now);
 void bkgnd_poll_enclosure(uint32_t now);
 void bkgnd_read_sep_logs();
 
-bool temperature_is_older_than(uint32_t drive, uint32_t now, uint32_t ticks);
+bool temperature_is_older_than(uint32_t drive, uint32_t ticks);
 // A drive that is spun down, or busy with a long command of the host, is left alone.
 void bkgnd_poll_temperature(uint32_t drive);

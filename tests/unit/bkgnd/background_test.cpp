@@ -9,6 +9,7 @@
 #include "src/bkgnd/bkgnd_task.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/pause.h"
+#include "src/bkgnd/periodic/polling.h"
 #include "src/bkgnd/processes.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/scheduler.h"
@@ -68,6 +69,17 @@ class BackgroundTest : public PoolTest {
   uint32_t others_ = 0;
 };
 std::vector<int> BackgroundTest::ran;
+
+TEST_F(BackgroundTest, ATemperatureIsOldEvenAfterAYear) {
+  const auto is_old_after = [](uint32_t ticks) {
+    drive_params[0].last_overheated_check_time = OS_time_get() - ticks;
+    return temperature_is_older_than(0, usual_poll_interval);
+  };
+  EXPECT_FALSE(is_old_after(0));
+  EXPECT_FALSE(is_old_after(usual_poll_interval));
+  EXPECT_TRUE(is_old_after(usual_poll_interval + 1));
+  EXPECT_TRUE(is_old_after(365 * 24 * hours));
+}
 
 TEST_F(BackgroundTest, TheLatestWorkComesFirstAndEachOnce) {
   const bkgnd_routine first = [] { ran.push_back(1); };
