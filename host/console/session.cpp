@@ -46,6 +46,8 @@ server_options server_with(const session_options& options, unsigned disks) {
     result.ahci = {{.board_id = board_8_6_split_a, .ports = 8},
                    {.board_id = board_8_6_split_b, .ports = 6, .implemented = 0x3F}};
   }
+  // "events" shows the stack's count of seconds, which people expect to begin at 0.
+  result.machine.first_timestamp = 5 * ticks_per_second;
   result.management_processor = true;
   result.disks.assign(disks, {.size = options.disk_mib * MiB});
   if (options.backplanes != backplane_kind::none) result.backplanes.assign(4, options.backplanes);

@@ -16,7 +16,7 @@ namespace host {
 struct machine_options {
   clock_kind clock = clock_kind::simulated;
   uint64_t seed = 1;
-  uint32_t first_timestamp = 0;  // where OS_timestamp and OS_time_get start: near the wrap, say
+  uint32_t first_timestamp = 0;  // OS_timestamp and OS_time_get start so much above 5 s before 0
   local_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
   // On the simulated clock, a thread that is inside the stack for so many seconds of processor time
   // without a service call ends the test.

@@ -14,8 +14,11 @@ using namespace std::chrono;
 constexpr nanoseconds timestamp_unit = microseconds(10);
 constexpr uint32_t processors = 8;
 
+// Unless a test has the counts begin later, every life sees them wrap.
 uint32_t ticks_since_start(nanoseconds unit) {
-  return the_kernel().options.first_timestamp + static_cast<uint32_t>(now() / unit);
+  constexpr nanoseconds left_until_wrap = seconds(5);
+  return the_kernel().options.first_timestamp + static_cast<uint32_t>(now() / unit) -
+         static_cast<uint32_t>(left_until_wrap / unit);
 }
 
 uint32_t time_get() {

@@ -162,8 +162,8 @@ struct resource_type {
   const char* name;
   void* (*take)(uint64_t quantity);  // never waits; null when there is not enough
   void (*give_back)(void* value);
-  // The rest of the stack, this command line included, waits for what it needs. So half of each
-  // pool stays free.
+  // Whether there is still enough for the rest of the stack, this command line included, which
+  // waits for what it needs.
   bool (*is_plenty)();
   bool one_by_one;  // the quantity counts items, not their size
 };

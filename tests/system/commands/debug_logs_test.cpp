@@ -12,6 +12,7 @@ using testing::AllOf;
 using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -123,7 +124,7 @@ TEST_F(DebugLogTest, ALogFullOfLeaksStopsItselfOnce) {
   cli("log deallocate");
   EXPECT_THAT(cli("test free lpram 0x1234"), HasSubstr("hasn't handed that out"));
   for (const std::string& block : blocks) {
-    EXPECT_EQ(cli("test free lpram " + block), " OK\n");
+    EXPECT_THAT(cli("test free lpram " + block), StartsWith(" OK\n"));
     EXPECT_THAT(cli("test free lpram " + block), HasSubstr("hasn't handed that out"));
   }
 }

@@ -121,6 +121,7 @@ TEST_F(RaidTest, AMirrorWithTinyStripsTakesLongLists) {
 }
 
 TEST_F(RaidTest, Raid5WritesCostNoMoreThanTheyMust) {
+  controller->cli("set diags_options 0x10");  // no surface analysis, whose reads would count, too
   create_raid5();
   write(2000, 1);
   commands_to(four);

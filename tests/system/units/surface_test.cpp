@@ -40,12 +40,19 @@ struct surface_report {
 
 class SurfaceTest : public RaidFixture {
  protected:
-  explicit SurfaceTest(uint64_t blocks = area) : RaidFixture(server_with_disks(4, blocks)) {
+  explicit SurfaceTest(uint64_t blocks = area) : RaidFixture(without_overdue_scans(blocks)) {
     // Used disks: nothing on them is consistent by chance.
     for (unsigned drive = 0; drive < 4; drive++) {
       server.drive(drive).overwrite(block{0}, pattern(0, area, 100 + 7 * drive * drive));
     }
     start();
+  }
+
+  // The count of ticks has just wrapped. Before that, the last scan seems to be long ago.
+  static server_options without_overdue_scans(uint64_t blocks) {
+    server_options options = server_with_disks(4, blocks);
+    options.machine.first_timestamp = 5 * ticks_per_second;
+    return options;
   }
 
   surface_report sense() {

@@ -182,8 +182,10 @@ TEST_F(ServicesTest, ThePoolKeepsTheSizeBelowEachBlock) {
 
 struct expiries {
   std::vector<uint32_t> ticks;
+  const uint32_t begin = OS_time_get();
   static void note(uintptr_t self) {
-    reinterpret_cast<expiries*>(self)->ticks.push_back(OS_time_get());
+    auto& all = *reinterpret_cast<expiries*>(self);
+    all.ticks.push_back(OS_time_get() - all.begin);
   }
 };
 
