@@ -39,6 +39,7 @@
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/save.h"
 #include "src/ris/load/load_config.h"
+#include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
@@ -160,7 +161,15 @@ void check_drive_found_again(uint32_t drive, bay_record& bay) {
   const drive_params_entry& entry = drive_params[drive];
   // A removal that found the table empty has left no other trace.
   if (PAL_API_DevHandleToIndex(bay.handle, bay.root_index) != drive) bay.was_vacated = true;
-  if (!bay.in_service || entry.init_failure_reason) return;
+  if (entry.init_failure_reason) return;
+  // One that was refused is set up like the others, and must be refused again.
+  if (entry.drive_present && !valid_replacement_type(drive)) {
+    return fail_device(drive, nullptr, failure_added_drive_wrong_type);
+  }
+  if (entry.drive_present && !valid_replacement_size(drive)) {
+    return fail_device(drive, nullptr, failure_added_drive_too_small);
+  }
+  if (!bay.in_service) return;
   if (!drive_or_non_disk_present(drive)) return fail_device(drive, nullptr, failure_removed);
   if (entry.drive_present) {
     const bool lost_writes = bay.was_vacated && bay.cache_was_on;

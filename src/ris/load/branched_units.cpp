@@ -26,7 +26,8 @@ constexpr uint32_t no_unit = unit_count;
 // One of the losing copies, and where the drives are now that hold what it says of them.
 struct branch {
   const ris_metadata& copy;
-  uint32_t drives_of_image;                   // those that hold what the adopted image says of them
+  bool is_earlier;  // than the adopted one
+  config_load& load;
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
 
@@ -70,7 +71,7 @@ bool lives_without(const branch& from, const logical_cfg& ours) {
   return ours.volume_state != volume_FAILED &&
          std::ranges::all_of(ours.members(), [&](uint32_t member) {
            const uint32_t drive = raid_effective_drive(ours, member);
-           return ours.drive_state[drive] != drive_good || has_bit(from.drives_of_image, drive);
+           return ours.drive_state[drive] != drive_good || from.load.holds_data(drive);
          });
 }
 
@@ -90,10 +91,7 @@ bool remerges(const branch& from, uint32_t unit) {
 // The host has deleted the unit while its drives were out of service, and used its space again.
 // Taking it over would make the image inconsistent.
 bool has_been_superseded(const branch& from, const logical_cfg& theirs) {
-  if (!share_a_unit(from.copy, *global_ris) ||
-      from.copy.array.updates_since_set_config >= global_ris->array.updates_since_set_config) {
-    return false;
-  }
+  if (!from.is_earlier) return false;
   uint32_t drives = 0;
   for (const uint32_t old : theirs.members()) drives |= 1u << from.now[old];
   for (const uint32_t unit : existing_units()) {
@@ -131,7 +129,7 @@ void translate_members(const branch& from, const logical_cfg& theirs, logical_cf
     ours.drive_state[drive] = theirs.drive_state[old].number();
     map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
-    drive_params[drive].array_drive_added = 1;
+    from.load.standing[drive] = drive_standing::brings_units;
   }
   // The old indexes may belong to other drives here, whose substitutes have to stay.
   for (const uint16_t old : theirs.members()) {
@@ -212,21 +210,6 @@ uint64_t alloc_and_init_new_array(const branch& from) {
   return merged;
 }
 
-bool is_spare_in(const ris_metadata& copy, uint32_t index) {
-  return std::ranges::any_of(std::span(copy.array.logical, max_configured_units),
-                             [index](const ris_logical& entry) {
-                               return entry.cfg.volume_state != volume_UNUSED &&
-                                      map_has(entry.cfg.spare_assignment_map, index);
-                             });
-}
-
-// The later copy was saved while the drive was there, or after a spare had become the member in its
-// place. So a unit that only the drive's own copy has is one that the host has deleted.
-bool has_place_in(const ris_metadata& later, uint32_t index) {
-  return index != no_such_drive &&
-         (later.array.global_drive_state[index] != drive_failed || is_spare_in(later, index));
-}
-
 // A bit for each unit of the copy that these drives have a part of, and the image doesn't have.
 uint32_t unknown_units(const branch& from) {
   uint32_t units = 0;
@@ -250,47 +233,41 @@ bool would_leave_a_unit_behind(const branch& from) {
   return false;
 }
 
-// Or an earlier copy of it does, on a drive that an interrupted save has missed.
-bool image_replaces(const config_load& load, const ris_metadata& copy) {
-  return drives_where(load.drives_with_its_data, [&](uint32_t drive) {
-           const ris_metadata* const own = load.drives[drive].ris;
-           return own && replaces(*own, copy, load.drives);
-         }) != 0;
-}
-
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
 // just deleted or laid out anew.
 void merge_branched_units(config_load& load, const ris_metadata& winner) {
-  uint32_t handled = load.drives_with_its_data;
+  uint32_t handled =
+      drives_where(present_drives(), [&load](uint32_t drive) { return load.holds_data(drive); });
   for (uint32_t first = 0; first < load.drives.size(); first++) {
-    const drive_ris_data& record = load.drives[first];
-    if (!record.ris || has_bit(handled, first)) continue;
-    branch from = {*record.ris, load.drives_with_its_data, {}};
+    const ris_metadata* const copy = load.drives[first].ris;
+    if (!copy || has_bit(handled, first)) continue;
+    branch from = {*copy, is_later(winner, *copy, load.drives), load, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
-      const bool belongs_to_it =
-          load.drives[drive].ris == record.ris || holds_data_of(*record.ris, load.drives, drive);
-      if (!belongs_to_it || has_bit(handled, drive)) continue;
-      from.now[index_in(*record.ris, load.drives, drive)] = static_cast<uint16_t>(drive);
+      if (has_bit(handled, drive) || !holds_data_of(*copy, load.drives, drive)) continue;
+      from.now[index_in(*copy, load.drives, drive)] = static_cast<uint16_t>(drive);
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    const bool is_replaced = image_replaces(load, *record.ris);
+    // What only their own copy has was deleted while they were listed.
+    const uint32_t outdated = drives_where(carriers, [&](uint32_t drive) {
+      return from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
+    });
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
-    const bool may_be_ours = record.config_sig_match && !is_replaced;
+    const bool may_be_ours = load.drives[first].config_sig_match && outdated != carriers;
     if (!may_be_ours || !would_leave_a_unit_behind(from)) {
-      load.merged_units |= alloc_and_init_new_array(from);
+      const uint64_t merged = alloc_and_init_new_array(from);
+      if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
+      load.merged_units |= merged;
     }
-    if (is_replaced || !unknown_units(from)) continue;
-    load.drives_to_keep |= drives_where(carriers, [&](uint32_t drive) {
-      return !drive_params[drive].array_drive_added &&
-             (!succeeds(winner, *record.ris, load.drives) ||
-              !has_place_in(winner, index_in(winner, load.drives, drive)));
-    });
+    for (const uint32_t drive : set_bits(unknown_units(from) ? carriers & ~outdated : 0)) {
+      drive_standing& standing = load.standing[drive];
+      if (standing == drive_standing::free) standing = drive_standing::to_keep;
+    }
   }
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -10,18 +10,17 @@ struct ris_metadata;
 struct xrram_node;
 
 struct drive_ris_data {
-  ris_metadata* ris;           // null: no usable copy. Drives with equal copies share one buffer.
-  xrram_node* xrram_index;     // of the buffer; null when it belongs to an earlier drive
-  uint8_t hash[16];            // the drive's identity
-  uint16_t bmic_index;         // the index the drive had when its copy was written
-  uint8_t ris_valid;           // the copy takes part in the vote
-  uint8_t config_sig_match;    // its signature is the one in local NVRAM
+  ris_metadata* ris;         // null: no usable copy. Drives with equal copies share one buffer.
+  xrram_node* xrram_index;   // of the buffer; null when it belongs to an earlier drive
+  uint8_t hash[16];          // the drive's identity
+  uint16_t bmic_index;       // the index the drive had when its copy was written
+  uint8_t ris_valid;         // there is a copy, and it takes part in the vote
+  uint8_t config_sig_match;  // its signature is ours: the one in local NVRAM, or the most frequent
   uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
   uint8_t driveid_ris_valid;
   uint8_t driveid_hash_changed;
-  uint8_t out_of_date_ris;  // another drive has a later copy of the same configuration
 };
 static_assert(sizeof(drive_ris_data) == 40);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),
             FIELD(bmic_index), FIELD(ris_valid), FIELD(config_sig_match), FIELD(ris_inactive_spare),
-            FIELD(driveid_ris_valid), FIELD(driveid_hash_changed), FIELD(out_of_date_ris));
+            FIELD(driveid_ris_valid), FIELD(driveid_hash_changed));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <compare>
 #include <cstring>
 
 #include "src/drive/common/drive_params.h"
@@ -50,20 +51,72 @@ bool is_equal(const serial_number& serial, const void* other) {
   return std::memcmp(serial, other, sizeof serial) == 0;
 }
 
-bool counts_on_carrier(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
+  return any_unit_of(a, [&b](const logical_cfg& unit) { return has_unit(b, unit); });
+}
+
+uint32_t signature_of(const ris_metadata& copy) { return copy.array.configuration_signature; }
+
+// As a member, a spare or unused.
+bool lists(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  const char* serial = drive_params[drive].serial_number;
+  const auto is_it = [serial](const ris_device& listed) {
+    return serial[0] && is_equal(listed.identity, serial);
+  };
+  return index_in(copy, drives, drive) != no_such_drive ||
+         std::ranges::any_of(std::span(copy.disk.device, MAX_BMIC_DRIVES), is_it);
+}
+
+template <class Test>
+bool any_carrier(const ris_metadata& copy, drive_records drives, Test passes) {
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    if (drives[drive].ris == &other && counts_on(copy, drives, drive)) return true;
+    if (drives[drive].ris == &copy && passes(drive)) return true;
   }
   return false;
 }
 
-}  // namespace
+bool counts_on_carrier(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return any_carrier(other, drives, [&](uint32_t drive) { return counts_on(copy, drives, drive); });
+}
 
-bool knows_drive(const ris_metadata& copy, const drive_ris_data& record) {
+// By its own copy, the drive belongs to a unit that the other copy has as well.
+bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& record) {
   return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
     return has_bit(members_of(*record.ris, unit), record.bmic_index) && has_unit(copy, unit);
   });
 }
+
+// One that carries no copy has been wiped or replaced since, though it may be listed.
+int count_missing_drives(const ris_metadata& copy, drive_records drives) {
+  int missing = std::popcount(members_in_service(copy));
+  for (uint32_t drive = 0; drive < drives.size(); drive++) {
+    missing -= drives[drive].ris && counts_on(copy, drives, drive);
+  }
+  return missing;
+}
+
+// By its signature, or because it has replaced such a copy. Another server may have taken some of
+// our drives: its copy is later, but says nothing of the rest.
+bool is_ours(const ris_metadata& copy, drive_records drives) {
+  return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
+    if (!record.ris || !record.config_sig_match) return false;
+    const auto is_unknown = [&](uint32_t drive) { return !lists(copy, drives, drive); };
+    return record.ris == &copy ||
+           (counts_on_carrier(*record.ris, drives, copy) && is_later(copy, *record.ris, drives) &&
+            !any_carrier(*record.ris, drives, is_unknown));
+  });
+}
+
+// Why one of our copies is elected, the strongest reason first.
+struct merits {
+  bool is_latest;
+  int drives_found;  // below 0: so many are missing
+  ptrdiff_t carriers;
+  uint32_t saves;
+  auto operator<=>(const merits&) const = default;
+};
+
+}  // namespace
 
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const drive_ris_data& record = drives[drive];
@@ -75,11 +128,13 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
     const ris_device& listed = copy.disk.device[index];
     if (!(listed.flags & ris_device_configured) || !is_equal(listed.identity, serial)) continue;
     // A drive that has failed at one index may serve at another since.
-    if (copy.array.global_drive_state[index] != drive_failed) return index;
-    found = index;
+    const bool in_service = copy.array.global_drive_state[index] != drive_failed;
+    if (in_service && index == own) return own;
+    if (in_service || found == no_such_drive) found = index;
   }
   // Other firmware may not have kept these records: then they are blank or stale in both copies.
-  if (found == no_such_drive && record.ris && knows_drive(copy, record) &&
+  if (found == no_such_drive && record.ris && !record.driveid_hash_changed &&
+      is_drive_of_common_unit(copy, record) &&
       is_equal(copy.disk.device[own].identity, record.ris->disk.device[own].identity)) {
     return own;
   }
@@ -90,32 +145,41 @@ bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   return has_bit(members_in_service(copy), index_in(copy, drives, drive));
 }
 
-bool succeeds(const ris_metadata& later, const ris_metadata& earlier, drive_records drives) {
-  return &later != &earlier && counts_on_carrier(earlier, drives, later) &&
-         (!counts_on_carrier(later, drives, earlier) ||
-          later.array.updates_since_set_config > earlier.array.updates_since_set_config);
+uint32_t saves_of(const ris_metadata& copy) { return copy.array.updates_since_set_config; }
+
+bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
+  if (&copy == &other) return false;
+  const bool related = share_a_unit(copy, other);
+  if (!related && signature_of(copy) != signature_of(other)) return false;
+  const bool is_outdated = counts_on_carrier(copy, drives, other);
+  const bool other_is_outdated = counts_on_carrier(other, drives, copy);
+  if (is_outdated != other_is_outdated) return other_is_outdated;
+  return (related || is_outdated) && saves_of(copy) > saves_of(other);
 }
 
-bool replaces(const ris_metadata& later, const ris_metadata& earlier, drive_records drives) {
-  return succeeds(later, earlier, drives) &&
-         std::ranges::all_of(drives, [&](const drive_ris_data& record) {
-           return record.ris != &earlier || knows_drive(later, record);
-         });
+const ris_metadata* latest_copy(drive_records drives) {
+  const uint32_t ours = drives_where(present_drives(), [drives](uint32_t drive) {
+    return drives[drive].ris && is_ours(*drives[drive].ris, drives);
+  });
+  const ris_metadata* latest = nullptr;
+  merits best = {};
+  for (const uint32_t drive : set_bits(ours)) {
+    const ris_metadata& copy = *drives[drive].ris;
+    const uint32_t later = drives_where(
+        ours, [&](uint32_t other) { return is_later(*drives[other].ris, copy, drives); });
+    const merits own = {.is_latest = later == 0,
+                        .drives_found = -count_missing_drives(copy, drives),
+                        .carriers = std::ranges::count(drives, &copy, &drive_ris_data::ris),
+                        .saves = saves_of(copy)};
+    if (latest && own <= best) continue;
+    latest = &copy;
+    best = own;
+  }
+  return latest;
 }
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  return drives[drive].ris && counts_on(copy, drives, drive) &&
-         counts_on_carrier(*drives[drive].ris, drives, copy);
-}
-
-int count_lost_drives(const ris_metadata& copy, drive_records drives) {
-  int lost = std::popcount(members_in_service(copy));
-  for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    lost -= counts_on(copy, drives, drive);
-  }
-  return lost;
-}
-
-bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
-  return any_unit_of(a, [&b](const logical_cfg& unit) { return has_unit(b, unit); });
+  const ris_metadata* const own = drives[drive].ris;
+  return own == &copy ||
+         (own && counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
 }

@@ -82,7 +82,7 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const uint16_t index = load.index_in_image[drive];
     const bool holds_its_data =
-        has_bit(load.drives_with_its_data, drive) &&
+        load.holds_data(drive) &&
         (ris_drive_is_member(index, any_unit) || ris_drive_is_old_member(index, any_unit));
     index_in_image[drive] = holds_its_data ? index : uint16_t{no_such_drive};
   }
@@ -94,6 +94,7 @@ void refresh_drive_identities(config_load& load) {
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     drive_ris_data& record = load.drives[drive];
     if (!record.driveid_hash_changed) continue;
+    load.ris_update_needed = true;
     const uint32_t slot =
         driveid_find_slot(std::bit_cast<driveid>(record.hash), global_ris->drive_ids);
     if (slot == 0 || slot >= no_driveid_slot) continue;
@@ -281,8 +282,7 @@ bool resume_block_repair(const config_load& load) {
     log_error("%s offset=%u max=%u\n", "load_config", drive, PALMGR.MaxDrivesOnCtlr);
     return false;
   }
-  if (!has_bit(load.drives_with_its_data, drive) || unit >= unit_count ||
-      !drive_params[drive].drive_present) {
+  if (!load.holds_data(drive) || unit >= unit_count || !drive_params[drive].drive_present) {
     return false;
   }
   const bool old = remap.remap_interrupted_expand_old_unit;
@@ -303,6 +303,8 @@ bool resume_block_repair(const config_load& load) {
 }
 
 void save_what_changed(const config_load& load) {
+  uint32_t& saves = global_ris->array.updates_since_set_config;
+  saves = std::max(saves, load.latest_save);
   if (load.ris_update_needed && !load.ris_load_aborted) save_ris();
   uint8_t& repair_interrupted = global_ris->array.remap.remap_interrupted;
   if (repair_interrupted && !resume_block_repair(load)) {

@@ -31,8 +31,8 @@ bool some_member_is_known_failed() {
 // It is there, but nothing says that it holds the data of its index.
 bool is_newcomer(const config_load& load, uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && !has_bit(load.drives_with_its_data, drive) &&
-         !entry.array_drive_added && !drive_is_on_hba_connector(drive);
+  return entry.drive_present && !load.holds_data(drive) &&
+         load.standing[drive] != drive_standing::brings_units && !drive_is_on_hba_connector(drive);
 }
 
 void take_as_replacement(config_load& load, uint32_t drive) {
@@ -51,7 +51,7 @@ void take_as_replacement(config_load& load, uint32_t drive) {
 
 // A drive that has brought units along holds the data of those only.
 bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
-  if (!drive_params[drive].array_drive_added) return false;
+  if (load.standing[drive] != drive_standing::brings_units) return false;
   for (const uint32_t unit : existing_units()) {
     if (ris_drive_is_member(drive, unit) && !has_bit(load.merged_units, unit)) return true;
   }
@@ -86,7 +86,8 @@ bool has_data_to_lose(uint32_t drive) {
 void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
   if (ris_drive_is_member(drive, any_unit) || ris_drive_is_spare(drive, any_unit)) {
     rebuild_forget_drive_locked(drive);
-    if (another_has_failed && global_state_of(drive) == drive_good && has_data_to_lose(drive)) {
+    if (another_has_failed && global_state_of(drive) == drive_good && has_data_to_lose(drive) &&
+        load.index_in_image[drive] == no_such_drive) {
       refuse_as_wrong_replacement(load, drive);
     } else {
       take_as_replacement(load, drive);
@@ -136,7 +137,7 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
   }
   // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
   // One of another server was put there to replace the member.
-  if (has_bit(load.drives_to_keep, drive) && load.drives[drive].config_sig_match) {
+  if (load.standing[drive] == drive_standing::to_keep && load.drives[drive].config_sig_match) {
     return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
   }
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;

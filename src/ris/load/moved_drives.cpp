@@ -110,13 +110,13 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
   // The better evidence comes first.
   const auto drives = static_cast<uint32_t>(load.drives.size());
   for (uint32_t drive = 0; drive < drives; drive++) {
-    if (!load.drives[drive].ris_valid) continue;
+    if (load.drives[drive].ris != &winner) continue;
     claim(drive, load.drives[drive].bmic_index);
-    load.drives_with_its_data |= 1u << drive;
+    load.standing[drive] = drive_standing::holds_data;
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
     const drive_ris_data& record = load.drives[drive];
-    if (record.ris_valid || !drive_params[drive].drive_present) continue;
+    if (record.ris == &winner || !drive_params[drive].drive_present) continue;
     const uint32_t index = index_in(winner, load.drives, drive);
     // A new member has no earlier copy that could vouch for it.
     const bool is_new_member =
@@ -126,15 +126,15 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
                              counts_on(winner, load.drives, drive);
     if ((is_new_member || was_at_work || holds_data_of(winner, load.drives, drive)) &&
         claim(drive, index)) {
-      load.drives_with_its_data |= 1u << drive;
+      load.standing[drive] = drive_standing::holds_data;
     }
   }
   for (uint32_t drive = 0; drive < drives; drive++) {
-    const drive_ris_data& record = load.drives[drive];
-    if (has_bit(load.drives_with_its_data, drive)) continue;
-    const bool belongs_here =
-        record.ris ? knows_drive(winner, record) : record.ris_inactive_spare != 0;
-    if (belongs_here) claim(drive, index_in(winner, load.drives, drive));
+    const ris_metadata* const own = load.drives[drive].ris;
+    if (load.holds_data(drive) || !drive_params[drive].drive_present) continue;
+    if (!own || is_later(winner, *own, load.drives)) {
+      claim(drive, index_in(winner, load.drives, drive));
+    }
   }
 }
 

@@ -8,6 +8,14 @@
 #include "src/pal/device_info.h"
 #include "src/ris/load/drive_ris_data.h"
 
+// What a drive is to the adopted image.
+enum class drive_standing : uint8_t {
+  free,          // it may be overwritten
+  holds_data,    // it holds what the image says of it
+  brings_units,  // and holds nothing else
+  to_keep,       // it has a part of a unit which the image lacks
+};
+
 // What the steps of one load share.
 struct config_load {
   std::span<drive_ris_data> drives;
@@ -16,18 +24,17 @@ struct config_load {
   uint32_t replaced_boxes = 0;    // a bit for each
   // The index under which the adopted image knows each drive, or no_such_drive.
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
-  // They hold what the adopted image says of them: they carry it, or an interrupted save has missed
-  // them.
-  uint32_t drives_with_its_data = 0;
-  // They have a part of a unit which the adopted image lacks: nothing is written there.
-  uint32_t drives_to_keep = 0;
+  drive_standing standing[MAX_BMIC_DRIVES] = {};
   uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
+  uint32_t latest_save = 0;   // of those copies; by it the next one is known to be later
   uint64_t units_to_evaluate = 0;
+
+  bool holds_data(uint32_t drive) const { return standing[drive] == drive_standing::holds_data; }
 };
 
 // Keeps the numbers and drive indexes of configured boxes that are missing free for them.
 void make_room_for_missing_boxes(config_load& load);
-// Fills index_in_image and drives_with_its_data; changes nothing in the image.
+// Fills index_in_image, and finds the drives that hold the image's data; changes nothing in it.
 void locate_drives_in_image(config_load& load, const ris_metadata& winner);
 // Renumbers the image's drives to where they are now.
 void follow_moved_drives(config_load& load);

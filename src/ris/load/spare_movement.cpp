@@ -36,8 +36,7 @@ struct spare_record {
 };
 
 struct spare_search {
-  std::span<const drive_ris_data> drives;
-  uint32_t drives_to_keep;
+  const config_load& load;
   spare_record spares[MAX_BMIC_DRIVES] = {};
   uint32_t taken = 0;  // a bit for each drive, like the next two
   uint32_t blank_candidates = 0;
@@ -151,14 +150,14 @@ bool check_spares(spare_search& search) {
 }
 
 void collect_candidates(spare_search& search) {
-  for (uint32_t drive = 0; drive < search.drives.size(); drive++) {
-    const drive_ris_data& record = search.drives[drive];
+  for (uint32_t drive = 0; drive < search.load.drives.size(); drive++) {
     if (!drive_params[drive].drive_present || ris_drive_is_member(drive, any_unit) ||
-        ris_drive_is_old_member(drive, any_unit) || drive_is_host_side(drive) || record.ris_valid ||
-        has_bit(search.drives_to_keep, drive)) {
+        ris_drive_is_old_member(drive, any_unit) || drive_is_host_side(drive) ||
+        search.load.standing[drive] != drive_standing::free) {
       continue;
     }
-    (record.ris ? search.used_candidates : search.blank_candidates) |= 1u << drive;
+    (search.load.drives[drive].ris ? search.used_candidates : search.blank_candidates) |= 1u
+                                                                                          << drive;
   }
 }
 
@@ -364,7 +363,7 @@ void remove_spares_that_are_members(serving_spares serving) {
 }
 
 void handle_spare_movement(config_load& load) {
-  spare_search search = {load.drives, load.drives_to_keep};
+  spare_search search = {load};
   const bool understood = collect_requirements(search);
   remove_spares_that_are_members(serving_spares::keep);
   if (!understood || !(local_nvram_image.hal.more_nvram_flags & more_nvram_flag_spares)) return;

@@ -54,96 +54,41 @@ bool read_copy(std::span<drive_ris_data> drives, uint32_t drive, void* scratch) 
     debug_printf(0, "%s D%03u was able to read RIS\n", "read_ris_from_all_drives", drive);
     entry.disk_RIS_read_success = 1;
   }
-  record.ris_valid = record.config_sig_match;
   return true;
 }
 
 uint32_t signature_of(const drive_ris_data& record) {
-  return record.ris->array.configuration_signature;
+  return record.ris ? record.ris->array.configuration_signature : 0;
 }
 
-// The voter with whom most others agree; the first of those with equally many. Null without voters.
-template <class Votes, class Agree>
-const drive_ris_data* majority(std::span<const drive_ris_data> drives, Votes votes, Agree agree) {
-  const drive_ris_data* winner = nullptr;
-  ptrdiff_t most = 0;
-  for (const drive_ris_data& candidate : drives) {
-    if (!votes(candidate)) continue;
-    const ptrdiff_t count = std::ranges::count_if(drives, [&](const drive_ris_data& other) {
-      return votes(other) && agree(candidate, other);
-    });
-    if (count <= most) continue;
-    most = count;
-    winner = &candidate;
-  }
-  return winner;
-}
-
+// Of the signatures on the drives, the most frequent one is ours.
 void vote_on_signature(std::span<drive_ris_data> drives) {
   debug_printf(0, "load_config() cfg sig in NVRAM (0x%X) does not match any drives\n",
                uint32_t{local_nvram_image.global_config_sig});
-  const uint32_t signature = signature_of(*majority(
-      drives, [](const drive_ris_data& record) { return record.ris != nullptr; },
-      [](const auto& a, const auto& b) { return signature_of(a) == signature_of(b); }));
-  for (drive_ris_data& record : drives) {
-    if (record.ris) record.ris_valid = record.config_sig_match = signature_of(record) == signature;
-  }
-}
-
-// A save that changes the signature may have been cut, and local NVRAM takes the new one only after
-// the drives.
-void admit_successors(std::span<drive_ris_data> drives) {
-  for (drive_ris_data& record : drives) {
-    if (!record.ris || record.config_sig_match) continue;
-    record.ris_valid = std::ranges::any_of(drives, [&](const drive_ris_data& ours) {
-      return ours.ris && ours.config_sig_match && replaces(*record.ris, *ours.ris, drives);
+  const auto voters_for = [drives](uint32_t signature) {
+    return std::ranges::count_if(drives, [signature](const drive_ris_data& record) {
+      return record.ris && signature_of(record) == signature;
     });
-  }
-}
-
-void invalidate_out_of_date_copies(std::span<drive_ris_data> drives) {
-  for (drive_ris_data& record : drives) {
-    record.out_of_date_ris =
-        record.ris_valid && std::ranges::any_of(drives, [&](const drive_ris_data& other) {
-          return other.ris_valid && succeeds(*other.ris, *record.ris, drives);
-        });
-  }
-  for (drive_ris_data& record : drives) record.ris_valid &= !record.out_of_date_ris;
-}
-
-// What is left may be of different servers: the copies that find the most of their drives stay.
-void invalidate_misfits(std::span<drive_ris_data> drives) {
-  int fewest = MAX_BMIC_DRIVES;
+  };
+  uint32_t ours = 0;
   for (const drive_ris_data& record : drives) {
-    if (record.ris_valid) fewest = std::min(fewest, count_lost_drives(*record.ris, drives));
+    if (record.ris && voters_for(signature_of(record)) > voters_for(ours))
+      ours = signature_of(record);
   }
   for (drive_ris_data& record : drives) {
-    record.ris_valid = record.ris_valid && count_lost_drives(*record.ris, drives) == fewest;
+    if (record.ris) record.config_sig_match = signature_of(record) == ours;
   }
 }
 
-// Equal copies share their buffer, so the pointers tell.
-const ris_metadata* vote_and_invalidate_mismatches(std::span<drive_ris_data> drives) {
-  const drive_ris_data* winner = majority(
-      drives, [](const drive_ris_data& record) { return record.ris_valid != 0; },
-      [](const auto& a, const auto& b) { return a.ris == b.ris; });
-  if (!winner) return nullptr;
-
+// The copy can't tell which of them is which.
+bool is_claimed_twice(const ris_metadata& copy, std::span<const drive_ris_data> drives) {
   uint32_t claimed = 0;
-  bool claimed_twice = false;
-  for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    drive_ris_data& record = drives[drive];
-    if (!record.ris_valid) continue;
-    if (record.ris == winner->ris) {
-      claimed_twice |= has_bit(claimed, record.bmic_index);
-      claimed |= 1u << record.bmic_index;
-    } else {
-      record.ris_valid = 0;
-      debug_printf(0, "%s D%03u RIS doesn't match vote selection (ris set invalid)\n",
-                   "vote_and_invalidate_mismatches", drive);
-    }
+  for (const drive_ris_data& record : drives) {
+    if (record.ris != &copy) continue;
+    if (has_bit(claimed, record.bmic_index)) return true;
+    claimed |= 1u << record.bmic_index;
   }
-  return claimed_twice ? nullptr : winner->ris;
+  return false;
 }
 
 }  // namespace
@@ -169,7 +114,10 @@ copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives) {
     release_copies(drives);
     return copies_read::out_of_memory;
   }
-  if (std::ranges::any_of(drives, &drive_ris_data::ris_valid)) return copies_read::of_our_signature;
+  const auto is_ours = [](const drive_ris_data& record) {
+    return record.ris && record.config_sig_match;
+  };
+  if (std::ranges::any_of(drives, is_ours)) return copies_read::of_our_signature;
   return std::ranges::any_of(drives, &drive_ris_data::ris) ? copies_read::of_other_signatures
                                                            : copies_read::none;
 }
@@ -180,8 +128,11 @@ void release_copies(std::span<drive_ris_data> drives) {
 
 const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read) {
   if (read == copies_read::of_other_signatures) vote_on_signature(drives);
-  admit_successors(drives);
-  invalidate_out_of_date_copies(drives);
-  invalidate_misfits(drives);
-  return vote_and_invalidate_mismatches(drives);
+  const ris_metadata* const winner = latest_copy(drives);
+  for (uint32_t drive = 0; drive < drives.size(); drive++) {
+    if (!drives[drive].ris || drives[drive].ris == winner) continue;
+    debug_printf(0, "%s D%03u RIS doesn't match vote selection (ris set invalid)\n",
+                 "vote_and_invalidate_mismatches", drive);
+  }
+  return winner && is_claimed_twice(*winner, drives) ? nullptr : winner;
 }

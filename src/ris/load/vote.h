@@ -16,7 +16,6 @@ enum class copies_read : uint8_t {
 copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives);
 void release_copies(std::span<drive_ris_data> drives);
 
-// The signature in local NVRAM decides, then the rules of history.h, then the majority. Only the
-// drives that carry the winner keep ris_valid, but all keep their copies: a loser may hold units of
-// its own. Null when there is no winner.
+// By the rules of history.h. The losers keep their copies: they may have units of their own. Null
+// when there is no winner.
 const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read);

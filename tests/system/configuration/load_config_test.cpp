@@ -416,13 +416,14 @@ TEST_F(LoadTest, ANewMemberThatMissesItsFirstSaveIsNoWrongReplacement) {
     write(0, 256, 2, 1);
   }
 
-  // Once it holds data, a drive without a copy is not believed.
+  // Once it holds data, a drive without a copy is not believed. But nobody has exchanged it.
   controller.reset();
   for (const copy_at place : {copy_at::first, copy_at::second}) {
     StoredCopy(server.drive(4)).store(server.drive(3), place);
   }
   start();
-  EXPECT_EQ(unit(1).state(), unit_state::wrong_replacement);
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(LoadTest, ASpareInServiceThatMissesASaveStaysInService) {
@@ -540,6 +541,7 @@ TEST_F(LoadTest, AUnitThatWasChangedOnAnotherControllerIsMergedAgain) {
       copy.set(unit_at(0) + state_in_unit, 1, uint8_t(unit_state::unused));
       copy.set(unit_count_at, 1, 1);
       copy.set(drive_state_at(1, 5), 2, 0);
+      std::fill_n(&copy.bytes[serial_number_at(0)], serial_number_length, 0);
     });
   }
   move_disks({{1, 2}, {2, 1}});
