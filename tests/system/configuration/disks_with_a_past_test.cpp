@@ -11,7 +11,8 @@ namespace {
 
 class DisksWithAPast : public ConfigTest {
  protected:
-  DisksWithAPast() : ConfigTest(server_with_disks(8)) {}
+  explicit DisksWithAPast(const server_options& options = server_with_disks(8))
+      : ConfigTest(options) {}
 
   void make(uint8_t number, unit_layout layout, uint64_t fill,
             uint32_t signature = same_signature) {
@@ -53,6 +54,14 @@ class DisksWithAPast : public ConfigTest {
   void cut_start(const drive_set& late) {
     load();
     cut_save(late, [this] { controller->start(3s); });
+  }
+
+  // Sector by sector, as one saves an ailing disk.
+  void copy_disk(unsigned from, unsigned to) {
+    constexpr uint64_t at_once = 2048;
+    for (uint64_t at = 0; at < server.drive(from).blocks(); at += at_once) {
+      server.drive(to).overwrite(block{at}, server.drive(from).dump(block{at}, at_once));
+    }
   }
 
   // Units may have changed their numbers.
@@ -226,6 +235,106 @@ TEST_F(DisksWithAPast, OneHalfOfAMirrorWinsIfBothHaveRunAlone) {
   wait_for(unit_state::ok);
   EXPECT_TRUE(holds(0, blocks, survivor));
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
+TEST_F(DisksWithAPast, TheStaleHalfOfAMirrorLosesThoughItHasRunAloneSince) {
+  for (const bool neighbour_lacks_a_disk : {false, true}) {
+    SCOPED_TRACE(neighbour_lacks_a_disk);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    make(1, {.level = raid5, .members = {2, 3, 4}}, 2);
+    server.drive(1).unplug();
+    sleep_for(20s);
+    write(0, blocks, 9);
+    save(20);
+    start_with({{1, 1}});
+    sleep_for(20s);
+    std::vector<std::pair<unsigned, unsigned>> all = {{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}};
+    if (neighbour_lacks_a_disk) all.pop_back();
+    start_with(all);
+    expect_to_keep(9);
+    EXPECT_TRUE(some_unit_holds(2));
+    wipe_all_disks();
+  }
+}
+
+TEST_F(DisksWithAPast, TheFirstDiskOfAMirrorReturnsWhenBothHaveBeenReplaced) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{0, 0}, {2, 1}});
+  wait_for(unit_state::ok);
+  start_with({{3, 0}, {2, 1}});
+  wait_for(unit_state::ok);
+  write(0, blocks, 9);
+  start_with({{1, 0}, {2, 1}});
+  expect_to_keep(9);
+}
+
+TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnInPlaceOfOneThatLacksADisk) {
+  start_with({{1, 1}, {2, 2}, {3, 3}, {4, 4}, {6, 6}});
+  make(0, {.level = raid5, .members = {1, 4, 6}}, 1);
+  server.drive(4).unplug();
+  sleep_for(20s);
+  ASSERT_TRUE(unit().remove().good());
+  make(0, {.level = raid1, .members = {2, 3}}, 2);
+  start_with({{1, 1}, {3, 3}, {4, 4}, {6, 6}});
+  expect_to_keep(2);
+}
+
+// A copy takes the place of its original, at once or when that has gone on, or gives it back.
+TEST_F(DisksWithAPast, AMemberAndItsCopyAreNeverTakenForEachOther) {
+  using places = std::vector<std::pair<unsigned, unsigned>>;
+  const places original = {{0, 0}, {1, 1}, {2, 2}};
+  const places copy = {{0, 0}, {5, 1}, {2, 2}};
+  const places copy_beside_original = {{0, 0}, {5, 1}, {2, 2}, {1, 4}};
+  const places original_elsewhere = {{0, 0}, {2, 2}, {1, 4}};
+  for (const std::vector<places>& starts : std::vector<std::vector<places>>{
+           {original, copy}, {copy, original}, {copy, copy_beside_original, original_elsewhere}}) {
+    SCOPED_TRACE(testing::PrintToString(starts));
+    start_with(original);
+    make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+    controller.reset();
+    copy_disk(1, 5);
+    start_with(starts[0]);
+    write(0, blocks, 9);
+    save(3);
+    for (const places& next : std::span(starts).subspan(1)) start_with(next);
+    expect_to_keep(9);
+    wipe_all_disks();
+  }
+}
+
+// Only the disk of the other unit has been told, and local NVRAM hasn't.
+TEST_F(DisksWithAPast, ADeletionUnderANewSignatureMayBeCut) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid5, .members = {2, 3, 4}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  const bytes nvram = server.local_nvram().read_back(0, nvram_size);
+  cut_save({2, 3, 4}, [this] {
+    const bytes deletion = with(configuration_buffer({}), {{0, 4, 99}});
+    controller->begin(management_command(BMIC_SET_CONFIG, 1, buffer(deletion), true));
+    sleep_for(1s);
+  });
+  server.local_nvram().overwrite(0, nvram);
+  for (int life = 0; life < 2; life++) {
+    start();
+    expect_to_keep(1);
+  }
+}
+
+TEST_F(DisksWithAPast, AMemberWhoseCopyIsUnreadableIsNoWrongReplacement) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  controller.reset();
+  server.drive(3).make_unreadable(block{block_of(server.drive(3))}, 2 * copy_sectors);
+  start();
+  EXPECT_TRUE(holds(0, blocks, 1, 0));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
 TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
@@ -485,6 +594,22 @@ TEST_F(DisksWithAPast, AnArrayThatLacksADiskIsNotOverwrittenBeforeThatComes) {
     expect_to_keep(2);
     EXPECT_TRUE(some_unit_holds(1));
     wipe_all_disks();
+  }
+}
+
+class DisksOfOneName : public DisksWithAPast {
+ protected:
+  DisksOfOneName()
+      : DisksWithAPast(server_with_disks(8, 16384, {.serial_number = "AA000000000000000123"})) {}
+};
+
+TEST_F(DisksOfOneName, MayMissASave) {
+  start();
+  make(0, {.members = {0, 1}}, 1);
+  for (const unsigned late : {0, 1}) {
+    cut_save({late}, [this] { controller->cli("set rebuild_priority 0", 1s); });
+    start();
+    EXPECT_TRUE(holds(0, blocks));
   }
 }
 

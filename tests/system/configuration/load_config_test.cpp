@@ -3,6 +3,7 @@
 
 #include "host/kernel/clock.h"
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/messages.h"
 
 using namespace host;
 
@@ -191,6 +192,18 @@ TEST_F(LoadTest, AReplacementOfTheWrongSizeOrKindIsFailed) {
     EXPECT_EQ(unit().state(), unit_state::degraded);
     EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), reason) << log_tail();
   }
+}
+
+TEST_F(LoadTest, ADiskThatWasRefusedStaysSoWhenTheHostScansForDevices) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 1024});
+  write(0, 1024);
+  server.drive(3).replace({.size = (64 + reserved_blocks) * 512});
+  sleep_for(std::chrono::seconds(30));
+  EXPECT_TRUE(controller->run(scan_for_devices()).good());
+  server.drive(2).unplug();
+  sleep_for(std::chrono::seconds(60));
+  EXPECT_EQ(unit().status().substitutes, 0u);
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(LoadTest, UnitsOfAnotherConfigurationAreTakenOverOnceAllTheirDrivesAreThere) {
