@@ -258,7 +258,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     });
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
-    const bool may_be_ours = load.drives[first].config_sig_match && outdated != carriers;
+    const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
     if (!may_be_ours || !would_leave_a_unit_behind(from)) {
       const uint64_t merged = alloc_and_init_new_array(from);
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
