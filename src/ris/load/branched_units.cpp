@@ -6,7 +6,6 @@
 
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
-#include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
@@ -26,7 +25,8 @@ constexpr uint32_t no_unit = unit_count;
 // One of the losing copies, and where the drives are now that hold what it says of them.
 struct branch {
   const ris_metadata& copy;
-  bool is_earlier;  // than the adopted one
+  bool is_earlier;  // than the elected one
+  uint32_t listed;  // the drives that the elected one lists
   config_load& load;
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
@@ -66,26 +66,12 @@ uint32_t find_same_unit(const logical_cfg& wanted) {
   return no_unit;
 }
 
-// The unit has moved to spares, and has taken writes that the branch's drives have missed.
-bool lives_without(const branch& from, const logical_cfg& ours) {
-  return ours.volume_state != volume_FAILED &&
-         std::ranges::all_of(ours.members(), [&](uint32_t member) {
-           const uint32_t drive = raid_effective_drive(ours, member);
-           return ours.drive_state[drive] != drive_good || from.load.holds_data(drive);
-         });
-}
-
-// The branch's record of the unit replaces the image's, unless the image knows better.
-bool remerges(const branch& from, uint32_t unit) {
-  const ris_array& ours = global_ris->array;
-  const ris_array& theirs = from.copy.array;
-  if (ours.configuration_signature != theirs.configuration_signature) {
-    debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
-    remerged_unit_map |= uint64_t{1} << unit;
-    return true;
-  }
-  return ris_unit(unit).volume_state == volume_FAILED ||
-         theirs.updates_since_set_config >= ours.updates_since_set_config + 2;
+// The later copy knows better, unless the unit has only been away: all its drives, and only those.
+bool is_outdated(const branch& from, const logical_cfg& theirs, const logical_cfg& ours) {
+  return from.is_earlier && (ours.volume_state != volume_FAILED ||
+                             !std::ranges::all_of(theirs.members(), [&from](uint32_t old) {
+                               return has_bit(from.listed, from.now[old]);
+                             }));
 }
 
 // The host has deleted the unit while its drives were out of service, and used its space again.
@@ -182,8 +168,13 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
   if (!is_whole(from, theirs.cfg)) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
-  if (unit != no_unit && (lives_without(from, ris_unit(unit)) || !remerges(from, unit)))
-    return no_unit;
+  if (unit != no_unit) {
+    if (is_outdated(from, theirs.cfg, ris_unit(unit))) return no_unit;
+    if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
+      debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
+      remerged_unit_map |= uint64_t{1} << unit;
+    }
+  }
   if (unit == no_unit && !has_been_superseded(from, theirs.cfg))
     unit = claim_free_unit(from, origin);
   if (unit == no_unit) return no_unit;
@@ -240,10 +231,13 @@ bool would_leave_a_unit_behind(const branch& from) {
 void merge_branched_units(config_load& load, const ris_metadata& winner) {
   uint32_t handled =
       drives_where(present_drives(), [&load](uint32_t drive) { return load.holds_data(drive); });
+  const uint32_t listed = drives_where(present_drives(), [&](uint32_t drive) {
+    return index_in(winner, load.drives, drive) != no_such_drive;
+  });
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const ris_metadata* const copy = load.drives[first].ris;
     if (!copy || has_bit(handled, first)) continue;
-    branch from = {*copy, is_later(winner, *copy, load.drives), load, {}};
+    branch from = {*copy, is_later(winner, *copy, load.drives), listed, load, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
@@ -252,10 +246,6 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    // What only their own copy has was deleted while they were listed.
-    const uint32_t outdated = drives_where(carriers, [&](uint32_t drive) {
-      return from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
-    });
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
     const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
@@ -264,6 +254,8 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
       load.merged_units |= merged;
     }
+    // What only their own copy has was deleted while they were listed.
+    const uint32_t outdated = from.is_earlier ? listed : 0;
     for (const uint32_t drive : set_bits(unknown_units(from) ? carriers & ~outdated : 0)) {
       drive_standing& standing = load.standing[drive];
       if (standing == drive_standing::free) standing = drive_standing::to_keep;

@@ -71,22 +71,10 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_wrong_replacement;
 }
 
-// A unit that lost its data calls a new drive good without a rebuild. That drive may be missing its
-// image because the power went, and there is nothing that putting it back would save.
-bool has_data_to_lose(uint32_t drive) {
-  for (const uint32_t unit : existing_units()) {
-    const logical_cfg& cfg = ris_unit(unit);
-    const bool only_declared_good =
-        cfg.volume_state == volume_FAILED && map_has(cfg.replaced_marked_ok_map, drive);
-    if (ris_drive_is_member(drive, unit) && !only_declared_good) return true;
-  }
-  return false;
-}
-
 void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
   if (ris_drive_is_member(drive, any_unit) || ris_drive_is_spare(drive, any_unit)) {
     rebuild_forget_drive_locked(drive);
-    if (another_has_failed && global_state_of(drive) == drive_good && has_data_to_lose(drive) &&
+    if (another_has_failed && global_state_of(drive) == drive_good &&
         load.index_in_image[drive] == no_such_drive) {
       refuse_as_wrong_replacement(load, drive);
     } else {
