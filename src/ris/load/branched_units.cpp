@@ -26,7 +26,6 @@ constexpr uint32_t no_unit = unit_count;
 struct branch {
   const ris_metadata& copy;
   bool is_earlier;  // than the elected one
-  uint32_t listed;  // the drives that the elected one lists
   config_load& load;
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
@@ -66,11 +65,12 @@ uint32_t find_same_unit(const logical_cfg& wanted) {
   return no_unit;
 }
 
-// The later copy knows better, unless the unit has only been away: all its drives, and only those.
-bool is_outdated(const branch& from, const logical_cfg& theirs, const logical_cfg& ours) {
+// The later copy knows better, unless the unit has only been away: no drive that it lists is
+// missing.
+bool is_outdated(const branch& from, const logical_cfg& ours) {
   return from.is_earlier && (ours.volume_state != volume_FAILED ||
-                             !std::ranges::all_of(theirs.members(), [&from](uint32_t old) {
-                               return has_bit(from.listed, from.now[old]);
+                             std::ranges::any_of(ours.members(), [&from](uint32_t member) {
+                               return from.load.index_in_image[member] == no_such_drive;
                              }));
 }
 
@@ -169,7 +169,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   if (!is_whole(from, theirs.cfg)) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
   if (unit != no_unit) {
-    if (is_outdated(from, theirs.cfg, ris_unit(unit))) return no_unit;
+    if (is_outdated(from, ris_unit(unit))) return no_unit;
     if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
       debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
       remerged_unit_map |= uint64_t{1} << unit;
@@ -231,13 +231,10 @@ bool would_leave_a_unit_behind(const branch& from) {
 void merge_branched_units(config_load& load, const ris_metadata& winner) {
   uint32_t handled =
       drives_where(present_drives(), [&load](uint32_t drive) { return load.holds_data(drive); });
-  const uint32_t listed = drives_where(present_drives(), [&](uint32_t drive) {
-    return index_in(winner, load.drives, drive) != no_such_drive;
-  });
   for (uint32_t first = 0; first < load.drives.size(); first++) {
     const ris_metadata* const copy = load.drives[first].ris;
     if (!copy || has_bit(handled, first)) continue;
-    branch from = {*copy, is_later(winner, *copy, load.drives), listed, load, {}};
+    branch from = {*copy, is_later(winner, *copy, load.drives), load, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
     for (uint32_t drive = first; drive < load.drives.size(); drive++) {
@@ -254,11 +251,13 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
       load.merged_units |= merged;
     }
-    // What only their own copy has was deleted while they were listed.
-    const uint32_t outdated = from.is_earlier ? listed : 0;
-    for (const uint32_t drive : set_bits(unknown_units(from) ? carriers & ~outdated : 0)) {
+    if (!unknown_units(from)) continue;
+    for (const uint32_t drive : set_bits(carriers)) {
+      // What only its own copy has was deleted while it was listed.
+      const bool is_outdated =
+          from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
       drive_standing& standing = load.standing[drive];
-      if (standing == drive_standing::free) standing = drive_standing::to_keep;
+      if (standing == drive_standing::free && !is_outdated) standing = drive_standing::to_keep;
     }
   }
   if (load.merged_units) load.ris_update_needed = true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <compare>
+#include <cstdlib>
 #include <cstring>
 
 #include "src/drive/common/drive_params.h"
@@ -107,6 +108,17 @@ bool is_ours(const ris_metadata& copy, drive_records drives) {
   });
 }
 
+// A drive with an old copy has been restored from a backup, or has the name of another one. But the
+// first save after units were taken over brings their drives a count that may be much higher.
+bool could_be_from_one_save(const ris_metadata& a, const ris_metadata& b) {
+  constexpr int32_t most_passes = 8;
+  const auto lacks_unit_of = [](const ris_metadata& copy, const ris_metadata& other) {
+    return any_unit_of(other, [&copy](const logical_cfg& unit) { return !has_unit(copy, unit); });
+  };
+  const auto passes = static_cast<int32_t>(saves_of(a) - saves_of(b));
+  return std::abs(passes) <= most_passes || lacks_unit_of(a, b) || lacks_unit_of(b, a);
+}
+
 // Why one of our copies is elected, the strongest reason first.
 struct merits {
   bool is_latest;
@@ -180,6 +192,6 @@ const ris_metadata* latest_copy(drive_records drives) {
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata* const own = drives[drive].ris;
-  return own == &copy ||
-         (own && counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
+  return own == &copy || (own && could_be_from_one_save(copy, *own) &&
+                          counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
 }
