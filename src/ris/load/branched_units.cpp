@@ -65,15 +65,6 @@ uint32_t find_same_unit(const logical_cfg& wanted) {
   return no_unit;
 }
 
-// The later copy knows better, unless the unit has only been away: no drive that it lists is
-// missing.
-bool is_outdated(const branch& from, const logical_cfg& ours) {
-  return from.is_earlier && (ours.volume_state != volume_FAILED ||
-                             std::ranges::any_of(ours.members(), [&from](uint32_t member) {
-                               return from.load.index_in_image[member] == no_such_drive;
-                             }));
-}
-
 // The host has deleted the unit while its drives were out of service, and used its space again.
 // Taking it over would make the image inconsistent.
 bool has_been_superseded(const branch& from, const logical_cfg& theirs) {
@@ -169,7 +160,8 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   if (!is_whole(from, theirs.cfg)) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
   if (unit != no_unit) {
-    if (is_outdated(from, ris_unit(unit))) return no_unit;
+    // The later copy knows better, unless the unit has been away.
+    if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) return no_unit;
     if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
       debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
       remerged_unit_map |= uint64_t{1} << unit;

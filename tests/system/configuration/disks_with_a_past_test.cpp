@@ -270,6 +270,24 @@ TEST_F(DisksWithAPast, TheFirstDiskOfAMirrorReturnsWhenBothHaveBeenReplaced) {
   expect_to_keep(9);
 }
 
+TEST_F(DisksWithAPast, TheFirstDisksOfAMirrorDoNotStandInForTheirSuccessors) {
+  start_with({{0, 0}, {1, 1}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {4}}, 2);
+  for (const auto& [disk, bay] : {std::pair{2u, 1u}, {3u, 0u}}) {
+    server.drive(bay).unplug();
+    sleep_for(5s);
+    server.drive(disk).move_to(server.bay(bay), 0s);
+    sleep_for(5s);
+    wait_for(unit_state::ok);
+  }
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}, {4, 4}});
+  EXPECT_FALSE(some_unit_holds(1));
+  start_with({{2, 1}, {3, 0}, {4, 4}});
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnInPlaceOfOneThatLacksADisk) {
   start_with({{1, 1}, {2, 2}, {3, 3}, {4, 4}, {6, 6}});
   make(0, {.level = raid5, .members = {1, 4, 6}}, 1);
