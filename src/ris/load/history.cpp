@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <compare>
-#include <cstdlib>
 #include <cstring>
 
 #include "src/drive/common/drive_params.h"
@@ -108,17 +107,6 @@ bool is_ours(const ris_metadata& copy, drive_records drives) {
   });
 }
 
-// A drive with an old copy has been restored from a backup, or has the name of another one. But the
-// first save after units were taken over brings their drives a count that may be much higher.
-bool could_be_from_one_save(const ris_metadata& a, const ris_metadata& b) {
-  constexpr int32_t most_passes = 8;
-  const auto lacks_unit_of = [](const ris_metadata& copy, const ris_metadata& other) {
-    return any_unit_of(other, [&copy](const logical_cfg& unit) { return !has_unit(copy, unit); });
-  };
-  const auto passes = static_cast<int32_t>(saves_of(a) - saves_of(b));
-  return std::abs(passes) <= most_passes || lacks_unit_of(a, b) || lacks_unit_of(b, a);
-}
-
 // Why one of our copies is elected, the strongest reason first.
 struct merits {
   bool is_latest;
@@ -135,22 +123,25 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
   const uint32_t own = record.bmic_index;
   if (record.ris == &copy) return own;
   const char* serial = drive_params[drive].serial_number;
-  uint32_t found = no_such_drive;
+  uint32_t in_service = 0;  // a bit for each index under which it is listed
+  uint32_t failed = 0;
   for (uint32_t index = 0; index < MAX_BMIC_DRIVES && serial[0]; index++) {
     const ris_device& listed = copy.disk.device[index];
     if (!(listed.flags & ris_device_configured) || !is_equal(listed.identity, serial)) continue;
-    // A drive that has failed at one index may serve at another since.
-    const bool in_service = copy.array.global_drive_state[index] != drive_failed;
-    if (in_service && index == own) return own;
-    if (in_service || found == no_such_drive) found = index;
+    (copy.array.global_drive_state[index] == drive_failed ? failed : in_service) |= 1u << index;
+  }
+  // A drive that has failed at one index may serve at another since. And some drives share a serial
+  // number, which then tells nothing.
+  const uint32_t listed = std::has_single_bit(in_service) ? in_service : in_service | failed;
+  if (listed) {
+    if (has_bit(listed, own)) return own;
+    return std::has_single_bit(listed) ? std::countr_zero(listed) : uint32_t{no_such_drive};
   }
   // Other firmware may not have kept these records: then they are blank or stale in both copies.
-  if (found == no_such_drive && record.ris && !record.driveid_hash_changed &&
-      is_drive_of_common_unit(copy, record) &&
-      is_equal(copy.disk.device[own].identity, record.ris->disk.device[own].identity)) {
-    return own;
-  }
-  return found;
+  const bool is_same_record =
+      record.ris && !record.driveid_hash_changed && is_drive_of_common_unit(copy, record) &&
+      is_equal(copy.disk.device[own].identity, record.ris->disk.device[own].identity);
+  return is_same_record ? own : uint32_t{no_such_drive};
 }
 
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
@@ -192,6 +183,6 @@ const ris_metadata* latest_copy(drive_records drives) {
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata* const own = drives[drive].ris;
-  return own == &copy || (own && could_be_from_one_save(copy, *own) &&
-                          counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
+  return own == &copy ||
+         (own && counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
 }
