@@ -95,18 +95,36 @@ uint32_t claim_free_unit(const branch& from, uint32_t origin) {
   return unit;
 }
 
+using member_indexes = std::array<uint16_t, MAX_BMIC_DRIVES>;  // by position
+
+// False if a member is missing. One that had failed already may be, if the image still has an index
+// for it.
+bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
+                  member_indexes& found) {
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    const uint16_t old = theirs.drive_map[position];
+    found[position] = from.now[old];
+    if (found[position] != no_such_drive) continue;
+    if (unit == no_unit || theirs.drive_state[old] != drive_failed) return false;
+    found[position] = ris_unit(unit).drive_map[position];
+    if (std::ranges::count(from.now, found[position])) return false;
+  }
+  return true;
+}
+
 // By position, and from the branch's own record: the old and the new indexes may overlap.
-void translate_members(const branch& from, const logical_cfg& theirs, logical_cfg& ours) {
+void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
+                       logical_cfg& ours) {
   for (const uint32_t old : theirs.members()) ours.drive_state[old] = drive_failed;
   std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
-    const uint16_t drive = from.now[old];
+    const uint16_t drive = found[position];
     ours.drive_map[position] = drive;
     ours.drive_state[drive] = theirs.drive_state[old].number();
     map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
-    from.load.standing[drive] = drive_standing::brings_units;
+    if (from.now[old] == drive) from.load.standing[drive] = drive_standing::brings_units;
   }
   // The old indexes may belong to other drives here, whose substitutes have to stay.
   for (const uint16_t old : theirs.members()) {
@@ -157,8 +175,9 @@ void find_moved_spares(uint32_t unit, uint32_t shift) {
 // Gives the unit's number in the image, or no_unit when nothing has changed.
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
-  if (!is_whole(from, theirs.cfg)) return no_unit;
   uint32_t unit = find_same_unit(theirs.cfg);
+  member_indexes members;
+  if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
   if (unit != no_unit) {
     // The later copy knows better, unless the unit has been away.
     if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) return no_unit;
@@ -175,7 +194,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
   ours.volume_identifier = theirs.volume_identifier;
   ours.cfg = theirs.cfg;
-  translate_members(from, theirs.cfg, ours.cfg);
+  translate_members(from, theirs.cfg, members, ours.cfg);
   find_moved_spares(unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;
   return unit;

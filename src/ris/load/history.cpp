@@ -4,6 +4,7 @@
 #include <bit>
 #include <compare>
 #include <cstring>
+#include <tuple>
 
 #include "src/drive/common/drive_params.h"
 #include "src/ris/image/carriers.h"
@@ -107,6 +108,13 @@ bool is_ours(const ris_metadata& copy, drive_records drives) {
   });
 }
 
+// Two halves of a mirror that have run alone may have as many saves.
+auto seniority_of(const ris_metadata& copy, drive_records drives) {
+  const auto first = std::ranges::find(drives, &copy, &drive_ris_data::ris);
+  return std::tuple(saves_of(copy), std::ranges::count(drives, &copy, &drive_ris_data::ris),
+                    drives.end() - first);
+}
+
 // Why one of our copies is elected, the strongest reason first.
 struct merits {
   bool is_latest;
@@ -157,7 +165,7 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   const bool is_outdated = counts_on_carrier(copy, drives, other);
   const bool other_is_outdated = counts_on_carrier(other, drives, copy);
   if (is_outdated != other_is_outdated) return other_is_outdated;
-  return (related || is_outdated) && saves_of(copy) > saves_of(other);
+  return (related || is_outdated) && seniority_of(copy, drives) > seniority_of(other, drives);
 }
 
 const ris_metadata* latest_copy(drive_records drives) {

@@ -42,7 +42,10 @@ void take_as_replacement(config_load& load, uint32_t drive) {
     const bool member = ris_drive_is_member(drive, unit);
     if (!member && !ris_drive_is_spare(drive, unit)) continue;
     if (ris_drive_serves_only_others(drive, unit)) continue;
-    if (member && has_bit(load.merged_units, unit)) continue;
+    if (member && load.standing[drive] == drive_standing::brings_units &&
+        has_bit(load.merged_units, unit)) {
+      continue;
+    }
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
     load.units_to_evaluate |= uint64_t{1} << unit;
     load.ris_update_needed |= member;

@@ -432,6 +432,19 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
   expect_to_keep(2);
 }
 
+TEST_F(DisksWithAPast, ADegradedArrayThatWasAwayIsServedAndRebuilt) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.members = {0}}, 1);
+  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  server.drive(2).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9, 1);
+  start_with({{0, 0}});
+  start_with({{0, 0}, {1, 1}, {3, 2}});
+  expect_to_keep(9);
+  EXPECT_TRUE(xor_is_zero({1, 3}, 0, blocks));
+}
+
 TEST_F(DisksWithAPast, AMemberThatWasAwayIsRebuiltInAnyBay) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
