@@ -108,6 +108,15 @@ bool is_ours(const ris_metadata& copy, drive_records drives) {
   });
 }
 
+// Also if the other copy shares nothing with it but was on a drive that was seen here, unused: its
+// units have been deleted.
+bool outdoes(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
+  const auto is_listed = [&](uint32_t drive) { return lists(copy, drives, drive); };
+  return is_later(copy, other, drives) ||
+         (!is_later(other, copy, drives) && saves_of(copy) > saves_of(other) &&
+          any_carrier(other, drives, is_listed));
+}
+
 // Two halves of a mirror that have run alone may have as many saves.
 auto seniority_of(const ris_metadata& copy, drive_records drives) {
   const auto first = std::ranges::find(drives, &copy, &drive_ris_data::ris);
@@ -162,10 +171,10 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   if (&copy == &other) return false;
   const bool related = share_a_unit(copy, other);
   if (!related && signature_of(copy) != signature_of(other)) return false;
-  const bool is_outdated = counts_on_carrier(copy, drives, other);
-  const bool other_is_outdated = counts_on_carrier(other, drives, copy);
-  if (is_outdated != other_is_outdated) return other_is_outdated;
-  return (related || is_outdated) && seniority_of(copy, drives) > seniority_of(other, drives);
+  const bool counts_on_other = counts_on_carrier(copy, drives, other);
+  const bool is_counted_on = counts_on_carrier(other, drives, copy);
+  if (counts_on_other != is_counted_on) return is_counted_on;
+  return (related || is_counted_on) && seniority_of(copy, drives) > seniority_of(other, drives);
 }
 
 const ris_metadata* latest_copy(drive_records drives) {
@@ -177,7 +186,7 @@ const ris_metadata* latest_copy(drive_records drives) {
   for (const uint32_t drive : set_bits(ours)) {
     const ris_metadata& copy = *drives[drive].ris;
     const uint32_t later = drives_where(
-        ours, [&](uint32_t other) { return is_later(*drives[other].ris, copy, drives); });
+        ours, [&](uint32_t other) { return outdoes(*drives[other].ris, copy, drives); });
     const merits own = {.is_latest = later == 0,
                         .drives_found = -count_missing_drives(copy, drives),
                         .carriers = std::ranges::count(drives, &copy, &drive_ris_data::ris),

@@ -288,15 +288,20 @@ TEST_F(DisksWithAPast, TheFirstDisksOfAMirrorDoNotStandInForTheirSuccessors) {
   expect_to_keep(9);
 }
 
-TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnInPlaceOfOneThatLacksADisk) {
-  start_with({{1, 1}, {2, 2}, {3, 3}, {4, 4}, {6, 6}});
-  make(0, {.level = raid5, .members = {1, 4, 6}}, 1);
+TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnInPlaceOfThoseThatLackADisk) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid1, .members = {1, 4}}, 1);
   server.drive(4).unplug();
   sleep_for(20s);
   ASSERT_TRUE(unit().remove().good());
   make(0, {.level = raid1, .members = {2, 3}}, 2);
-  start_with({{1, 1}, {3, 3}, {4, 4}, {6, 6}});
+  make(1, {.level = raid1, .members = {0, 5}}, 3);
+  server.drive(4).plug();
+  sleep_for(20s);
+  save(1);
+  start_with({{1, 1}, {3, 3}, {4, 4}, {5, 5}});
   expect_to_keep(2);
+  EXPECT_TRUE(some_unit_holds(3));
 }
 
 // A copy takes the place of its original, at once or when that has gone on, or gives it back.
