@@ -77,8 +77,9 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
 void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
   if (ris_drive_is_member(drive, any_unit) || ris_drive_is_spare(drive, any_unit)) {
     rebuild_forget_drive_locked(drive);
-    if (another_has_failed && global_state_of(drive) == drive_good &&
-        load.index_in_image[drive] == no_such_drive) {
+    const bool is_exchanged =
+        ris_drive_is_member(drive, any_unit) && load.index_in_image[drive] == no_such_drive;
+    if (another_has_failed && global_state_of(drive) == drive_good && is_exchanged) {
       refuse_as_wrong_replacement(load, drive);
     } else {
       take_as_replacement(load, drive);

@@ -360,6 +360,18 @@ TEST_F(DisksWithAPast, AMemberWhoseCopyIsUnreadableIsNoWrongReplacement) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {2, 2}, {3, 3}, {5, 5}});
+  EXPECT_EQ(unit(1).layout()->spares, drive_set{5});
+  EXPECT_TRUE(holds(0, blocks, 1, 0));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+}
+
 TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
