@@ -288,7 +288,6 @@ struct drive_params_entry {
   interlocked<uint32_t> support_flags;  // drive_support_flag
 
   uint8_t errors_logged_since_last_mp_save;
-  uint8_t array_drive_added;
   uint16_t hot_plugs;
   uint8_t hot_added;
   uint8_t ris_resets;
@@ -360,13 +359,12 @@ FIELD_TABLE(
     FIELD(authentic_kr_yarrow_carrier), FIELD(yc_fw_version), FIELD(yc_bootloader_fw_version),
     FIELD(yc_type), FIELD(lun_cnt), FIELD(ext_inq_support_flags), FIELD(ssd_gas_gauge_flags),
     FIELD(power_on_hours), FIELD(ssd_percentage_used), FIELD(support_flags),
-    FIELD(errors_logged_since_last_mp_save), FIELD(array_drive_added), FIELD(hot_plugs),
-    FIELD(hot_added), FIELD(ris_resets), FIELD(device_handle_swaps), FIELD(previous_device_handles),
-    FIELD(global_spin_up_time), FIELD(last_time_value), FIELD(bandwidth), FIELD(acl_buffer),
-    FIELD(power_monitor_data), FIELD(factory_monitor_data), FIELD(mp_control_data),
-    FIELD(drive_error_log), FIELD(page83_identifier).as_block(), FIELD(max_link_rate),
-    FIELD(max_link_rate_ptr), FIELD(ssd_wearout_service_needed), FIELD(pci_info),
-    FIELD(bay_first_seen_time));
+    FIELD(errors_logged_since_last_mp_save), FIELD(hot_plugs), FIELD(hot_added), FIELD(ris_resets),
+    FIELD(device_handle_swaps), FIELD(previous_device_handles), FIELD(global_spin_up_time),
+    FIELD(last_time_value), FIELD(bandwidth), FIELD(acl_buffer), FIELD(power_monitor_data),
+    FIELD(factory_monitor_data), FIELD(mp_control_data), FIELD(drive_error_log),
+    FIELD(page83_identifier).as_block(), FIELD(max_link_rate), FIELD(max_link_rate_ptr),
+    FIELD(ssd_wearout_service_needed), FIELD(pci_info), FIELD(bay_first_seen_time));
 
 // MAX_BMIC_DRIVES entries, from drive_init on.
 extern drive_params_entry* drive_params;

@@ -361,7 +361,7 @@ TEST_F(DisksWithAPast, AMemberWhoseCopyIsUnreadableIsNoWrongReplacement) {
 }
 
 TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
   server.drive(0).unplug();
