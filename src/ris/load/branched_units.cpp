@@ -30,11 +30,6 @@ struct branch {
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
 
-bool is_whole(const branch& from, const logical_cfg& unit) {
-  return std::ranges::none_of(unit.members(),
-                              [&from](uint32_t old) { return from.now[old] == no_such_drive; });
-}
-
 // A tool may give one signature to equal units on different drives.
 bool have_different_identifiers(const logical_cfg& a, const logical_cfg& b) {
   return a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type &&
@@ -228,9 +223,10 @@ uint32_t unknown_units(const branch& from) {
 // Only whole units come along, and only into free space. Some members of this one are missing, have
 // missed writes, or have the place of a missing member.
 bool would_leave_a_unit_behind(const branch& from) {
+  member_indexes members;
   for (const uint32_t unit : set_bits(unknown_units(from))) {
     const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
-    if (!is_whole(from, cfg) || has_been_superseded(from, cfg)) return true;
+    if (!find_members(from, cfg, no_unit, members) || has_been_superseded(from, cfg)) return true;
   }
   return false;
 }

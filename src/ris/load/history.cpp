@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <compare>
 #include <cstring>
 #include <tuple>
 
@@ -55,8 +54,6 @@ bool is_equal(const serial_number& serial, const void* other) {
 bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
   return any_unit_of(a, [&b](const logical_cfg& unit) { return has_unit(b, unit); });
 }
-
-uint32_t signature_of(const ris_metadata& copy) { return copy.array.configuration_signature; }
 
 // As a member, a spare or unused.
 bool lists(const ris_metadata& copy, drive_records drives, uint32_t drive) {
@@ -117,21 +114,15 @@ bool outdoes(const ris_metadata& copy, const ris_metadata& other, drive_records 
           any_carrier(other, drives, is_listed));
 }
 
+ptrdiff_t count_carriers(const ris_metadata& copy, drive_records drives) {
+  return std::ranges::count(drives, &copy, &drive_ris_data::ris);
+}
+
 // Two halves of a mirror that have run alone may have as many saves.
 auto seniority_of(const ris_metadata& copy, drive_records drives) {
   const auto first = std::ranges::find(drives, &copy, &drive_ris_data::ris);
-  return std::tuple(saves_of(copy), std::ranges::count(drives, &copy, &drive_ris_data::ris),
-                    drives.end() - first);
+  return std::tuple(saves_of(copy), count_carriers(copy, drives), drives.end() - first);
 }
-
-// Why one of our copies is elected, the strongest reason first.
-struct merits {
-  bool is_latest;
-  int drives_found;  // below 0: so many are missing
-  ptrdiff_t carriers;
-  uint32_t saves;
-  auto operator<=>(const merits&) const = default;
-};
 
 }  // namespace
 
@@ -165,6 +156,7 @@ bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   return has_bit(members_in_service(copy), index_in(copy, drives, drive));
 }
 
+uint32_t signature_of(const ris_metadata& copy) { return copy.array.configuration_signature; }
 uint32_t saves_of(const ris_metadata& copy) { return copy.array.updates_since_set_config; }
 
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
@@ -181,19 +173,17 @@ const ris_metadata* latest_copy(drive_records drives) {
   const uint32_t ours = drives_where(present_drives(), [drives](uint32_t drive) {
     return drives[drive].ris && is_ours(*drives[drive].ris, drives);
   });
-  const ris_metadata* latest = nullptr;
-  merits best = {};
-  for (const uint32_t drive : set_bits(ours)) {
-    const ris_metadata& copy = *drives[drive].ris;
+  // The strongest reason comes first.
+  const auto merits_of = [&](const ris_metadata& copy) {
     const uint32_t later = drives_where(
         ours, [&](uint32_t other) { return outdoes(*drives[other].ris, copy, drives); });
-    const merits own = {.is_latest = later == 0,
-                        .drives_found = -count_missing_drives(copy, drives),
-                        .carriers = std::ranges::count(drives, &copy, &drive_ris_data::ris),
-                        .saves = saves_of(copy)};
-    if (latest && own <= best) continue;
-    latest = &copy;
-    best = own;
+    return std::tuple(later == 0, -count_missing_drives(copy, drives), count_carriers(copy, drives),
+                      seniority_of(copy, drives));
+  };
+  const ris_metadata* latest = nullptr;
+  for (const uint32_t drive : set_bits(ours)) {
+    const ris_metadata* const copy = drives[drive].ris;
+    if (!latest || merits_of(*copy) > merits_of(*latest)) latest = copy;
   }
   return latest;
 }

@@ -2,20 +2,18 @@
 //
 // 1. A drive has the index under which the elected copy lists its serial number.
 // 2. Of two copies that share a unit, one is the later. A copy counts on the drives that it lists
-// as
-//    members in service. If only one of the two counts on a drive with the other, that drive has
-//    been written since, and the other copy is the later. Else it is the one with more saves.
+//    as members in service. If only one of the two counts on a drive with the other, that drive
+//    has been written since, and the other copy is the later. Else it is the one with more saves.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
 //    later ones that list every drive of such a copy. Between copies without a common unit, one
 //    wins that lists a drive of the other and has more saves; then the one that misses the fewest
 //    of its drives; then the one that most drives carry.
 // 4. A drive that carries another copy holds what the elected one says, if each of the two counts
-// on
-//    a drive with the other. Then the power went during a save, and a write that the drive has
+//    on a drive with the other. Then the power went during a save, and a write that the drive has
 //    missed was never acknowledged.
-// 5. All other copies may have units of their own. Those are taken over if their members are there.
-//    Under our signature the elected copy may still be a stranger's, so then all of them are taken
-//    over or none: everything is back once the stranger has been pulled.
+// 5. All other copies may have units of their own. Those are taken over if their members are
+//    there. Under our signature the elected copy may still be a stranger's, so then all of them
+//    are taken over or none: everything is back once the stranger has been pulled.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
@@ -30,6 +28,7 @@ using drive_records = std::span<const drive_ris_data>;
 
 // By rule 1, or no_such_drive.
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
+uint32_t signature_of(const ris_metadata& copy);
 uint32_t saves_of(const ris_metadata& copy);
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
 // By rule 2, also for copies that share nothing but a signature.

@@ -315,9 +315,8 @@ void save_what_changed(const config_load& load) {
 
 // False when memory was short: the start goes on without even an empty configuration.
 bool choose_image(config_load& load) {
-  const copies_read read = read_ris_from_all_drives(load.drives);
-  if (read == copies_read::out_of_memory) return false;
-  const ris_metadata* winner = elect_configuration(load.drives, read);
+  if (!read_ris_from_all_drives(load.drives)) return false;
+  const ris_metadata* winner = elect_configuration(load.drives);
   if (!winner) {
     ris_free_metadata();
     return true;

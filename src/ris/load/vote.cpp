@@ -57,26 +57,23 @@ bool read_copy(std::span<drive_ris_data> drives, uint32_t drive, void* scratch) 
   return true;
 }
 
-uint32_t signature_of(const drive_ris_data& record) {
-  return record.ris ? record.ris->array.configuration_signature : 0;
-}
-
-// Of the signatures on the drives, the most frequent one is ours.
+// The one in local NVRAM is on no drive: the most frequent one is ours.
 void vote_on_signature(std::span<drive_ris_data> drives) {
+  ptrdiff_t most = 0;
+  uint32_t ours = 0;
+  for (const drive_ris_data& candidate : drives) {
+    const ptrdiff_t votes = std::ranges::count_if(drives, [&](const drive_ris_data& record) {
+      return candidate.ris && record.ris &&
+             signature_of(*record.ris) == signature_of(*candidate.ris);
+    });
+    if (votes > most) ours = signature_of(*candidate.ris);
+    most = std::max(most, votes);
+  }
+  if (!most) return;
   debug_printf(0, "load_config() cfg sig in NVRAM (0x%X) does not match any drives\n",
                uint32_t{local_nvram_image.global_config_sig});
-  const auto voters_for = [drives](uint32_t signature) {
-    return std::ranges::count_if(drives, [signature](const drive_ris_data& record) {
-      return record.ris && signature_of(record) == signature;
-    });
-  };
-  uint32_t ours = 0;
-  for (const drive_ris_data& record : drives) {
-    if (record.ris && voters_for(signature_of(record)) > voters_for(ours))
-      ours = signature_of(record);
-  }
   for (drive_ris_data& record : drives) {
-    if (record.ris) record.config_sig_match = signature_of(record) == ours;
+    if (record.ris) record.config_sig_match = signature_of(*record.ris) == ours;
   }
 }
 
@@ -93,12 +90,12 @@ bool is_claimed_twice(const ris_metadata& copy, std::span<const drive_ris_data> 
 
 }  // namespace
 
-copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives) {
+bool read_ris_from_all_drives(std::span<drive_ris_data> drives) {
   xrram_node* scratch_node;
   void* scratch = XRRAM_Alloc(ris_image_sectors, &scratch_node, 1);
   if (!scratch) {
     debug_printf(0, "%s not enough memory\n", "read_ris_from_all_drives");
-    return copies_read::out_of_memory;
+    return false;
   }
   bool had_memory = true;
   for (uint32_t drive = 0; drive < drives.size() && had_memory; drive++) {
@@ -112,22 +109,20 @@ copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives) {
     ris_load_status_ext |= load_status_ext_no_memory;
     log_error("Failed to load ris from drives. Aborting loading the config\n");
     release_copies(drives);
-    return copies_read::out_of_memory;
+    return false;
   }
-  const auto is_ours = [](const drive_ris_data& record) {
-    return record.ris && record.config_sig_match;
-  };
-  if (std::ranges::any_of(drives, is_ours)) return copies_read::of_our_signature;
-  return std::ranges::any_of(drives, &drive_ris_data::ris) ? copies_read::of_other_signatures
-                                                           : copies_read::none;
+  return true;
 }
 
 void release_copies(std::span<drive_ris_data> drives) {
   for (drive_ris_data& record : drives) drop_copy(record);
 }
 
-const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read) {
-  if (read == copies_read::of_other_signatures) vote_on_signature(drives);
+const ris_metadata* elect_configuration(std::span<drive_ris_data> drives) {
+  const auto is_ours = [](const drive_ris_data& record) {
+    return record.ris && record.config_sig_match;
+  };
+  if (std::ranges::none_of(drives, is_ours)) vote_on_signature(drives);
   const ris_metadata* const winner = latest_copy(drives);
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
     if (!drives[drive].ris || drives[drive].ris == winner) continue;

@@ -6,16 +6,11 @@
 
 #include "src/ris/load/drive_ris_data.h"
 
-enum class copies_read : uint8_t {
-  none = 0,
-  out_of_memory = 1,  // nothing may be adopted
-  of_other_signatures = 2,
-  of_our_signature = 6,  // at least one
-};
-// Fills the zeroed records. Drives with equal copies share a buffer until release_copies.
-copies_read read_ris_from_all_drives(std::span<drive_ris_data> drives);
+// Fills the zeroed records. Drives with equal copies share a buffer until release_copies. False
+// when memory was short: then nothing may be adopted.
+bool read_ris_from_all_drives(std::span<drive_ris_data> drives);
 void release_copies(std::span<drive_ris_data> drives);
 
 // By the rules of history.h. The losers keep their copies: they may have units of their own. Null
 // when there is no winner.
-const ris_metadata* elect_configuration(std::span<drive_ris_data> drives, copies_read read);
+const ris_metadata* elect_configuration(std::span<drive_ris_data> drives);
