@@ -14,6 +14,7 @@
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bkgnd/work_list.h"
+#include "src/bmic/drive_firmware.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/diagnostics/test_queue.h"
@@ -55,6 +56,7 @@ void serve_requests() {
     // Commands may wait for drives and other tasks, which soon won't answer any more.
     if (!shutdown_has_begun) cli_poll();
     diags_run_queue();
+    ddff_answer_status_requests();
   }
   event_notifiers_end_waits();
 }

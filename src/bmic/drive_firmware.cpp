@@ -6,15 +6,19 @@
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/base/block.h"
+#include "src/base/intrusive.h"
 #include "src/base/set_bits.h"
 #include "src/bkgnd/drivefw/store.h"
+#include "src/bkgnd/pause.h"
 #include "src/cli/print/severity.h"
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
 #include "src/pal/pal_root.h"
 #include "src/resource/xrram.h"
+#include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/intake.h"
 
 namespace {
 
@@ -201,6 +205,33 @@ uint32_t ddff_sense_status_all(ddff_header_buffer& buffer) {
   return summary | percent << summary_progress_shift;
 }
 
+// Guarded by the stack lock. Tools ask every few seconds, and each time all drives are read: one
+// that doesn't answer must hold up nobody else.
+intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> status_requests;
+
+lreq_struct* take_status_request() {
+  stack_lock_guard lock;
+  // Whoever pauses the background for a configuration change may be waiting for it.
+  if (background_pause_requested_by_kx && !threads_stop_requested) return nullptr;
+  return status_requests.pop_front();
+}
+
+handler_result sense_status(lreq_struct& request) {
+  const management_cdb cdb = management_cdb_of(request);
+  ddff_header_buffer header;
+  data_buffer buffer(cdb.drive(), transfer_length(cdb));
+  if (!header || !buffer) return refuse(request, sense_medium_failed);
+  // Tools ask drive 0 for the summary, whether or not there is one with a request.
+  status_reply status = {};
+  if (!ddff_sense_status_drive(cdb.drive(), header, status) && cdb.drive() != 0) {
+    return refuse(request, sense_medium_failed);
+  }
+  status.state.summary = ddff_sense_status_all(header);
+  memcpy(buffer.bytes.data(), &status, sizeof status);
+  reply(request, buffer.bytes.data(), buffer.length());
+  return request.failed() ? refuse(request, sense_status_not_copied) : handler_result::done;
+}
+
 // On other boards the drives are there without a phy being turned on.
 bool host_has_yet_to_enable_phys() {
   return hw_board.requires_host_to_configure_SAS_phys && pal_roots[0].PhyEnable == 0;
@@ -258,18 +289,19 @@ handler_result bmic_set_drive_fw_status(lreq_struct& request) {
 handler_result bmic_sense_drive_fw_status(lreq_struct& request) {
   if (host_has_yet_to_enable_phys()) return refuse(request, sense_no_such_drive, command_invalid);
   wait_serving_deferred_work([] { return ddff_state & ddff_scanned || threads_stop_requested; });
+  // While the background flashes drives, their states are in memory. It also is the debug command
+  // line, which would wait for itself.
+  if (ddff_state & ddff_running || !(request.request_type & req_host)) return sense_status(request);
+  stack_lock_guard lock;
+  if (threads_stop_requested) return refuse(request, sense_medium_failed);
+  exclude_from_outstanding(request);
+  status_requests.push_back(request);
+  return handler_result::kept;
+}
 
-  const management_cdb cdb = management_cdb_of(request);
-  ddff_header_buffer header;
-  data_buffer buffer(cdb.drive(), transfer_length(cdb));
-  if (!header || !buffer) return refuse(request, sense_medium_failed);
-  // Tools ask drive 0 for the summary, whether or not there is one with a request.
-  status_reply status = {};
-  if (!ddff_sense_status_drive(cdb.drive(), header, status) && cdb.drive() != 0) {
-    return refuse(request, sense_medium_failed);
+void ddff_answer_status_requests() {
+  while (lreq_struct* const request = take_status_request()) {
+    sense_status(*request);
+    logical_request_complete(request);
   }
-  status.state.summary = ddff_sense_status_all(header);
-  memcpy(buffer.bytes.data(), &status, sizeof status);
-  reply(request, buffer.bytes.data(), buffer.length());
-  return request.failed() ? refuse(request, sense_status_not_copied) : handler_result::done;
 }

@@ -175,7 +175,7 @@ void run_spare_activation() {
     }
   }
   drive_led_request_update(every_drive);
-  if (handled) save_ris();
+  if (handled) ris_save_pending = 1;
 }
 
 void activate_spares_by_exchange(uint32_t unit) {

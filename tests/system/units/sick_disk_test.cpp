@@ -1,4 +1,8 @@
 // A sick disk costs only its own units: the host's commands to all others are soon answered.
+#include <map>
+
+#include "src/base/management_codes.h"
+#include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
 using namespace host;
@@ -76,6 +80,33 @@ TEST_F(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
   server.drive(third).unplug();
   EXPECT_LT(slowest_of_other(20s), 1s);
   EXPECT_EQ(unit(other).state(), unit_state::ok);
+}
+
+TEST_F(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
+  const pending_reply held = controller->begin(unit(sick).read_command(0, buffer(8 * 512)));
+  server.drive(sick).hang();
+  server.drive(third).unplug();
+  EXPECT_LT(slowest_of_other(40s), 1s);
+  controller->await(held);
+}
+
+// What a tool or an operator does while a disk hangs, right after it was given a command.
+TEST_F(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
+  const std::map<std::string, command> deeds = {
+      {"a tool asks for the firmware's state",
+       {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0}, .data = buffer(512)}},
+  };
+  for (const auto& [name, deed] : deeds) {
+    SCOPED_TRACE(name);
+    const pending_reply held = controller->begin(unit(sick).read_command(0, buffer(8 * 512)));
+    server.drive(sick).hang();
+    const pending_reply done = controller->begin(deed);
+    EXPECT_LT(slowest_of_other(15s), 1s);
+    server.drive(sick).wake();
+    EXPECT_TRUE(controller->await(done).good());
+    EXPECT_TRUE(controller->await(held).good());
+    sleep_for(10s);
+  }
 }
 
 }  // namespace
