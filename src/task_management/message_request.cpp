@@ -424,13 +424,19 @@ handler_result report_failure(const message& message, uint16_t status) {
 
 }  // namespace
 
+bool is_message_to_unit(const lreq_struct& request) {
+  if (!(request.request_type & req_message)) return false;
+  const CommandList_struct& list = *request.host_object.transport.data->command_list;
+  return std::bit_cast<physical_lun_address>(list.lun).level_1.mode() == lun_mode_volume;
+}
+
 handler_result bmic_message_req(lreq_struct& request) {
   if (!(request.request_type & req_message) || request.host_object.type != transport_ciss) {
     request.status = SMGR_ERR_AUTO;
     return handler_result::done;
   }
   const message message = {request, *request.host_object.transport.data->command_list};
-  if (message.address.level_1.mode() == lun_mode_volume) return reset_volume(message);
+  if (is_message_to_unit(request)) return reset_volume(message);
   host_set_command_status(request.host_object, command_success, 0);
   const uint16_t status = carry_out(message);
   if (status == handed_on) return handler_result::kept;

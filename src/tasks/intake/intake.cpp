@@ -16,6 +16,7 @@
 #include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/put_off.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -48,10 +49,14 @@ class request_ring {
 };
 request_ring parse_ring;
 
-void submit(lreq_struct& request) {
+void begin(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
   if (reads_or_writes(request.command) && request.unit < unit_count) have_flushes_wait_for(request);
   dispatch_logical_request(request);
+}
+
+void submit(lreq_struct& request) {
+  if (!put_off(request)) begin(request);
 }
 
 // The transport has answered the command or says what is wrong with it.
@@ -191,10 +196,15 @@ void parse_host_commands() {
     if (request) admit(*request);
     const bool served = serve_ring();
     process_deferred_work_between_commands();
+    begin_put_off_commands();
     if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
     if (!next.command && !served) OS_thread_relinquish();
     throttle();
   }
+}
+
+void begin_put_off_commands() {
+  while (lreq_struct* request = take_put_off_command()) begin(*request);
 }
 
 void dispatch_second_tries() {
@@ -208,7 +218,7 @@ void parse_after_lockup() {
   if (!lreq_free_count()) return;
   ciss_cmd* command = take_abandoned_cli_command();
   if (!command) return;
-  if (lreq_struct* request = accept(*command)) submit(*request);
+  if (lreq_struct* request = accept(*command)) begin(*request);
 }
 
 uint32_t outstanding_logical_io() {

@@ -9,6 +9,7 @@
 #include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/intake.h"
+#include "src/tasks/intake/put_off.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/stack_start.h"
 #include "src/tasks/runtime/task_table.h"
@@ -28,13 +29,14 @@ void parse_task(uintptr_t) {
     if (task_should_exit()) return;
     parse_host_commands();
     process_deferred_work_between_commands();
+    begin_put_off_commands();
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
       if (cache.enabled) wake_parse_task();
     }
     run_spare_activation();
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
-                       no_time_limit);
+                       has_put_off_commands() ? 1 : no_time_limit);
   }
 }
 

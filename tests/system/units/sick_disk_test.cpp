@@ -95,6 +95,10 @@ TEST_F(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
   const std::map<std::string, command> deeds = {
       {"a tool asks for the firmware's state",
        {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0}, .data = buffer(512)}},
+      {"a unit is configured",
+       management_command(BMIC_SET_CONFIG, 3,
+                          buffer(configuration_buffer({.members = {3}, .blocks = 2048})), true)},
+      {"a unit is reset", reset_unit(other)},
   };
   for (const auto& [name, deed] : deeds) {
     SCOPED_TRACE(name);
