@@ -43,7 +43,7 @@ FIELD_TABLE(unit_io, FIELD(active_host_request_count));
 // In the order in which the debug command line shows it. Every thread reads and changes the
 // `interlocked` words. What names no lock is set at start, or by the debug command line alone.
 struct io_path_vars {
-  interlocked<uint8_t> driver_disabled;  // the stack refuses host I/O
+  interlocked<uint8_t> driver_disabled;  // a removal is dealt with: some units wait
   interlocked<uint8_t> rebuild_running;
   interlocked<uint8_t> pms_running;  // performance statistics are being gathered
   interlocked<uint8_t> bus_reset_occurred;
