@@ -21,7 +21,7 @@ interlocked<uint32_t> threads_stop_requested;
 
 void stop_background_ios(stop_for purpose) {
   stop_has_begun = 1;
-  if (purpose == stop_for::shutdown) shutdown_has_begun = 1;
+  if (purpose != stop_for::sleep) shutdown_has_begun = 1;
   bkgnd_set_host_pause(true);
   if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
@@ -29,9 +29,9 @@ void stop_background_ios(stop_for purpose) {
     debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
   }
   // A task that has sent a command to the disabled adapter waits for ever. After a sleep its drive
-  // is reset, but after a shutdown it never leaves: to give up early gains nothing there. To
-  // identify a new drive that hangs takes two and a half minutes.
-  const uint32_t longest_wait = (purpose == stop_for::sleep ? 90 : 600) * ticks_per_second;
+  // is reset, and a machine that goes down takes the task along. But the stack can't be unloaded
+  // under it, and to identify a new drive that hangs takes two and a half minutes.
+  const uint32_t longest_wait = (purpose == stop_for::unload ? 600 : 90) * ticks_per_second;
   const uint32_t begin = OS_time_get();
   wait_serving_deferred_work([begin, longest_wait] {
     return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&

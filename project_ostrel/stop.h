@@ -2,7 +2,11 @@
 // FLUSH_CACHE command.
 #pragma once
 
-enum class stop_for { sleep, shutdown };
+enum class stop_for {
+  sleep,
+  shutdown,  // the machine goes down
+  unload,    // the host lives on, without the stack
+};
 
 // Has the background park, flushes the cache and stops the I/O of root 0. Waits.
 void stop_background_ios(stop_for purpose);

@@ -77,6 +77,13 @@ bool flush_cache(const flush_parameters& parameters) {
   return true;
 }
 
+void stop_for_good(stop_for purpose) {
+  debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
+  stop_background_ios(purpose);
+  stop_all_threads();
+  stop_hal_adapter();
+}
+
 void stop_stack(uint8_t action) {
   if (action >= power_first_adapter_stop && action <= power_last_adapter_stop) {
     debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
@@ -92,12 +99,11 @@ void stop_stack(uint8_t action) {
     case power_shutdown:
     case power_reset:
     case power_off:
+      stop_for_good(stop_for::shutdown);
+      break;
     case power_stop_stack:
     case power_stop_stack_too:
-      debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
-      stop_background_ios(stop_for::shutdown);
-      stop_all_threads();
-      stop_hal_adapter();
+      stop_for_good(stop_for::unload);
       break;
     case power_restart_cache:
     case power_restart_cache_too:

@@ -95,14 +95,26 @@ TEST_F(DeviceLayerTest, AMirrorLosesAndRegainsADriveUnderLoad) {
   }
 }
 
-TEST_F(DeviceLayerTest, AShutdownWaitsForANewDriveThatHangs) {
-  start();
-  server.drive(3).unplug();
-  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
-  server.drive(3).plug();
-  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003")) << log_tail();
-  server.drive(3).hang();
-  stop();
+TEST_F(DeviceLayerTest, AnUnloadWaitsForASlowNewDriveAndAShutdownOnlyForAWhile) {
+  constexpr uint8_t shutdown = 4;
+  for (const bool unloads : {false, true}) {
+    start();
+    server.drive(3).unplug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
+    server.drive(3).plug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003")) << log_tail();
+    server.drive(3).delay(5s);
+    const nanoseconds begin = now();
+    if (unloads) {
+      stop();
+      EXPECT_GT(now() - begin, 2min) << "the drive wasn't in the way";
+    } else {
+      EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0}).good());
+      EXPECT_LT(now() - begin, 95s);
+      controller->cut_power();
+      server.drive(3).delay(0s);
+    }
+  }
 }
 
 // What happens just before the first adapter stops.
