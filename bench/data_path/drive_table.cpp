@@ -109,6 +109,38 @@ void measure_small_writes(score& total) {
              speed >= goal);
 }
 
+// As a file system writes that wants its data safe. Another unit on the same drives serves reads.
+void measure_flushed_writes(score& total) {
+  constexpr double goal = 130'000 * 4 * KiB;
+  setup chosen = array_of(raid0);
+  chosen.units = 2;
+  chosen.cached = true;
+  rig array(chosen);
+  Controller& controller = array.controller();
+  const load reads = {.unit = 1};
+  meter other_unit(reads);
+  array.server().kernel().spawn("other client", [&] { array.run(reads, other_unit); });
+
+  const buffer data(4 * KiB);
+  const nanoseconds begin = now();
+  uint64_t writes = 0;
+  while (!other_unit.finished()) {
+    std::vector<pending_reply> batch;
+    for (; batch.size() < 32; writes++) {
+      const uint64_t block = writes * strip / unit_block_size;
+      batch.push_back(controller.begin(array.unit().write_command(block, data)));
+    }
+    for (const pending_reply& each : batch)
+      if (!controller.await(each).good()) give_up("a write failed");
+    if (!array.unit().synchronize().good()) give_up("a flush failed");
+  }
+  const double bytes = static_cast<double>(writes * data.size());
+  const double speed = bytes / std::chrono::duration<double>(now() - begin).count();
+  array.server().kernel().join_spawned();
+  print_goal(total, "4 KiB writes, a flush after every 32, beside a busy unit", as_commands(speed),
+             "130000", speed >= goal);
+}
+
 void measure_degraded_reads(score& total) {
   const setup chosen = array_of(raid5);
   const double one_drive = bare_speed(chosen, random_reads) / chosen.drives;
@@ -186,6 +218,7 @@ void print_drive_table(score& total) {
   measure_mirror_writes(total);
   measure_full_rows(total);
   measure_small_writes(total);
+  measure_flushed_writes(total);
   measure_degraded_reads(total);
   measure_single_reader(total);
   measure_rebuilds(total, medium::solid_state, 38);

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <random>
 #include <string>
 
@@ -25,6 +26,7 @@ struct load {
   // The strips after which the unit's layout repeats. Each command then takes the place in this
   // cycle of the one that it follows, so that every drive keeps its share of those in flight.
   uint32_t cycle = 1;
+  std::optional<uint8_t> unit = {};  // else the units take turns
 
   uint32_t blocks() const { return bytes / 512; }
 };

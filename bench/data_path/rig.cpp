@@ -104,7 +104,8 @@ void rig::run(const load& work, meter& measured) {
   const auto ended = std::make_shared<ended_commands>();
   unsigned submitted = 0;
   const auto submit = [&](unsigned index) {
-    const Unit target = unit(submitted++ % setup_.units);
+    const Unit target = unit(work.unit.value_or(submitted % setup_.units));
+    submitted++;
     const uint64_t first = blocks.next(index);
     controller_->submit(work.way == direction::write ? target.write_command(first, buffers[index])
                                                      : target.read_command(first, buffers[index]),

@@ -32,7 +32,7 @@ class rig {
   host::Controller& controller() { return *controller_; }
   host::Unit unit(uint8_t number = 0) { return {*controller_, number}; }
 
-  // The units take turns. Returns when the last command has ended.
+  // Returns when the last command has ended.
   void run(const load& work, meter& measured);
   void wait_for(host::unit_state state);
   void turn_bypass_off();

@@ -24,6 +24,7 @@ void print_goal(score& total, const std::string& work, const std::string& measur
 void print_drive_table(score& total);
 void print_processor_table(score& total);
 void print_wall_clock_table(score& total);
+void print_stall_table(score& total);
 
 // The processor's table runs this program under callgrind, with this option and a case's number.
 constexpr char counted_case_option[] = "--counted-case";
