@@ -11,7 +11,13 @@ void StormRun::restart_cleanly() {
   note("clean restarts");
   // A stop whose flush a disk refuses is rightly not a clean one.
   for (unsigned number = 0; number < disk_count; number++) server.drive(number).clear_rules();
-  stop();
+  // The library is unloaded, or the server shuts down and takes it along.
+  constexpr uint8_t shutdown = 4;
+  if (dice_.one_in(2)) {
+    stop();
+  } else {
+    controller->write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0});
+  }
   for (unit_model& unit : units_) unit.drained(load_.next_moment());
   controller->cut_power();
   power_on();
