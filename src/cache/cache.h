@@ -205,6 +205,9 @@ struct cache_control {
   uint8_t set_config_was_issued;
   uint8_t valid_data_from_red_ctlr;
   uint8_t cache_test_in_pogress;
+  // The image's first snapshot with the present sizes. Until it is saved, a power loss would leave
+  // posted data that the next start doesn't find.
+  uint32_t first_snapshot_with_sizes;
 
   uint8_t Qboundry_override;  // the units that write have more than 20 members together
   uint32_t dirtyq_unsorted;

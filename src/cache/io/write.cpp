@@ -14,6 +14,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/raid/common/geometry.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -25,6 +26,7 @@ bool option(cache_cfg_flag flag) { return global_ris->ctlr.cache.cache_cfg_flags
 
 bool unit_may_post(const cache_unit& cached, const logical_cfg& unit) {
   if (cache.dont_post_bits || (cached.solid_state && !cached.parity_unit)) return false;
+  if (!ris_snapshot_is_saved(cache.first_snapshot_with_sizes)) return false;
   const uint8_t state = unit.volume_state;
   return state == volume_OK || state == volume_DEGRADED || state == volume_NEEDS_REBUILD ||
          state == volume_REBUILDING;

@@ -14,6 +14,7 @@
 #include "src/core/direct_path.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 
@@ -97,6 +98,7 @@ void adopt_memory_sizes(ris_ctlr_cache& settings) {
   settings.read_cache_memory = static_cast<uint16_t>(read_region_mib());
   settings.non_battery_backed_memory = settings.read_cache_memory;
   settings.total_memory = static_cast<uint16_t>(cache_size);
+  cache.first_snapshot_with_sizes = ris_next_snapshot();
   if (!IoPathVars.abnormal_volume_state) ris_save_pending = 1;
   pms_clear_cache_stats();
   pms_store_cache_stats();

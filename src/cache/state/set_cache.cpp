@@ -20,6 +20,7 @@
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_log.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -154,6 +155,7 @@ void store_in_image(const cache_config& config) {
   stored.posted_write_memory = static_cast<uint16_t>(config.write_memory);
   stored.read_cache_memory = static_cast<uint16_t>(config.read_memory);
   std::copy_n(config.disabled_units, unit_count / 32, stored.logical_drive_disable_map);
+  cache.first_snapshot_with_sizes = ris_next_snapshot();
 
   pms_clear_cache_stats();
   pms_store_cache_stats();

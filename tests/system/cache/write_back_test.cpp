@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 
 #include "tests/support/occurrences.h"
 #include "tests/system/fixtures/module_fixture.h"
@@ -118,6 +119,24 @@ TEST_F(LargeModuleTest, AWriteIsPostedAndReachesTheDrivesByItself) {
   sleep_for(15s);
   EXPECT_TRUE(is_on_mirror(100, 8));
   expect_clean_cache();
+}
+
+TEST_F(LargeModuleTest, ThePowerMayFailAsSoonAsTheCacheOrALargerModuleIsThere) {
+  constexpr uint64_t count = 2048;  // 1 MiB
+  start();
+  create(mirror);
+  for (const auto& [mib, writes] : std::map<uint32_t, uint64_t>{{8, 4}, {64, 12}}) {
+    stop();
+    module.offer(mib);
+    hold_writes(mirror.members, 32768, reserved_blocks);  // nor has the image been saved yet
+    load();
+    ASSERT_TRUE(controller->start());
+    for (uint64_t i = 0; i < writes; i++) write(i * count, count, mib);
+    controller->cut_power();
+    for (const unsigned drive : mirror.members) server.drive(drive).clear_rules();
+    start();
+    EXPECT_TRUE(holds(0, writes * count, mib)) << mib;
+  }
 }
 
 class WideUnitTest : public WriteBackTest {
