@@ -45,6 +45,7 @@ bool rebuild_may_run(const host_load& host) {
 }
 
 bool transformation_may_run(const host_load& host) {
+  if (expand_waits_for_drives()) return false;
   if (IoPathVars.expand_running) return host.is_quiet() || ris_expand_priority() != 0;
   return IoPathVars.expand_needed && !expand_disable_code;
 }
@@ -72,7 +73,9 @@ operation due_operation(bool force_monitor, const host_load& host) {
     return monitor_drives;
   }
   if (seek_test_active) return drive_seek_test;
-  if (!IoPathVars.expand_running) {
+  // Nobody can tell how long a transformation will wait. Once it goes on, a rebuild that has begun
+  // meanwhile comes first.
+  if (!IoPathVars.expand_running || expand_waits_for_drives() || IoPathVars.rebuild_running) {
     choose_rebuild_size(host);
     if (rebuild_may_run(host)) return rebuild;
   }

@@ -5,6 +5,7 @@
 // A record beside it says how far it is, and is stored before host writes may touch what was moved.
 // A host request goes by the layout that holds its blocks, and waits while they move. Without
 // preserved memory a queued unit stays in its old layout, and one that was half moved is failed.
+// One that lacks drives waits for them, however many starts that takes.
 #pragma once
 
 #include <cstddef>
@@ -85,12 +86,22 @@ void expand_end(uint32_t unit, expand_end_reason reason);
 
 // The unit waits for a transformation or goes through one.
 bool expand_unit_is_queued(uint32_t unit);
+// It goes through one.
+bool expand_unit_is_half_moved(uint32_t unit);
+// And some of its blocks are still in the old layout alone.
+bool expand_needs_old_layout(uint32_t unit);
+// The unit that goes through one has failed. Its drives may come back, so the record and the old
+// layout stay until the host accepts or deletes the unit.
+bool expand_waits_for_drives();
 // The blocks that move together: whole rows of the new layout.
 uint64_t expand_iteration_size(const logical_cfg& old_layout, const logical_cfg& new_layout);
 // The cache or its backup power stands in the way of a transformation.
 bool expand_cache_blockers();
 // Also sets IoPathVars.expand_needed.
 void expand_update_disable_code();
+// Takes the transfer buffer from the cache, or gives it back, as that code asks. One that belongs
+// to a configuration which isn't here stays until the host makes a new one, or sets the cache.
+void expand_check_buffer();
 // Stores the record where it survives a power loss.
 void expand_checkpoint();
 

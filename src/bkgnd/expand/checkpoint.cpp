@@ -50,6 +50,10 @@ uint64_t buffer_need(uint32_t unit) {
          << (old_layout.blk_size_shift_factor & 0xF);
 }
 
+// The drives of a unit that was moving may only be late, or the module away from its server for a
+// while: what it holds stays for the start that finds them.
+bool memory_is_anothers() { return !global_ris || cache.wrong_configuration_signature; }
+
 // The record goes first: one that names a buffer makes the next start discard what the cache holds.
 void expand_release_buffer() {
   if (xp.buffer_size_in_512_blocks == 0 && !cache_has(cache_suspended)) return;
@@ -101,7 +105,7 @@ void expand_update_disable_code() {
   expand_disable_code = queued ? 0 : uint8_t{expand_nothing_queued};
   if (!queued || !has_cache_memory()) return;
 
-  expand_disable_code = cache_disable_bits();
+  expand_disable_code = memory_is_anothers() ? uint8_t{expand_cache_blocks} : cache_disable_bits();
   if (expand_disable_code != expand_backup_not_ready) return;
   // Data that exists only in the buffer has to reach the drives while there is power.
   if (xp.step != expand_to_read) {
@@ -114,7 +118,7 @@ void expand_update_disable_code() {
 
 void expand_check_buffer() {
   stack_lock_guard lock;
-  if (IoPathVars.expand_running) return;
+  if (IoPathVars.expand_running || memory_is_anothers()) return;
   if (!(expand_disable_code & codes_without_buffer) &&
       buffer_need(expand_first_queued_unit()) > cache_expansion_buffer_blocks()) {
     expand_disable_code |= expand_buffer_too_small;
@@ -151,6 +155,7 @@ bool expand_is_blocked() {
 
 void expand_checkpoint() {
   stack_lock_guard lock;
+  if (memory_is_anothers()) return;
   xp.running = IoPathVars.expand_running;
   if (global_ris) {
     xp.global_config_sig = global_ris->array.configuration_signature;

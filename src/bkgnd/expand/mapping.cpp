@@ -54,6 +54,16 @@ bool expand_unit_is_queued(uint32_t unit) {
   return std::ranges::find(queue, unit) != queue.end();
 }
 
+bool expand_unit_is_half_moved(uint32_t unit) {
+  return expand_unit_is_queued(unit) && global_ris->array.expand_running &&
+         expand_first_queued_unit() == unit;
+}
+
+bool expand_needs_old_layout(uint32_t unit) {
+  const uint32_t in_buffer = xp.step == expand_to_read ? 0 : xp.count;
+  return expand_unit_is_half_moved(unit) && xp.blocks_left_to_expand > in_buffer;
+}
+
 logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
   require(request.unit < unit_count, LOCKUP_REQ_INVALID_UNIT);
   stack_lock_guard lock;
@@ -68,6 +78,7 @@ logical_cfg* logical_request_to_logical_data(lreq_struct& request) {
     }
     if (!IoPathVars.expand_running || xp.unit != unit) return use_old_layout_locked(request);
     if (type & req_transformation) return request.volume_data;
+    if (expand_waits_for_drives()) break;  // its state refuses the request
 
     const position where = position_locked(request);
     if (where == position::not_moved) return use_old_layout_locked(request);

@@ -8,7 +8,9 @@
 #include "src/bkgnd/expand/steps.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
+#include "src/cache/cache.h"
 #include "src/cache/cache_regions.h"
+#include "src/cache/config_changes.h"
 #include "src/cache/data_preservation.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cli/print/debug_print.h"
@@ -186,13 +188,8 @@ void complete_unit(uint32_t unit) {
   expand_end(unit, expand_ended_well);
 }
 
-bool unit_has_failed(uint32_t unit) {
-  stack_lock_guard lock;
-  return ris_unit(unit).volume_state == volume_FAILED;
-}
-
 void finish(uint32_t unit, uint8_t status) {
-  if (command_failed(status) || unit_has_failed(unit)) {
+  if (command_failed(status)) {
     fail_unit(unit, expand_ended_by_failure);
   } else {
     complete_unit(unit);
@@ -259,12 +256,19 @@ bool record_describes_move_of(uint32_t unit) {
          xp.iteration_block_count <= xp.buffer_size_in_512_blocks;
 }
 
+// A change of the configuration gives its signature to the memory's header, to the image and to the
+// record, in this order. The power may have gone in between.
+bool record_is_ours() {
+  return xp.global_config_sig == global_ris->array.configuration_signature ||
+         cache_data_matches_config();
+}
+
 void resume_or_fail_locked(uint32_t unit) {
-  if (xp.global_config_sig != global_ris->array.configuration_signature) {
-    return fail_unit(unit, expand_ended_by_foreign_record);
-  }
+  if (!record_is_ours()) return fail_unit(unit, expand_ended_by_foreign_record);
   if (!expand_buffer_was_preserved()) return fail_unit(unit, expand_ended_without_memory);
   if (!record_describes_move_of(unit)) return fail_unit(unit, expand_ended_by_foreign_record);
+  cache.wrong_configuration_signature = 0;
+  cache_store_config_signature();
   IoPathVars.expand_needed = 1;
   set_running_locked(true);
   cache_arm_data_preservation();
@@ -280,11 +284,16 @@ void expand_step() {
   cache_arm_data_preservation();
   if (stack_lock_guard lock; expand_disable_code || !data_preservation_armed) return sleep_ticks(1);
 
-  const uint32_t unit = xp.unit;
-  const uint8_t status = unit_has_failed(unit) ? uint8_t{SMGR_OK} : expand_transfer();
-  if (command_failed(status) || unit_has_failed(unit) || xp.blocks_left_to_expand == 0) {
-    finish(unit, status);
-  }
+  if (expand_waits_for_drives()) return sleep_ticks(1);
+  const uint8_t status = expand_transfer();
+  if (expand_waits_for_drives()) return;
+  if (command_failed(status) || xp.blocks_left_to_expand == 0) finish(xp.unit, status);
+}
+
+bool expand_waits_for_drives() {
+  if (!IoPathVars.expand_running) return false;
+  stack_lock_guard lock;
+  return global_ris && ris_unit(xp.unit).volume_state == volume_FAILED;
 }
 
 void expand_end(uint32_t unit, expand_end_reason reason) {

@@ -10,8 +10,6 @@ enum expand_iteration_step : uint8_t { expand_to_read = 0, expand_to_write = 1, 
 
 uint8_t expand_first_queued_unit();
 
-// Takes the transfer buffer from the cache, or gives it back, as the disable code asks.
-void expand_check_buffer();
 // The cache has left the memory, and the buffer holds an iteration of the first queued unit.
 bool expand_buffer_is_ready();
 // After a start: the record's buffer is where it can be, and still holds what it did.

@@ -62,6 +62,7 @@ uint32_t transfer_blocks(const logical_cfg& unit) {
 // Leaves the drives in rebuild_state.
 bool choose_drives_locked(uint32_t number) {
   rebuild_state.drive_rebuilding = no_rebuild_drive;
+  if (expand_unit_is_half_moved(number)) return false;  // no layout has all of its blocks
   rebuild_cfg = &rebuild_layout_of(number);
   logical_cfg& unit = *rebuild_cfg;
   if (!awaits_rebuild(unit) || unit.miscellaneous_unit_flags & unit_not_served) return false;

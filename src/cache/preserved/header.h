@@ -26,7 +26,6 @@ extern bool status_lines_are_inherited;
 bool preserved_memory_is_usable();
 // For hardware layers, before the memory is mapped: the header says that it was armed.
 bool cache_signature_matches();
-bool cache_data_matches_config();
 // The arming of the header alone.
 void write_armed_signature();
 // Restores the record of the transformation. True when one was interrupted, and needs the memory.

@@ -17,6 +17,8 @@ void examine_preserved_data(bool memory_test);
 // disarms when there is none.
 void restore_preserved_data();
 
+// The header names the image's configuration.
+bool cache_data_matches_config();
 // Both do nothing without a write region.
 void write_cache_preserved_header();
 void clear_cache_status_lines();

@@ -163,8 +163,7 @@ void store_in_image(const cache_config& config) {
 
 // A transformation that has the memory keeps what it has put there.
 void start_preserved_data_afresh() {
-  const bool transforms = IoPathVars.expand_needed || IoPathVars.expand_running;
-  const bool is_ours = !cache_has(cache_suspended) || (!transforms && backend_keeps_power);
+  const bool is_ours = !cache_has(cache_suspended);
   if (is_ours) clear_cache_status_lines();
   write_cache_preserved_header();
   if (is_ours) cache_disarm_data_preservation();
@@ -175,6 +174,7 @@ void store_cache_config(const cache_config& config) {
   clear_error_state();
   evaluate_cache_state();
   expand_update_disable_code();
+  expand_check_buffer();
   if (cache_lacks_good_backup_power()) settings().cache_status |= cache_status_lacks_backup_power;
   start_preserved_data_afresh();
 }

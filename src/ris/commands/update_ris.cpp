@@ -409,6 +409,8 @@ bool update_ris(uint32_t unit, const config_buffer& buffer, const set_cfg_params
 
   configure_cache_from_image();
   cache_store_config_signature();
+  expand_update_disable_code();
+  expand_check_buffer();
   stamp_config_change();
   ris_is_valid_for_saving = 1;
   return true;

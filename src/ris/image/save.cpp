@@ -9,6 +9,7 @@
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
 #include "src/base/crc32.h"
+#include "src/bkgnd/transformation.h"
 #include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/spin_down.h"
@@ -232,6 +233,7 @@ void remember_signature() {
   const uint32_t signature = ris_write_buffer->array.configuration_signature;
   if (signature == local_nvram_image.global_config_sig) return;
   local_nvram_image.global_config_sig = signature;
+  if (IoPathVars.expand_running) expand_checkpoint();
   stack_lock_pause outside;
   save_local_nvram(local_nvram_image);
 }

@@ -143,26 +143,33 @@ void store_state(uint32_t unit, verdict judged) {
 
 enum class layout_kind : uint8_t { before_expansion, current };
 
+verdict with_old_layout(uint32_t unit, verdict judged, verdict old) {
+  if (!expand_needs_old_layout(unit)) return judged;
+  return {old.state == volume_FAILED ? old.state : judged.state, judged.data_lost || old.data_lost};
+}
+
 // Failing a drive and logging an event leave the stack lock: the image may be gone afterwards.
-void evaluate_layout(uint32_t unit, layout_kind kind) {
+// Returns what the drives mean for this layout. The old one is evaluated first.
+verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_OK}) {
   logical_cfg& layout = kind == layout_kind::current ? ris_unit(unit) : ris_previous_unit(unit);
   ris_review_substitutes(layout);
-  if (!global_ris || layout.volume_state == volume_UNUSED) return;
+  if (!global_ris || layout.volume_state == volume_UNUSED) return old;
 
   refresh_member_states(unit, layout);
   const verdict judged = judge(layout);
   if (kind == layout_kind::current) {
     ris_update_spare_status(any_unit);
-    store_state(unit, judged);
+    store_state(unit, with_old_layout(unit, judged, old));
   } else {
     const bool lost = ris_state_checks_enabled && judged.data_lost;
     layout.volume_state = lost ? uint8_t{volume_FAILED} : judged.state;
   }
 
-  if (!global_ris || layout.volume_state != volume_FAILED) return;
+  if (!global_ris || layout.volume_state != volume_FAILED) return judged;
   constexpr uint8_t surface_status_ends_with_unit = 0x80;
   layout.surface.status &= ~surface_status_ends_with_unit;
   ris_review_substitutes(layout);
+  return judged;
 }
 
 }  // namespace
@@ -231,8 +238,9 @@ void ris_evaluate_unit(uint32_t unit, host_paths paths) {
       ris_unit_overlaps_expanding_unit(unit)) {
     return;
   }
-  if (expand_unit_is_queued(unit)) evaluate_layout(unit, layout_kind::before_expansion);
-  if (global_ris) evaluate_layout(unit, layout_kind::current);
+  verdict old = {volume_OK};
+  if (expand_unit_is_queued(unit)) old = evaluate_layout(unit, layout_kind::before_expansion);
+  if (global_ris) evaluate_layout(unit, layout_kind::current, old);
   ris_update_global_drive_state();
 
   if (paths == host_paths::reevaluate) aio_reevaluate_paths();

@@ -196,6 +196,181 @@ TEST_F(TransformationTest, PowerCutsLoseNothing) {
   EXPECT_TRUE(xor_is_zero({0, 1, 2, 3}, 0, blocks / 3));
 }
 
+struct absence {
+  const char* name;
+  transformation move;
+  drive_set missing;
+};
+const transformation mirrored = {{.members = {0}, .blocks = blocks}, mirror};
+
+// The first iteration overwrites its own source: when the power goes, only the module has the data.
+class AbsenceTest : public TransformationTest {
+ protected:
+  void cut_power_within(const transformation& move) {
+    queue_filled(move);
+    start_until_held(1, ata_writes, 0);
+    sleep_for(50ms);
+    controller->cut_power();
+    server.drive(1).clear_rules();
+  }
+  void plug(const drive_set& drives) {
+    for (const unsigned drive : drives) server.drive(drive).plug();
+  }
+  void unplug(const drive_set& drives) {
+    for (const unsigned drive : drives) server.drive(drive).unplug();
+  }
+  void start_for_a_while() {
+    start();
+    sleep_for(20s);
+    stop();
+  }
+  // Of the unit on disk 3.
+  bool is_posted(uint64_t number, uint8_t unit) {
+    sleep_for(1s);
+    write(0, 8, number, unit);
+    return server.drive(3).dump(block{0}, 8) != pattern(0, 8, number);
+  }
+  void expect_to_resume() {
+    start();
+    expect_to_go_on();
+  }
+  void expect_to_go_on() {
+    if (unit().status().media_exchanged) {
+      EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+    }
+    await_end();
+    EXPECT_TRUE(load.verify(*controller));
+  }
+};
+
+class MissingDisksTest : public AbsenceTest, public testing::WithParamInterface<absence> {};
+
+TEST_P(MissingDisksTest, AHalfMovedUnitOutlivesAStartWithoutItsDisks) {
+  ASSERT_NO_FATAL_FAILURE(cut_power_within(GetParam().move));
+  unplug(GetParam().missing);
+  start_for_a_while();
+  plug(GetParam().missing);
+  expect_to_resume();
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Starts, MissingDisksTest,
+    testing::Values(absence{"WithNoDisk", {raid5_of_3, raid5_of_4}, {0, 1, 2, 3}},
+                    absence{"WithTooFewForTheNewLayout", {raid5_of_3, raid5_of_4}, {2, 3}},
+                    absence{"WithTooFewForBothLayouts", {raid5_of_3, raid5_of_4}, {0, 1}},
+                    absence{"WithTooFewForTheOldLayout", mirrored, {0}},
+                    absence{"WithNoCopyOfAMirror", {mirror, raid5_of_3}, {0, 1}}),
+    [](const auto& each) { return each.param.name; });
+
+TEST_F(AbsenceTest, AHalfMovedUnitOutlivesAStartOfItsModuleWithOtherDisks) {
+  unplug({0, 1, 2});
+  start();
+  create({.members = {3}, .signature = 0x00077777});
+  stop();
+  unplug({3});
+  plug({0, 1, 2});
+  ASSERT_NO_FATAL_FAILURE(cut_power_within(mirrored));
+
+  unplug({0, 1});
+  plug({3});
+  start_for_a_while();
+  unplug({3});
+  plug({0, 1});
+  expect_to_resume();
+}
+
+TEST_F(AbsenceTest, NoMoveBeginsInMemoryThatHoldsAnotherConfigurationsData) {
+  constexpr size_t configuration_signature = 4, record = 56;
+  ASSERT_NO_FATAL_FAILURE(cut_power_within(mirrored));
+  module.memory()[configuration_signature] ^= 1;
+  patch(mirror.members, [](StoredCopy& copy) { copy.set(running_at, 1, 0); });
+  const std::span<uint8_t> kept = module.memory().subspan(record);
+  const std::vector<uint8_t> before(kept.begin(), kept.end());
+  start_for_a_while();
+  EXPECT_TRUE(std::ranges::equal(kept, before));
+}
+
+TEST_F(AbsenceTest, AUnitThatLosesItsDiskInTheMoveWaitsForItAndHoldsUpNoRebuild) {
+  queue_filled(mirrored);
+  start_until_held(1, ata_writes, 4608);
+  server.drive(0).unplug();
+  server.drive(1).release();
+  wait_for(unit_state::failed);
+  EXPECT_FALSE(holds(0, 1));
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  write(0, 64, 1, 1);
+  server.drive(3).replace();
+  wait_for(unit_state::degraded, 1);
+  wait_for(unit_state::ok, 1);
+
+  plug({0});
+  sleep_for(20s);
+  expect_to_go_on();
+}
+
+// The module's header, the image and the record of the move get the new signature one by one.
+TEST_F(AbsenceTest, AHalfMovedUnitOutlivesPowerCutsWithinAChangeOfTheConfiguration) {
+  constexpr uint64_t image = 16384;  // behind the units' blocks
+  constexpr size_t record = 56, record_end = 264;
+  ASSERT_NO_FATAL_FAILURE(cut_power_within(mirrored));
+  unplug({0});
+  start();
+  create({.members = {3}, .signature = 1}, 1);
+  const std::span<uint8_t> kept = module.memory().subspan(record, record_end - record);
+  const std::vector<uint8_t> old_record(kept.begin(), kept.end());
+  create({.members = {3}, .signature = 2}, 1);
+  controller->cut_power();
+  std::ranges::copy(old_record, kept.begin());
+
+  start();
+  create({.members = {3}, .signature = 3}, 1);
+  for (const unsigned drive : {1, 3}) {
+    server.drive(drive).add_rule({.opcodes = ata_writes,
+                                  .first = image,
+                                  .count = reserved_blocks,
+                                  .action = rule_action::hold});
+  }
+  const buffer next(configuration_buffer({.members = {3}, .signature = 4}));
+  controller->begin(management_command(BMIC_SET_CONFIG, 1, next, true));
+  while (!server.drive(3).held()) sleep_for(10ms);
+  controller->cut_power();
+  for (const unsigned drive : {1, 3}) server.drive(drive).clear_rules();
+
+  start_for_a_while();
+  plug({0});
+  expect_to_resume();
+}
+
+TEST_F(AbsenceTest, TheCacheGetsItsMemoryBackWhenTheHostGivesTheUnitUp) {
+  ASSERT_NO_FATAL_FAILURE(cut_power_within(mirrored));
+  const std::vector<uint8_t> memory(module.memory().begin(), module.memory().end());
+  unplug({0});
+  start();
+  create({.members = {3}}, 1);
+  EXPECT_FALSE(is_posted(1, 1));
+  EXPECT_TRUE(unit().remove().good());
+  restart();
+  EXPECT_TRUE(is_posted(2, 1)) << "it has deleted the unit";
+
+  stop();
+  std::ranges::copy(memory, module.memory().begin());
+  unplug({1, 2, 3});
+  server.drive(3).replace();
+  start();
+  create({.members = {3}, .signature = 0x00077777});
+  restart();
+  EXPECT_TRUE(is_posted(3, 0)) << "it has made a new configuration";
+
+  stop();
+  std::ranges::copy(memory, module.memory().begin());
+  start();
+  EXPECT_FALSE(is_posted(4, 0));
+  ASSERT_TRUE(controller->write_management(BMIC_SET_CACHE, std::vector<uint8_t>(32)).good());
+  EXPECT_TRUE(is_posted(5, 0)) << "it has set the cache";
+  restart();
+  EXPECT_TRUE(is_posted(6, 0));
+}
+
 TEST_F(TransformationTest, AWriteThatHasWaitedForTheMoveSurvivesAPowerCut) {
   queue_filled({raid5_of_3, raid5_of_4});
   start_until_held(3, ata_writes, 0);
