@@ -141,10 +141,8 @@ void return_to_unit(uint32_t drive, uint32_t number) {
   if (IoPathVars.rebuild_running && rebuild_state.drive_rebuilding == drive) {
     unit.volume_state = volume_NEEDS_REBUILD;
   }
-  unit.drive_state[drive] = drive_rebuilding;
-  if (ris_drive_is_old_member(drive, number)) {
-    ris_previous_unit(number).drive_state[drive] = drive_rebuilding;
-  }
+  ris_set_unit_drive_state(number, drive, drive_rebuilding,
+                           current_layout | layout_before_expansion);
   ris_evaluate_unit(number, host_paths::leave);
   if (!ris_drive_is_spare(drive, number)) return;
   if (unit.more_unit_flags & unit_exchanges_spares) {

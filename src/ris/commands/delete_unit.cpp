@@ -97,22 +97,3 @@ bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then) {
   if (array.logical_drive_count == 0) cache_last_unit_deleted();
   return then == after_deletion::leave_unsaved || ris_save_change_for_host();
 }
-
-bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts) {
-  stack_lock_guard lock;
-  if (!global_ris || unit >= unit_count || drive >= image_drive_slots) return false;
-  if (layouts & current_layout) ris_unit(unit).drive_state[drive] = state;
-  if (layouts & layout_before_expansion && expand_unit_is_queued(unit)) {
-    ris_previous_unit(unit).drive_state[drive] = state;
-  }
-  return true;
-}
-
-bool ris_mark_drive_failed_everywhere(uint32_t drive) {
-  stack_lock_guard lock;
-  constexpr uint8_t both = current_layout | layout_before_expansion;
-  for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!ris_set_unit_drive_state(unit, drive, drive_failed, both)) return false;
-  }
-  return true;
-}

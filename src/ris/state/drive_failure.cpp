@@ -7,6 +7,7 @@
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
@@ -25,7 +26,6 @@
 #include "src/pal/event_task.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/shram.h"
-#include "src/ris/commands/delete_unit.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -379,5 +379,24 @@ bool force_rebuild_of_drive(uint32_t drive) {
   ris_mark_drive_failed_everywhere(drive);
   ris_evaluate_units_of_drive(drive, host_paths::reevaluate);
   encl_reintegrate_drive(drive);
+  return true;
+}
+
+bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts) {
+  stack_lock_guard lock;
+  if (!global_ris || unit >= unit_count || drive >= image_drive_slots) return false;
+  if (layouts & current_layout) ris_unit(unit).drive_state[drive] = state;
+  if (layouts & layout_before_expansion && expand_unit_is_queued(unit)) {
+    ris_previous_unit(unit).drive_state[drive] = state;
+  }
+  return true;
+}
+
+bool ris_mark_drive_failed_everywhere(uint32_t drive) {
+  stack_lock_guard lock;
+  constexpr uint8_t both = current_layout | layout_before_expansion;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!ris_set_unit_drive_state(unit, drive, drive_failed, both)) return false;
+  }
   return true;
 }

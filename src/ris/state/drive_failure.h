@@ -76,4 +76,12 @@ bool unfail_device(uint32_t drive);
 // Has a present drive rebuilt as if it were new. False: one of its units is in no state for that.
 bool force_rebuild_of_drive(uint32_t drive);
 
+enum unit_layouts : uint8_t {
+  current_layout = 0x01,
+  layout_before_expansion = 0x02,  // only while the unit is in the expansion queue
+};
+// False without an image, or for a unit or a drive that the image has no room for.
+bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts);
+bool ris_mark_drive_failed_everywhere(uint32_t drive);
+
 extern uint8_t verbose_failure;  // a debug setting: print the request that failed
