@@ -63,27 +63,11 @@ bool in_range(const lreq_struct& request, const logical_cfg& unit) {
   return end > request.block && end <= unit.blocks_on_volume;
 }
 
-bool serves_data(uint8_t state) {
-  switch (state) {
-    case volume_OK:
-    case volume_DEGRADED:
-    case volume_NEEDS_REBUILD:
-    case volume_REBUILDING:
-    case volume_PLAINTEXT_CONVERTING:
-    case volume_DEK_REKEYING:
-    case volume_PLAINTEXT_CONVERSION_QUEUED:
-    case volume_DEK_REKEY_QUEUED:
-      return true;
-    default:
-      return false;
-  }
-}
-
 // False: the request is answered.
 bool unit_is_ready(lreq_struct& request, const logical_cfg& unit) {
   const uint8_t state =
       counts_as_host(request) ? ris_effective_volume_state(unit) : unit.volume_state;
-  if (serves_data(state)) return true;
+  if (state_serves_data(state)) return true;
   const bool ejected = unit.unit_flags & unit_ejected;
   set_unit_state_sense(request, ejected ? uint8_t{volume_EJECTED} : state);
   return false;

@@ -40,6 +40,22 @@ enum volume_state : uint8_t {
   volume_DEK_REKEY_QUEUED = 26,
   volume_UNSUPPORTED = 27,
 };
+// Of a unit that is in service.
+constexpr bool state_serves_data(uint8_t state) {
+  switch (state) {
+    case volume_OK:
+    case volume_DEGRADED:
+    case volume_NEEDS_REBUILD:
+    case volume_REBUILDING:
+    case volume_PLAINTEXT_CONVERTING:
+    case volume_DEK_REKEYING:
+    case volume_PLAINTEXT_CONVERSION_QUEUED:
+    case volume_DEK_REKEY_QUEUED:
+      return true;
+    default:
+      return false;
+  }
+}
 
 enum raid_level : uint8_t {
   raid_0 = 0,

@@ -193,10 +193,7 @@ uint8_t ris_effective_volume_state(const logical_cfg& unit) {
 
 bool ris_volume_is_online(const logical_cfg& unit) {
   return !(unit.miscellaneous_unit_flags & unit_not_served) &&
-         is_one_of(ris_effective_volume_state(unit),
-                   {volume_OK, volume_DEGRADED, volume_NEEDS_REBUILD, volume_REBUILDING,
-                    volume_PLAINTEXT_CONVERTING, volume_DEK_REKEYING,
-                    volume_PLAINTEXT_CONVERSION_QUEUED, volume_DEK_REKEY_QUEUED});
+         state_serves_data(ris_effective_volume_state(unit));
 }
 
 bool ris_set_volume_state(uint32_t unit, uint8_t state) {
