@@ -93,7 +93,7 @@ uint64_t expand_iteration_size(const logical_cfg& old_layout, const logical_cfg&
 }
 
 bool expand_cache_blockers() {
-  constexpr uint32_t blocking_conditions[] = {2, 3, 1, 17};
+  constexpr uint32_t blocking_conditions[] = {2, 3, 1, 17};  // in the backend's own numbers
   return cache.dual_parity_error || cache.parity_write_error || cache.ecc_error_limit_reached ||
          std::ranges::any_of(blocking_conditions, dp_query);
 }

@@ -24,6 +24,8 @@ enum cache_disable_code : int32_t {
   disable_ecc_limit = 20,
   disable_backup_power_failed = 22,
   disable_backup_power_missing = 23,
+  disable_reserved_24 = 24,
+  disable_reserved_25 = 25,
   disable_backup_power_26 = 26,
   disable_backend_2 = 27,  // as the next three: by the query that the backend answered
   disable_backend_3 = 28,

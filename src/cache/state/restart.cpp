@@ -31,7 +31,20 @@ void forget_impossible_losses(const ris_ctlr_cache& settings) {
   cache.data_loss_not_batteries = cache.data_loss_dead_batteries = 0;
 }
 
+// What the backend is told again, in its own numbers.
+constexpr struct {
+  cache_disable_code cause;
+  uint32_t code;
+  uint32_t value;
+} backend_reports[] = {{disable_backend_1, 1, 1},  {disable_backend_2, 2, 1},
+                       {disable_backend_2, 4, 8},  {disable_backend_3, 3, 2},
+                       {disable_backend_3, 5, 16}, {disable_last_permanent, 6, 2}};
+constexpr uint32_t backend_failed_before = 8;  // for dp_notify
+
 void restore_cause_of(int32_t code) {
+  for (const auto& report : backend_reports) {
+    if (report.cause == code) dp_report(report.code, report.value);
+  }
   switch (code) {
     case disable_read_error:
       cache.dual_parity_error = 1;
@@ -45,29 +58,19 @@ void restore_cause_of(int32_t code) {
     case disable_ecc_limit:
       cache.ecc_error_limit_reached = 1;
       break;
-    case disable_backend_2:
-      dp_report(2, 1);
-      dp_report(4, 8);
-      break;
-    case disable_backend_3:
-      dp_report(3, 2);
-      dp_report(5, 16);
-      break;
-    case disable_backend_1:
-      dp_report(1, 1);
-      break;
     case disable_backend_6:
-      if (data_preservation_ops.dp_notify) data_preservation_ops.dp_notify(8);
-      break;
-    case disable_last_permanent:
-      dp_report(6, 2);
+      if (data_preservation_ops.dp_notify) data_preservation_ops.dp_notify(backend_failed_before);
       break;
     case disable_none:
+    case disable_backend_1:
+    case disable_backend_2:
+    case disable_backend_3:
+    case disable_last_permanent:
     case disable_first_permanent:
     case disable_backup_power_failed:
     case disable_backup_power_missing:
-    case 24:
-    case 25:
+    case disable_reserved_24:
+    case disable_reserved_25:
     case disable_backup_power_26:
     case disable_incompatible_module:
     case disable_backup_power_33:
