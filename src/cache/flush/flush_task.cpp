@@ -128,7 +128,11 @@ void flush_while_dirty() {
 void wait_for_dirty_lines() {
   check_power_up_flush_complete();
   dispatch_retries();
-  if (dirtyq_length() == 0) wait_for_event(event_flush, cache.flush_wait_for_post);
+  if (dirtyq_length() != 0) return;
+  // The background rests until the last preserved line is written. The next posted write, which
+  // doesn't wake this task, must not prolong that.
+  if (cache_writes_preserved_data()) return wait_for_completions(1);
+  wait_for_event(event_flush, cache.flush_wait_for_post);
 }
 
 }  // namespace
