@@ -82,10 +82,16 @@ class SurfaceTest : public RaidFixture {
     await_initialised(number);
   }
   // Returns when the scan has come to this block, and stands there until the drive is released.
-  void hold_scan_at(unsigned drive, uint64_t first) {
+  void hold_read(unsigned drive, uint64_t first) {
     server.drive(drive).add_rule(
         {.opcodes = ata_reads, .first = first, .count = 1, .action = rule_action::hold});
+  }
+  void await_held_read(unsigned drive) {
     await([&](const surface_report&) { return server.drive(drive).held() != 0; });
+  }
+  void hold_scan_at(unsigned drive, uint64_t first) {
+    hold_read(drive, first);
+    await_held_read(drive);
   }
 };
 
@@ -214,10 +220,11 @@ TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
   for (const unsigned drive : {0, 1}) server.drive(drive).delay(3s);
   controller->cli("set continuous_scan 1");
   await([](const surface_report& report) { return report.scanning(0); });
+  hold_read(2, area / 2 + 100);  // the initialisation may be faster than the next lines
   create({.level = raid_level::raid1, .members = {2, 3}}, 1);
   server.drive(2).delay(10ms);
   write(0, 1, 1, 1);
-  hold_scan_at(2, area / 2 + 100);
+  await_held_read(2);
 
   const surface_report report = sense();
   EXPECT_EQ(report.status(0), 0x001u);
