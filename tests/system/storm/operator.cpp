@@ -39,6 +39,7 @@ void StormRun::operate() {
       {4, &StormRun::predict_failure},
       {12, &StormRun::lose_two_in_turn},
       {12, &StormRun::lose_too_much},
+      {20, &StormRun::lose_all_at_once},
   };
   take_one_of(steps);
 }
@@ -281,17 +282,18 @@ bool StormRun::grow_unit(disk_array& array) {
 }
 
 bool StormRun::change_spare(disk_array& array) {
-  // One that may be at work stays.
-  const bool is_idle = array.hurt_disks.empty();
-  if (array.level == raid_level::raid0 || (!is_idle && !array.spares.empty())) return false;
+  if (array.level == raid_level::raid0) return false;
   unit_model& changed = array.unit;
   unit_layout wanted = changed.layout;
   wanted.exchanges_spares = dice_.one_in(3);
   spares_are_exchanged_ |= wanted.exchanges_spares;
-  const bool takes_one = array.spares.empty() || dice_.one_in(3);
+  // A spare at work stays there, and no other one can help.
+  const bool may_be_at_work = !array.spares.empty() && !array.hurt_disks.empty();
+  const bool takes_one = array.spares.empty() || (!may_be_at_work && dice_.one_in(3));
   wanted.spares = takes_one ? choose_spare(array.members) : drive_set{};
   if (wanted.spares == array.spares) return false;
   note(wanted.spares.empty() ? "spares taken away" : "spares assigned", text_of(wanted));
+  if (may_be_at_work && status_of(array).substitutes) note("spares taken away at work");
   carry_out(
       configure(changed.number, wanted),
       [&] { return unit(changed.number).layout()->spares != array.spares; },
@@ -492,6 +494,7 @@ bool StormRun::lose_serving_spare(disk_array& array) {
   if (dice_.one_in(2)) {
     soon(1min, [&] { return status_of(array).rebuilding == 0; });
   }
+  if (dice_.one_in(3)) return change_spare(array);
   note("serving spares pulled", spare);
   hurt(spare);
   load_.run(dice_.between(10, 100));
@@ -548,6 +551,34 @@ bool StormRun::lose_too_much(disk_array& array) {
   load_.run(dice_.between(10, 100));
   pull_under_load(array, number);
   load_.run(dice_.below(100));
+  load_.read_everything(array.unit);
+  return true;
+}
+
+// As when a shelf loses its power. The disks come back together, with all that was acknowledged.
+bool StormRun::lose_all_at_once(disk_array& array) {
+  const auto shares_none = [&](const disk_array& each) {
+    return !each.unit.may_fail && std::ranges::none_of(array.members, [&](unsigned number) {
+      return each.position_of(number).has_value();
+    });
+  };
+  if (std::ranges::none_of(arrays_, shares_none)) return false;
+  const drive_set members = array.members;
+  note("outages of all disks of a unit", array.name());
+  for (const unsigned number : members) {
+    for (disk_array& each : arrays_) {
+      if (!each.can_lose(number)) each.unit.may_fail = true;
+    }
+    hurt(number);
+  }
+  load_.crowd(array.unit);
+  sleep_for(1us * dice_.below(dice_.of({10, 1000, 10'000})));
+  for (const unsigned number : members) unplug(number);
+  load_.run(dice_.below(60));
+  sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
+  power_off();
+  for (const unsigned number : members) plug_in_again(number, 0s);
+  power_on();
   load_.read_everything(array.unit);
   return true;
 }

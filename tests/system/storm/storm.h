@@ -15,9 +15,7 @@
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/array.h"
 #include "tests/system/storm/load.h"
-
-// How often each thing happened.
-using tally = std::map<std::string, uint64_t>;
+#include "tests/system/storm/tally.h"
 
 enum class board : uint8_t { as_shipped, with_cache_module };
 
@@ -149,6 +147,7 @@ class StormRun : public UnitTest {
   bool predict_failure(disk_array& array);
   bool lose_two_in_turn(disk_array& array);
   bool lose_too_much(disk_array& array);
+  bool lose_all_at_once(disk_array& array);
 
   // service.cpp
   void use_tools();

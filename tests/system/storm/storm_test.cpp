@@ -3,8 +3,6 @@
 // of a storm with the log between them.
 #include "tests/system/storm/storm.h"
 
-#include <iostream>
-
 using namespace host;
 
 namespace {
@@ -41,6 +39,7 @@ const std::vector<std::string> faults_and_changes = {
     "units renumbered under load",
     "spares assigned",
     "spares taken away",
+    "spares taken away at work",
     "spares that became members",
     "serving spares pulled",
     "mirrors split under load",
@@ -54,6 +53,7 @@ const std::vector<std::string> faults_and_changes = {
     "members lost after a rebuild",
     "sources lost in a rebuild",
     "members lost beyond the redundancy",
+    "outages of all disks of a unit",
     "power cuts in an operator's command",
     "settings changed under load",
     "units labelled under load",
@@ -72,29 +72,10 @@ const std::vector<std::string> changes_with_posted_writes = {
     "sleeps under load",          "controller resets",
 };
 
-// The first of them that has not happened yet.
-std::optional<std::string> not_yet_met(const std::vector<std::string>& wanted,
-                                       const tally& counts) {
-  for (const std::string& what : wanted) {
-    if (!counts.contains(what) || counts.at(what) == 0) return what;
-  }
-  return {};
-}
-
 void blow_storms(board kind, uint64_t usual_seeds, const std::vector<std::string>& wanted) {
-  constexpr uint64_t most_seeds = 200;
-  const bool range_is_given = std::getenv("SEEDS");
-  tally counts;
-  uint64_t done = 0;
-  for (const uint64_t seed : seeds(most_seeds)) {
+  run_seeds(usual_seeds, wanted, [=](uint64_t seed, tally& counts) {
     StormRun({.seed = seed}, counts, kind).TestBody();
-    // Any change to the stack changes the course of a seed: go on until everything was met.
-    if (testing::Test::HasFailure()) break;
-    if (!range_is_given && ++done >= usual_seeds && !not_yet_met(wanted, counts)) break;
-  }
-  for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
-  if (range_is_given || testing::Test::HasFailure()) return;
-  EXPECT_EQ(not_yet_met(wanted, counts), std::nullopt);
+  });
 }
 
 TEST(Storm, WhatWasAcknowledgedIsThere) { blow_storms(board::as_shipped, 16, faults_and_changes); }

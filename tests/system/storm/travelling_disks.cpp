@@ -2,14 +2,10 @@
 // from another server: whole arrays and parts of them, under our signature or another. Starts are
 // cut meanwhile. What our units have acknowledged must be there after each start, or at the latest
 // when the strangers have been pulled out again.
-#include <algorithm>
-#include <iostream>
-#include <map>
 #include <numeric>
 #include <ranges>
 
-#include "tests/system/fixtures/unit_fixture.h"
-#include "tests/system/storm/dice.h"
+#include "tests/system/storm/journey.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -18,60 +14,33 @@ namespace {
 
 constexpr unsigned free_disk = 5;
 constexpr unsigned all_disks = 12;
-constexpr unsigned bays = 14;
-constexpr uint64_t data_blocks = 4096;  // of each disk
-constexpr unsigned nowhere = ~0u;
 
-struct travelling_array {
-  raid_level level;
-  drive_set disks;
-  uint64_t blocks;  // no two arrays have as many
-  uint64_t version = 0;
-  // A disk that has missed writes, or is being rebuilt. The array can't spare another one.
-  std::optional<unsigned> weak = {};
-  bool away = false;
-
-  bool redundant() const { return level != raid_level::raid0; }
-  bool has(unsigned disk) const { return std::ranges::count(disks, disk) > 0; }
-};
-
-using tally = std::map<std::string, uint64_t>;
-
-server_options server_with_bays(uint64_t seed) {
-  server_options options =
-      server_with_disks(all_disks, data_blocks, {}, {.machine = {.seed = seed}});
-  options.ahci = {{.board_id = board_8_6_split_a}, {.board_id = board_8_6_split_b, .ports = 6}};
-  return options;
-}
-
-class Journey : public UnitTest {
+class AmongStrangers : public Journey {
  public:
-  Journey(uint64_t seed, tally& counts)
-      : UnitTest(server_with_bays(seed)), dice_(seed * 5), counts_(counts) {}
+  AmongStrangers(uint64_t seed, tally& counts) : Journey(seed, counts, all_disks) {}
 
-  void TestBody() override {
+  void travel() override {
     prepare_strangers();
     prepare_our_units();
     for (int round = 0; round < 6 && !HasFailure(); round++) {
       end_life();
       rearrange();
-      cut_some_starts();
+      while (dice_.one_in(3)) {
+        note(has_guests() ? "power cuts in starts with other servers' disks"
+                          : "power cuts in starts");
+        cut_start();
+        if (dice_.one_in(3)) shuffle_between_starts();
+      }
       begin_life();
       check_units();
       use_our_units();
     }
     if (!HasFailure()) bring_all_disks_home();
-    if (HasFailure() || std::getenv("STORY")) std::cout << story_;
-    controller.reset();
   }
 
  private:
   // Another server, with local NVRAM of its own.
   void prepare_strangers() {
-    for (unsigned disk = 0; disk < all_disks; disk++) {
-      server.drive(disk).overwrite({0}, pattern(0, data_blocks, 1000 + disk));
-      bay_of_[disk] = nowhere;
-    }
     const std::vector<uint8_t> blank = server.local_nvram().read_back(0, nvram_size);
     strangers_have_our_signature_ = dice_.one_in(2);
     signature_ = strangers_have_our_signature_ ? our_signature : 0x777;
@@ -95,118 +64,6 @@ class Journey : public UnitTest {
     if (dice_.one_in(2)) ours_.pop_back();
     for (travelling_array& array : ours_) make(array);
     save(dice_.below(dice_.of({2, 15})));
-  }
-
-  void make(travelling_array& array) {
-    unit_layout layout = {.level = array.level, .blocks = array.blocks};
-    for (const unsigned disk : array.disks) layout.members.push_back(bay_of_[disk]);
-    layout.signature = signature_;
-    uint8_t number = 0;
-    while (unit(number).layout()) number++;
-    ASSERT_TRUE(unit(number).create(layout).good()) << log_tail();
-    write_anew(array);
-  }
-
-  void save(uint64_t times) {
-    while (times--) controller->cli("set rebuild_priority 16");
-  }
-
-  std::optional<Unit> find(const travelling_array& array) {
-    for (uint8_t number = 0; number < most_units; number++) {
-      const std::optional<unit_layout> layout = unit(number).layout();
-      if (layout && layout->blocks == array.blocks) return unit(number);
-    }
-    return {};
-  }
-
-  void write_anew(travelling_array& array) {
-    array.version = ++versions_;
-    ASSERT_TRUE(find(array)->write(0, pattern(0, array.blocks, array.version)).good())
-        << log_tail();
-  }
-
-  // Empty when all is well.
-  std::string trouble_with(const travelling_array& array) {
-    std::optional<Unit> served = find(array);
-    if (!served) return "it is gone";
-    std::vector<uint8_t> data(array.blocks * unit_block_size);
-    if (!served->read(0, data).good()) return "it is " + name_of(served->state());
-    return data == pattern(0, array.blocks, array.version) ? "" : other_data;
-  }
-
-  void plug_in(const drive_set& disks) {
-    for (unsigned disk = 0; disk < all_disks; disk++) server.drive(disk).unplug();
-    for (unsigned disk = 0; disk < all_disks; disk++) {
-      if (!std::ranges::count(disks, disk)) bay_of_[disk] = nowhere;
-    }
-    for (const unsigned disk : disks) {
-      if (bay_of_[disk] == nowhere) bay_of_[disk] = free_bay();
-      server.drive(disk).move_to(server.bay(bay_of_[disk]), 0s);
-    }
-  }
-
-  unsigned free_bay() {
-    unsigned bay;
-    do bay = static_cast<unsigned>(dice_.below(bays));
-    while (std::ranges::count(bay_of_, bay));
-    return bay;
-  }
-
-  drive_set plugged() const {
-    drive_set disks;
-    for (unsigned disk = 0; disk < all_disks; disk++) {
-      if (bay_of_[disk] != nowhere) disks.push_back(disk);
-    }
-    return disks;
-  }
-
-  void end_life() {
-    if (!controller) return;
-    switch (dice_.below(4)) {
-      case 0:
-        note("clean stops");
-        controller.reset();
-        return;
-      case 1:
-        return cut_power_in_save();
-      case 2:
-        pull_under_power();
-        [[fallthrough]];
-      default:
-        note("power cuts");
-        controller->cut_power();
-        controller.reset();
-    }
-  }
-
-  void cut_power_in_save() {
-    drive_set late;
-    for (const unsigned disk : plugged()) {
-      if (!dice_.one_in(2)) continue;
-      late.push_back(disk);
-      server.drive(disk).add_rule({.opcodes = ata_writes,
-                                   .first = data_blocks,
-                                   .count = reserved_blocks,
-                                   .action = rule_action::hold});
-    }
-    controller->cli("set rebuild_priority 16", 10ms);
-    sleep_for(50ms);
-    note("power cuts in saves", late);
-    controller->cut_power();
-    controller.reset();
-    for (const unsigned disk : late) server.drive(disk).clear_rules();
-  }
-
-  // The write that is acknowledged next must not be lost if that disk comes back.
-  void pull_under_power() {
-    for (travelling_array& array : ours_) {
-      if (array.weak || array.away || !array.redundant()) continue;
-      array.weak = dice_.among(array.disks);
-      note("disks pulled under power", {*array.weak});
-      server.drive(*array.weak).unplug();
-      bay_of_[*array.weak] = nowhere;
-      return write_anew(array);
-    }
   }
 
   void rearrange() {
@@ -264,47 +121,14 @@ class Journey : public UnitTest {
       std::ranges::fill(bay_of_, nowhere);
     }
     plug_in(disks);
-    tell_bays();
-  }
-
-  void cut_some_starts() {
-    while (dice_.one_in(3)) {
-      const bool has_guests =
-          std::ranges::any_of(plugged(), [](unsigned disk) { return disk > free_disk; });
-      note(has_guests ? "power cuts in starts with other servers' disks" : "power cuts in starts");
-      load();
-      disk& watched = server.drive(dice_.among(ours_[0].disks));
-      watched.add_rule(
-          {.opcodes = dice_.one_in(2) ? ata_reads : ata_writes, .action = rule_action::hold});
-      const uint64_t calls = dice_.between(1, dice_.of({100, 3000}));
-      server.kernel().spawn("power", [&] {
-        while (!watched.held() && !controller->ready()) sleep_for(50ms);
-        watched.release();
-        server.kernel().cut_power_at_call(calls);
-      });
-      controller->start();
-      server.kernel().join_spawned();
-      controller->cut_power();
-      tell_log();
-      controller.reset();
-      watched.clear_rules();
-      if (dice_.one_in(3)) {
-        note("shuffles between cut starts");
-        const drive_set disks = plugged();
-        std::ranges::fill(bay_of_, nowhere);
-        plug_in(disks);
-        tell_bays();
-      }
-    }
-  }
-
-  void begin_life() {
-    start();
-    counts_["lives"]++;
   }
 
   bool is_stranger(unsigned disk) const {
     return std::ranges::none_of(ours_, [disk](const auto& array) { return array.has(disk); });
+  }
+
+  bool has_guests() const {
+    return std::ranges::any_of(plugged(), [](unsigned disk) { return disk > free_disk; });
   }
 
   auto ours_here() {
@@ -351,17 +175,7 @@ class Journey : public UnitTest {
         for (int i = 0; i < 60 && served.state() != unit_state::ok; i++) sleep_for(1s);
       }
       if (served.state() != unit_state::ok) continue;
-      // Another disk may have taken the place of one that was away.
-      const drive_set before = std::exchange(array.disks, {});
-      const unit_layout layout = *served.layout();
-      for (const unsigned bay : layout.members) {
-        const auto disk = std::ranges::find(bay_of_, bay);
-        ASSERT_NE(disk, std::end(bay_of_)) << "a member is in the empty bay " << bay << log_tail();
-        array.disks.push_back(static_cast<unsigned>(disk - std::begin(bay_of_)));
-      }
-      for (const unsigned disk : before) {
-        if (!array.has(disk)) former_disks_.push_back(disk);
-      }
+      for (const unsigned disk : follow_members(array)) former_disks_.push_back(disk);
       array.weak.reset();
     }
   }
@@ -375,7 +189,6 @@ class Journey : public UnitTest {
     }
     note("all disks come home", disks);
     plug_in(disks);
-    tell_bays();
     begin_life();
     for (const travelling_array& array : ours_) {
       std::optional<Unit> served = find(array);
@@ -384,14 +197,6 @@ class Journey : public UnitTest {
           << "the array of disk " << array.disks[0] << log_tail();
       EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
     }
-  }
-
-  bool is_in_use(unsigned disk) {
-    for (uint8_t number = 0; number < most_units; number++) {
-      const unit_layout layout = unit(number).layout().value_or(unit_layout{});
-      if (std::ranges::count(layout.members, bay_of_[disk])) return true;
-    }
-    return false;
   }
 
   // The disk that is away misses that its unit is deleted, and that others have its space.
@@ -406,72 +211,27 @@ class Journey : public UnitTest {
     make(array);
   }
 
-  void note(const std::string& what, const drive_set& disks = {}) {
-    counts_[what.substr(0, what.find(':'))]++;
-    tell_log();
-    story_ += "  " + what;
-    for (const unsigned disk : disks) story_ += " " + std::to_string(disk);
-    story_ += "\n";
-  }
-  void tell_log() {
-    static const bool wanted = std::getenv("STORY");
-    if (wanted && controller) story_ += controller->new_log();
-  }
-  void tell_bays() {
-    story_ += "    bays:";
-    for (const unsigned disk : plugged()) {
-      story_ += " " + std::to_string(disk) + " in " + std::to_string(bay_of_[disk]) + ",";
-    }
-    story_ += "\n";
-  }
-
   static constexpr uint32_t our_signature = unit_layout{}.signature;
   static constexpr uint32_t nvram_size = 4096;
-  static constexpr const char* other_data = "it returns other data";
-  dice dice_;
-  tally& counts_;
-  uint32_t signature_ = our_signature;
   bool strangers_have_our_signature_ = false;
   // What strangers leave behind in the configuration may overlap an array that comes back.
   const bool strangers_visit_ = !dice_.one_in(4);
-  unsigned bay_of_[all_disks] = {};
-  std::vector<travelling_array> ours_;
   std::vector<travelling_array> strangers_;
   drive_set former_disks_;  // once ours, and then replaced or forgotten
-  uint64_t versions_ = 0;
   uint64_t next_size_ = 1024;
-  std::string story_;
 };
 
-// The first of the things that these journeys are there for that has not happened yet.
-std::optional<std::string> not_yet_met(const tally& counts) {
-  for (const char* what :
-       {"clean stops", "disks pulled under power", "disks taken away", "disks that come back",
-        "old disks that come back", "partial arrays that arrive with another signature",
-        "partial arrays that arrive with our signature", "power cuts", "power cuts in saves",
-        "power cuts in starts", "power cuts in starts with other servers' disks", "shuffles",
-        "shuffles between cut starts", "units deleted while a disk is away",
-        "units hidden by strangers", "whole arrays taken away",
-        "whole arrays that arrive with another signature",
-        "whole arrays that arrive with our signature", "whole arrays that come back"}) {
-    if (!counts.contains(what)) return what;
-  }
-  return {};
-}
-
 TEST(TravellingDisks, CostNoUnitItsData) {
-  constexpr uint64_t usual_seeds = 8;
-  constexpr uint64_t most_seeds = 200;
-  const bool range_is_given = std::getenv("SEEDS");
-  tally counts;
-  uint64_t done = 0;
-  for (const uint64_t seed : seeds(most_seeds)) {
-    Journey(seed, counts).TestBody();
-    if (HasFailure() || (!range_is_given && ++done >= usual_seeds && !not_yet_met(counts))) break;
-  }
-  for (const auto& [what, count] : counts) std::cout << count << ' ' << what << '\n';
-  if (range_is_given || HasFailure()) return;
-  EXPECT_EQ(not_yet_met(counts), std::nullopt);
+  run_seeds(8,
+            {"clean stops", "disks pulled under power", "disks taken away", "disks that come back",
+             "old disks that come back", "partial arrays that arrive with another signature",
+             "partial arrays that arrive with our signature", "power cuts", "power cuts in saves",
+             "power cuts in starts", "power cuts in starts with other servers' disks", "shuffles",
+             "shuffles between cut starts", "units deleted while a disk is away",
+             "units hidden by strangers", "whole arrays taken away",
+             "whole arrays that arrive with another signature",
+             "whole arrays that arrive with our signature", "whole arrays that come back"},
+            [](uint64_t seed, tally& counts) { AmongStrangers(seed, counts).TestBody(); });
 }
 
 }  // namespace
