@@ -1,0 +1,433 @@
+// Disks with a past. Members are replaced until none of the first is left, copied, put into a
+// drawer and back into any bay; the server starts with some of its disks and then with all of them.
+// Each start that has an array's current disks must serve its newest data, whatever else is plugged
+// in.
+#include <numeric>
+
+#include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/storm/journey.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr unsigned all_disks = 14;
+
+class ReplacedDisks : public Journey {
+ public:
+  ReplacedDisks(uint64_t seed, tally& counts)
+      : Journey(seed, counts, all_disks, model_for(seed)), model_(model_for(seed)) {}
+
+  void travel() override {
+    make_our_units();
+    for (int round = 0; round < 6 && !HasFailure(); round++) {
+      for (travelling_array& array : ours_) {
+        if (find(array)->state() == unit_state::ok) follow(array);
+      }
+      use_our_units();
+      if (HasFailure()) return;
+      end_life();
+      rearrange();
+      while (dice_.one_in(4)) {
+        note("power cuts in starts");
+        cut_start();
+        if (have_names_ && dice_.one_in(3)) shuffle_between_starts();
+      }
+      begin_life();
+      check_units();
+      if (!HasFailure() && !dice_.one_in(4)) make_whole();
+    }
+  }
+
+ private:
+  static disk_options model_for(uint64_t seed) {
+    const std::string serial_numbers[] = {"", "", "", "SAME FOR ALL", " "};
+    return {.size = (data_blocks + reserved_blocks) * unit_block_size,
+            .serial_number = serial_numbers[seed % std::size(serial_numbers)]};
+  }
+
+  void make_our_units() {
+    if (!model_.serial_number.empty()) {
+      note(model_.serial_number == " " ? "disks without serial numbers"
+                                       : "disks that share a serial number");
+    }
+    plug_in({0, 1, 2, 3, 4, 5, 6});
+    begin_life();
+    ours_ = {{raid_level::raid5, {0, 1, 2}, 1408}};
+    if (dice_.one_in(2)) ours_[0] = {raid_level::raid1, {0, 1}, 1408};
+    ours_.push_back({dice_.of({raid_level::raid0, raid_level::raid1}), {3, 4}, 1536});
+    for (travelling_array& array : ours_) make(array);
+    make(neighbour_);
+    for (unsigned disk = 7; disk < all_disks; disk++) new_disks_.push_back(disk);
+    save(dice_.below(dice_.of({2, 15})));
+  }
+
+  // The controller's life.
+
+  void use_our_units() {
+    // A copy that has missed no save can't be told from its original.
+    if (std::exchange(was_cloned_, false)) save(3);
+    for (travelling_array& array : ours_) {
+      if (!dice_.one_in(3)) write_anew(array);
+    }
+    travelling_array& array = dice_.among(ours_);
+    switch (dice_.below(8)) {
+      case 0:
+        return replace_one_after_another(array);
+      case 1:
+        return serve_alone_for_weeks();
+      case 2:
+      case 3:
+        return delete_neighbour();
+      case 4:
+        note("power cuts in changes of the signature");
+        return change_under_new_signature(*find(array), *find(array)->layout());
+      default:
+        return;
+    }
+  }
+
+  void replace_one_after_another(travelling_array& array) {
+    if (array.weak || !array.redundant() || new_disks_.size() < array.disks.size()) return;
+    const drive_set first = array.disks;
+    for (const unsigned disk : first) {
+      const unsigned bay = bay_of_[disk];
+      const bool under_power = dice_.one_in(2) || !all_are_whole();
+      if (!under_power) controller.reset();
+      take_out(disk);
+      put_new_disk_into(bay);
+      if (!under_power) begin_life();
+      sleep_for(20s);
+      if (!wait_until_whole(array)) return;
+    }
+    note("arrays whose first disks have all left", first);
+    write_anew(array);
+  }
+
+  void serve_alone_for_weeks() {
+    pull_under_power();
+    save(dice_.of({10u, 40u}));
+  }
+
+  // A disk that misses this has an old unit.
+  void delete_neighbour() {
+    const std::optional<Unit> served = find(neighbour_);
+    if (!served) {
+      neighbour_.blocks -= 8;
+      const auto is_free = [this](unsigned disk) {
+        return bay_of_[disk] != nowhere && !is_in_use(disk);
+      };
+      if (std::ranges::all_of(neighbour_.disks, is_free)) make(neighbour_);
+      return;
+    }
+    if (dice_.one_in(2) && bay_of_[neighbour_.disks[1]] != nowhere) {
+      note("units deleted while a disk is away");
+      take_out(neighbour_.disks[1]);
+      sleep_for(10s);
+    }
+    if (dice_.one_in(2)) {
+      EXPECT_TRUE(find(neighbour_)->remove().good()) << log_tail();
+      return;
+    }
+    note("power cuts in deletions");
+    change_under_new_signature(*find(neighbour_), {});
+  }
+
+  void change_under_new_signature(Unit changed, unit_layout layout) {
+    layout.signature = signature_ += 0x111;
+    layout.accepts_absent_drives = !layout.members.empty();
+    cut_power_in_save([&] { changed.configure(configuration_buffer(layout)); });
+  }
+
+  bool wait_until_whole(travelling_array& array) {
+    Unit served = *find(array);
+    EXPECT_TRUE(served.wait_for(unit_state::ok))
+        << "the array of disk " << array.disks[0] << " stays " << served.state() << log_tail();
+    if (HasFailure()) return false;
+    follow(array);
+    return true;
+  }
+
+  // An old disk may have taken the place of one that was away.
+  void follow(travelling_array& array) {
+    for (const unsigned disk : follow_members(array)) drawer_.push_back(disk);
+    std::erase_if(drawer_, [&array](unsigned disk) { return array.has(disk); });
+    array.weak.reset();
+  }
+
+  // What the operator does when a unit stays degraded.
+  void make_whole() {
+    sleep_for(60s);
+    for (travelling_array& array : ours_) {
+      const unit_status status = find(array)->status();
+      if (status.state == unit_state::failed) continue;
+      const unit_layout layout = *find(array)->layout();
+      for (const unsigned bay : layout.members) {
+        if (!(status.failed >> bay & 1) || new_disks_.empty()) continue;
+        const auto refused = std::ranges::find(bay_of_, bay);
+        if (refused != bay_of_.end()) {
+          note("disks replaced that were of no use");
+          const auto disk = static_cast<unsigned>(refused - bay_of_.begin());
+          take_out(disk);
+          if (!array.has(disk)) drawer_.push_back(disk);
+        }
+        put_new_disk_into(bay);
+        sleep_for(20s);
+      }
+      if (!wait_until_whole(array)) return;
+    }
+  }
+
+  void check_units() {
+    std::string trouble;
+    for (const travelling_array& array : ours_) trouble += trouble_with(array);
+    if (!trouble.empty() && beside_its_original_) {
+      note("units hidden by a copy: " + trouble);
+      controller.reset();
+      take_out(*beside_its_original_);
+      begin_life();
+    }
+    for (travelling_array& array : ours_) {
+      if (std::erase(waiting_for_operator_, array.blocks)) accept(array);
+      EXPECT_EQ(trouble_with(array), "") << "the array of disks " << text_of(array) << log_tail();
+    }
+  }
+
+  // As `help accept` says: disks that don't have the array's newest data are out of its bays
+  // meanwhile.
+  void accept(travelling_array& array) {
+    std::optional<Unit> served = find(array);
+    if (!served || served->state() != unit_state::failed) return;
+    note("units accepted after a start without their disks", array.disks);
+    const unit_layout layout = *served->layout();
+    std::vector<std::pair<unsigned, unsigned>> others;
+    for (const unsigned disk : plugged()) {
+      if (array.has(disk) && disk != array.weak) continue;
+      if (!std::ranges::count(layout.members, bay_of_[disk])) continue;
+      others.emplace_back(disk, bay_of_[disk]);
+      take_out(disk);
+    }
+    sleep_for(10s);
+    served->accept_media();
+    for (const auto& [disk, bay] : others) put_into(disk, bay);
+  }
+
+  // While the power is off.
+
+  void rearrange() {
+    drive_set disks = plugged();
+    for (const unsigned disk : drawer_) std::erase(disks, disk);
+    beside_its_original_.reset();
+    for (const travelling_array& array : ours_) {
+      if (array.weak && bay_of_[*array.weak] == nowhere && !dice_.one_in(3)) {
+        disks.push_back(bring_back(*array.weak));
+      }
+    }
+    for (const unsigned disk : neighbour_.disks) {
+      if (bay_of_[disk] == nowhere && dice_.one_in(2)) disks.push_back(bring_back(disk));
+    }
+    unpack_new_disks();
+    // A member that a start has missed is only known by its bay.
+    if (dice_.one_in(4)) {
+      plug_in(disks);
+      return start_with_a_part();
+    }
+    if (have_names_ && dice_.one_in(3)) {
+      note("shuffles");
+      std::ranges::fill(bay_of_, nowhere);
+    }
+    plug_in(disks);
+
+    travelling_array& array = dice_.among(ours_);
+    const auto position = static_cast<unsigned>(dice_.below(array.disks.size()));
+    switch (dice_.below(8)) {
+      case 0:
+      case 1:
+        return exchange(array, position);
+      case 2:
+      case 3:
+        return clone(array, position);
+      case 4:
+        return spoil_configuration_area(array, array.disks[position]);
+      case 5:
+      case 6:
+        if (drawer_.empty() || !have_names_) return;
+        note("old disks that come back");
+        return put_into(dice_.among(drawer_), free_bay());
+      default:
+        return;
+    }
+  }
+
+  unsigned bring_back(unsigned disk) {
+    const unsigned bay = last_bay_of_[disk];
+    const bool is_free = bay != nowhere && !std::ranges::count(bay_of_, bay);
+    if (is_free && (!have_names_ || dice_.one_in(2))) bay_of_[disk] = bay;
+    return disk;
+  }
+
+  // Exchanging a disk while another one is missing is the operator's mistake.
+  bool all_are_whole() const {
+    const auto is_whole = [this](const travelling_array& array) {
+      return !array.weak && std::ranges::all_of(array.disks, [this](unsigned disk) {
+        return bay_of_[disk] != nowhere;
+      });
+    };
+    return std::ranges::all_of(ours_, is_whole) && is_whole(neighbour_);
+  }
+
+  void exchange(travelling_array& array, unsigned position) {
+    if (!array.redundant() || !all_are_whole() || new_disks_.empty()) return;
+    const unsigned former = array.disks[position], bay = bay_of_[former];
+    take_out(former);
+    if (drawer_.empty() || !have_names_ || dice_.one_in(3)) {
+      note("disks replaced while the power is off", {former});
+      array.disks[position] = put_new_disk_into(bay);
+    } else {
+      const unsigned old = dice_.among(drawer_);
+      note("disks replaced by an old one", {former, old});
+      std::erase(drawer_, old);
+      put_into(old, bay);
+      array.disks[position] = old;
+    }
+    array.weak = array.disks[position];
+    drawer_.push_back(former);
+  }
+
+  void clone(travelling_array& array, unsigned position) {
+    if (new_disks_.empty() || !have_names_ || !all_are_whole()) return;
+    const unsigned original = array.disks[position], copy = new_disks_.back();
+    // A copy that lacks a save can't be told from an old one.
+    const auto has_last_save = [&](unsigned disk) { return saves_of(disk) <= saves_of(original); };
+    if (!std::ranges::all_of(plugged(), has_last_save)) return;
+    new_disks_.pop_back();
+    constexpr uint64_t piece = 2048;
+    for (uint64_t first = 0; first < data_blocks + reserved_blocks; first += piece) {
+      server.drive(copy).overwrite({first}, server.drive(original).dump({first}, piece));
+    }
+    was_cloned_ = true;
+    switch (dice_.below(3)) {
+      case 0: {
+        note("members whose copy takes their place", {original, copy});
+        const unsigned bay = bay_of_[original];
+        take_out(original);
+        put_into(copy, bay);
+        array.disks[position] = copy;
+        return drawer_.push_back(original);
+      }
+      case 1:
+        note("copies beside their original", {original, copy});
+        put_into(copy, free_bay());
+        beside_its_original_ = copy;
+        [[fallthrough]];
+      default:
+        note("members copied", {original, copy});
+        return drawer_.push_back(copy);
+    }
+  }
+
+  void spoil_configuration_area(travelling_array& array, unsigned disk) {
+    if (!array.redundant() || !all_are_whole()) return;
+    note("spoilt configuration areas", {disk});
+    constexpr uint64_t both_copies = 2720;
+    const block first = {block_of(server.drive(disk))};
+    if (dice_.one_in(2)) {
+      server.drive(disk).make_unreadable(first, both_copies);
+    } else {
+      server.drive(disk).overwrite(first, bytes(both_copies * unit_block_size));
+    }
+    array.weak = disk;
+  }
+
+  // Without writes, so that all data stays the newest.
+  void start_with_a_part() {
+    const drive_set disks = plugged();
+    drive_set part = disks;
+    std::erase_if(part, [this](unsigned) { return dice_.one_in(2); });
+    for (const travelling_array& array : ours_) {
+      if (array.weak && !leads(array)) std::erase(part, *array.weak);
+    }
+    if (part.empty()) return;
+    for (const travelling_array& array : ours_) {
+      if (!has_enough(array, part)) waiting_for_operator_.push_back(array.blocks);
+    }
+    note("starts with a part of the disks", part);
+    const std::vector<unsigned> bays_of_all = bay_of_;
+    plug_in(part);
+    begin_life();
+    sleep_for(dice_.of<nanoseconds>({2s, 60s}));
+    dice_.one_in(2) ? controller.reset() : (controller->cut_power(), controller.reset());
+    bay_of_ = bays_of_all;
+    plug_in(disks);
+  }
+
+  // Else the unit may count as failed until the operator has put its disks back and accepts them.
+  // An array that is away as a whole comes back by itself.
+  static bool has_enough(const travelling_array& array, const drive_set& part) {
+    const auto here = std::ranges::count_if(array.disks, [&](unsigned disk) {
+      return disk != array.weak && std::ranges::count(part, disk);
+    });
+    const size_t needed = array.disks.size() - array.redundant();
+    return static_cast<size_t>(here) >= needed || (here == 0 && !array.weak);
+  }
+
+  // A mirror's stale half serves its old data without the other. If it ever had as many saves, the
+  // two could not be told apart.
+  bool leads(const travelling_array& array) {
+    return std::ranges::all_of(array.disks, [&](unsigned disk) {
+      return disk == *array.weak || saves_of(disk) > saves_of(*array.weak) + 12;
+    });
+  }
+
+  uint32_t saves_of(unsigned disk) { return StoredCopy(server.drive(disk)).update_count(); }
+
+  void unpack_new_disks() {
+    for (unsigned disk = 0; disk < all_disks; disk++) server.drive(disk).unplug();
+    while (new_disks_.size() < 4 && !drawer_.empty()) {
+      const unsigned thrown_away = drawer_.front();
+      drawer_.erase(drawer_.begin());
+      server.drive(thrown_away).replace(model_);
+      server.drive(thrown_away).unplug();
+      server.drive(thrown_away).overwrite({0}, pattern(0, data_blocks, 2000 + ++unpacked_));
+      new_disks_.push_back(thrown_away);
+    }
+  }
+
+  void put_into(unsigned disk, unsigned bay) {
+    bay_of_[disk] = bay;
+    server.drive(disk).move_to(server.bay(bay), 0s);
+  }
+  unsigned put_new_disk_into(unsigned bay) {
+    const unsigned disk = new_disks_.back();
+    new_disks_.pop_back();
+    put_into(disk, bay);
+    return disk;
+  }
+
+  const disk_options model_;
+  // Disks without serial numbers of their own are known by their bays, and stay there.
+  const bool have_names_ = model_.serial_number.empty();
+  travelling_array neighbour_ = {raid_level::raid1, {5, 6}, 1000};
+  drive_set new_disks_;
+  drive_set drawer_;  // disks that were replaced, and copies
+  bool was_cloned_ = false;
+  std::optional<unsigned> beside_its_original_;
+  std::vector<uint64_t> waiting_for_operator_;  // arrays, by their size
+  uint64_t unpacked_ = 0;
+};
+
+TEST(TravellingDisks, DISABLED_ThatWereReplacedCostNoUnitItsData) {
+  run_seeds(
+      8,
+      {"arrays whose first disks have all left", "copies beside their original",
+       "disks pulled under power", "disks replaced by an old one",
+       "disks replaced while the power is off", "disks that share a serial number",
+       "disks without serial numbers", "members copied", "members whose copy takes their place",
+       "old disks that come back", "power cuts in changes of the signature",
+       "power cuts in deletions", "power cuts in starts", "spoilt configuration areas",
+       "starts with a part of the disks", "units deleted while a disk is away"},
+      [](uint64_t seed, tally& counts) { ReplacedDisks(seed, counts).TestBody(); });
+}
+
+}  // namespace
