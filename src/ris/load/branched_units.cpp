@@ -146,16 +146,17 @@ bool could_be_its_spare(uint32_t drive, uint32_t unit) {
          spare_fits_mix(drive, cfg.drive_type_mix_allowance);
 }
 
-// Where the unit names a spare that is another array's here, its own has probably moved as far as
-// its members have.
-void find_moved_spares(uint32_t unit, uint32_t shift) {
+// Where the unit names a spare that is another array's here, and not the drive that it means, its
+// own has probably moved as far as its members have.
+void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
   logical_cfg& cfg = ris_unit(unit);
   if (!(cfg.spare_status & spare_assigned)) return;
   uint32_t found = 0;
   uint32_t last_tried = 0;
   for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {
     if (spare_serves_a_member(spare) || !drive_params[spare].drive_present ||
-        !is_spare_of_array(spare, unit, array_relation::other)) {
+        !is_spare_of_array(spare, unit, array_relation::other) ||
+        index_in(from.copy, from.load.drives, spare) == spare) {
       continue;
     }
     remove_spare(cfg, spare);
@@ -190,7 +191,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   ours.volume_identifier = theirs.volume_identifier;
   ours.cfg = theirs.cfg;
   translate_members(from, theirs.cfg, members, ours.cfg);
-  find_moved_spares(unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
+  find_moved_spares(from, unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;
   return unit;
 }

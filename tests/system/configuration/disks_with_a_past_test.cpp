@@ -209,6 +209,16 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayLeavesItsFormerSpareToALaterUnit) {
   expect_to_keep(2);
 }
 
+TEST_F(DisksWithAPast, AnArrayThatWasAwayStillHasTheSpareThatItSharesWithAnother) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {4}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+  start_with({{2, 2}, {3, 3}, {4, 4}});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  EXPECT_EQ(unit(0).layout()->spares, drive_set{4});
+  EXPECT_EQ(unit(1).layout()->spares, drive_set{4});
+}
+
 TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
