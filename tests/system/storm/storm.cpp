@@ -187,11 +187,12 @@ void StormRun::note_use(const disk_array& array) {
     return std::ranges::any_of(
         array.members, [&](unsigned number) { return other.position_of(number).has_value(); });
   };
+  const uint32_t at_work = status_of(array).substitutes;  // maybe on no list any more
   for (unsigned number = 0; number < disk_count; number++) {
     const bool may_use = std::ranges::any_of(arrays_, [&](const disk_array& other) {
       return std::ranges::count(other.spares, number) && may_use_disks_of(other);
     });
-    if (!array.uses(number) && !may_use) continue;
+    if (!array.uses(number) && !may_use && !(at_work >> number & 1)) continue;
     bays_[number].used_areas.push_back({layout.first_block, layout.blocks_per_drive});
   }
 }
