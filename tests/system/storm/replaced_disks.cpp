@@ -417,7 +417,7 @@ class ReplacedDisks : public Journey {
   uint64_t unpacked_ = 0;
 };
 
-TEST(TravellingDisks, DISABLED_ThatWereReplacedCostNoUnitItsData) {
+TEST(TravellingDisks, ThatWereReplacedCostNoUnitItsData) {
   run_seeds(
       8,
       {"arrays whose first disks have all left", "copies beside their original",
