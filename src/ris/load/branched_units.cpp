@@ -110,7 +110,8 @@ bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
-  for (const uint32_t old : theirs.members()) ours.drive_state[old] = drive_failed;
+  // Nor has a spare that worked for the unit its data any more: it may have worked for others since.
+  for (auto& state : ours.drive_state) state = drive_failed;
   std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];

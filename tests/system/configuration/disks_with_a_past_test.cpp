@@ -219,6 +219,19 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayStillHasTheSpareThatItSharesWithAnother
   EXPECT_EQ(unit(1).layout()->spares, drive_set{4});
 }
 
+TEST_F(DisksWithAPast, AnArrayThatWasAwayReadsNoSpareThatWorksForAnotherByNow) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  make(1, {.level = raid1, .members = {1, 4}, .spares = {3}, .first_block = blocks}, 2);
+  server.drive(0).unplug();
+  sleep_for(1min);
+  for (const unsigned drive : {1, 2}) server.drive(drive).unplug();
+  sleep_for(1min);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  EXPECT_TRUE(holds(0, blocks, 1));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+}
+
 TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
