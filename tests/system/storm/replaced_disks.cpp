@@ -298,9 +298,17 @@ class ReplacedDisks : public Journey {
   void clone(travelling_array& array, unsigned position) {
     if (new_disks_.empty() || !have_names_ || !all_are_whole()) return;
     const unsigned original = array.disks[position], copy = new_disks_.back();
-    // A copy that lacks a save can't be told from an old one.
+    // A copy that lacks a save can't be told from an old one. Nor can one that has a save which the
+    // others lack: their copies count on the original.
     const auto has_last_save = [&](unsigned disk) { return saves_of(disk) <= saves_of(original); };
-    if (!std::ranges::all_of(plugged(), has_last_save)) return;
+    const auto knows_as_much = [&](const travelling_array& each) {
+      return std::ranges::all_of(
+          each.disks, [&](unsigned disk) { return saves_of(disk) == saves_of(original); });
+    };
+    if (!std::ranges::all_of(plugged(), has_last_save) ||
+        !std::ranges::all_of(ours_, knows_as_much)) {
+      return;
+    }
     new_disks_.pop_back();
     constexpr uint64_t piece = 2048;
     for (uint64_t first = 0; first < data_blocks + reserved_blocks; first += piece) {
