@@ -66,13 +66,8 @@ foreach(room ${rooms})
   endif()
 endforeach()
 
-# The library once more, for a board with a cache module: each source in tests/hardware_layer takes
-# the place of the stack's own of that name.
-file(GLOB layer_sources CONFIGURE_DEPENDS tests/hardware_layer/*.cpp)
-list(TRANSFORM layer_sources REPLACE ".*/" "" OUTPUT_VARIABLE replaced)
-list(JOIN replaced "|" replaced)
-add_library(ostrel_with_module SHARED ${layer_sources}
-            "$<FILTER:$<TARGET_OBJECTS:stack>,EXCLUDE,/(${replaced})[.]o$>")
+include(cmake/hardware_layer.cmake)
+add_library(ostrel_with_module SHARED ${layer_sources} ${objects_below_layer})
 target_compile_options(ostrel_with_module PRIVATE ${stack_options})
 target_link_options(ostrel_with_module PRIVATE ${watched_routines}
                     -Wl,--version-script=${CMAKE_SOURCE_DIR}/project_ostrel/exports.map)

@@ -7,6 +7,8 @@
 #include <cstdlib>
 #include <filesystem>
 
+#include "host/windows/interface.h"
+
 namespace host {
 
 namespace {
@@ -42,21 +44,28 @@ std::string library::path() {
   return chosen ? chosen : OSTREL_LIBRARY;
 }
 
-library::library()
-    : copy_(copy_if_loaded()),
-      handle_(dlopen((copy_.empty() ? path() : copy_).c_str(), RTLD_NOW | RTLD_LOCAL)) {
-  if (!handle_) fail("can't load the library", dlerror());
+library::library() {
+  if (is_for_windows()) {
+    windows_image_ = std::make_unique<windows::image>(path());
+  } else {
+    copy_ = copy_if_loaded();
+    handle_ = dlopen((copy_.empty() ? path() : copy_).c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!handle_) fail("can't load the library", dlerror());
+  }
   using initialise = uint32_t (*)();
   using fill_interface = void (*)(ts_interface*);
   reinterpret_cast<initialise>(symbol("DllInitialize"))();
   reinterpret_cast<fill_interface>(symbol("TS_InitializeTsInterface"))(&entries_);
+  if (windows_image_) windows::make_usable_by_host(entries_);
 }
 
 library::~library() {
-  dlclose(handle_);
+  if (handle_) dlclose(handle_);
   if (!copy_.empty()) std::filesystem::remove(copy_);
 }
 
-void* library::symbol(const char* name) const { return dlsym(handle_, name); }
+void* library::symbol(const char* name) const {
+  return windows_image_ ? windows_image_->symbol(name) : dlsym(handle_, name);
+}
 
 }  // namespace host
