@@ -84,7 +84,7 @@ void cli_show_register() { cli_register_commands(show_commands); }
 void cli_show_sob_replay(uint32_t, char**) {
   debug_printf(0, "Done\n\n");
   // The replay is written to the ring that it reads.
-  char piece[1024];
+  char piece[512];
   text_range log = text_ring_held(sob_ring);
   while (const uint32_t length = text_ring_copy(sob_ring, log, piece, sizeof piece)) {
     if (cli_abort_output) return;
