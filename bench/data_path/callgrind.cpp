@@ -19,7 +19,8 @@ uint64_t sum_of_library(const std::string& file) {
   bool moves_data = false;
   for (std::string line; std::getline(profile, line);) {
     if (line.starts_with("ob=")) {
-      in_library = line.find("ostrel", line.rfind('/')) != line.npos;
+      // The library for Windows is in memory that has no file behind it.
+      in_library = line.find("ostrel", line.rfind('/')) != line.npos || line == "ob=???";
     } else if (line.starts_with("fl=")) {
       moves_data = line.find("/bulk_memory.") != line.npos;
     } else if (line.starts_with("calls=")) {

@@ -104,26 +104,32 @@ void prepare(rig& array, const measured_command& command, unsigned units) {
   if (command.way == direction::write) get_first_write_over(array, units);
 }
 
-// The cost of one command in every variant. The profiles stay beside the program.
-std::array<double, variant_count> count_instructions(unsigned command) {
-  const auto folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-  std::array<std::future<uint64_t>, variant_count> runs;
-  for (unsigned i = 0; i < variant_count; i++) {
-    const std::string number = std::to_string(command * variant_count + i);
-    runs[i] = std::async(std::launch::async, count_library_instructions,
-                         std::string(counted_case_option) + " " + number,
-                         (folder / ("callgrind.out." + number)).string());
-  }
-  std::array<double, variant_count> costs;
+std::filesystem::path folder_of_program() {
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path();
+}
+
+// The cost of one command. The profile stays beside the program.
+double count_instructions(unsigned command, unsigned variant, const char* profile) {
+  const std::string number = std::to_string(command * variant_count + variant);
+  const uint64_t all =
+      count_library_instructions(std::string(counted_case_option) + " " + number,
+                                 (folder_of_program() / (profile + number)).string());
+  return static_cast<double>(all) / counted_commands;
+}
+
+std::array<double, variant_count> count_all_variants(unsigned command) {
+  std::array<std::future<double>, variant_count> runs;
   for (unsigned i = 0; i < variant_count; i++)
-    costs[i] = static_cast<double>(runs[i].get()) / counted_commands;
+    runs[i] = std::async(std::launch::async, count_instructions, command, i, "callgrind.out.");
+  std::array<double, variant_count> costs;
+  for (unsigned i = 0; i < variant_count; i++) costs[i] = runs[i].get();
   return costs;
 }
 
 void print_costs(score& total, unsigned command) {
   const measured_command& row = commands[command];
   if (!callgrind_is_installed()) return print_row(row.name, "valgrind isn't installed");
-  const auto costs = count_instructions(command);
+  const auto costs = count_all_variants(command);
   const auto print_growth = [&](const std::string& what, double from, double to,
                                 obstacle known = obstacle::none) {
     const double percent = 100 * (to / from - 1);
@@ -139,6 +145,20 @@ void print_costs(score& total, unsigned command) {
   const bool needs_pool = row.way == writes && row.level == raid1 && row.setting == uncached;
   print_growth("  from 32 to 1024 in flight", costs[usual], costs[deepest],
                needs_pool ? obstacle::design : obstacle::none);
+}
+
+// The reads past the cache in the library as it is built for Windows.
+void print_costs_on_windows() {
+  if (!callgrind_is_installed()) return;
+  const auto library = folder_of_program() / "../../windows/bin/ostrel.sys";
+  if (!std::filesystem::exists(library))
+    return print_row("reads, Windows", "the preset windows isn't built");
+  setenv("OSTREL_LIBRARY", library.c_str(), 1);
+  for (const unsigned command : {0, 1}) {
+    print_row(std::string(commands[command].name) + ", Windows",
+              text_of("%.0f", count_instructions(command, usual, "callgrind.out.windows.")));
+  }
+  unsetenv("OSTREL_LIBRARY");
 }
 
 uint64_t stack_lock_entries;
@@ -195,5 +215,6 @@ void print_processor_table(score& total) {
   print_heading("What the processor pays inside the library, with 32 commands in flight",
                 "command of 4 KiB", "instructions");
   for (unsigned command = 0; command < std::size(commands); command++) print_costs(total, command);
+  print_costs_on_windows();
   print_stack_locks_of_the_bypass(total);
 }
