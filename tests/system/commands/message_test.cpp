@@ -211,6 +211,7 @@ TEST_F(MessageTest, InjectedMediaErrorsOfOneDiskCostNoData) {
     EXPECT_TRUE(server.drive(drive).readable(block{0}, blocks / 2 + reserved_blocks));
   }
   EXPECT_TRUE(holds(0, blocks));
+  write(0, blocks, 2);  // the parity, too: no read meets an error there
   EXPECT_TRUE(server.drive(1).readable(block{0}, blocks / 2)) << log_tail();
 }
 
