@@ -97,9 +97,12 @@ uint32_t hal_i2c_start() {
   }
   HAL_API_I2C_UpdateTopology();
   hal_i2c_discover();
-  // Discovery itself moves single bytes.
-  hal_adapter.bte_read_enabled = 1;
-  hal_adapter.bte_write_enabled = 1;
+  {
+    // Discovery itself moves single bytes.
+    const mutex_guard hold(hal_i2c.doz_i2c_mutex);
+    hal_adapter.bte_read_enabled = 1;
+    hal_adapter.bte_write_enabled = 1;
+  }
   drive_led_request_update(every_drive);
   return 0;
 }
