@@ -152,17 +152,18 @@ std::span<lreq_struct> lreq_pool_records() { return pool.records(); }
 
 uint32_t lreq_free_count() {
   display_guard guard(pool_lock);
-  pool.gather();
-  return IoPathVars.logical_list_index;
+  uint32_t elsewhere = 0;
+  pool.gather_for_display([&](uint32_t) { elsewhere++; });
+  return IoPathVars.logical_list_index + elsewhere;
 }
 
 void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   memset(position, 0, sizeof position);
   display_guard guard(pool_lock);
-  pool.gather();
-  const uint32_t count = IoPathVars.logical_list_index;
-  for (uint32_t i = 0; i < count; i++) {
-    position[free_stack[i] - pool.records().data()] = static_cast<uint16_t>(count - i);
+  uint16_t place = 0;
+  pool.gather_for_display([&](uint32_t number) { position[number] = ++place; });
+  for (uint32_t i = IoPathVars.logical_list_index; i-- > 0;) {
+    position[free_stack[i] - pool.records().data()] = ++place;
   }
 }
 

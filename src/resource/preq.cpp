@@ -142,8 +142,8 @@ std::span<preq_struct> preq_bypass_records() {
 void preq_free_positions(uint16_t (&position)[physical_request_count]) {
   memset(position, 0, sizeof position);
   display_guard guard(IoPathVars.physical_req_lock);
-  pool.gather();
   uint16_t place = 0;
+  pool.gather_for_display([&](uint32_t number) { position[number] = ++place; });
   for (const preq_struct* request = IoPathVars.physical_pool; request;
        request = request->next.free) {
     position[request - pool.records().data()] = ++place;
@@ -152,8 +152,9 @@ void preq_free_positions(uint16_t (&position)[physical_request_count]) {
 
 uint32_t preq_free_count() {
   display_guard guard(IoPathVars.physical_req_lock);
-  pool.gather();
-  return IoPathVars.physicals_for_alloc_remaining;
+  uint32_t elsewhere = 0;
+  pool.gather_for_display([&](uint32_t) { elsewhere++; });
+  return IoPathVars.physicals_for_alloc_remaining + elsewhere;
 }
 
 lreq_struct* bypass_marker() { return &marker; }

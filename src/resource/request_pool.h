@@ -8,6 +8,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/resource/alloc_waiters.h"
+#include "src/tasks/runtime/lockup.h"
 
 // `List` keeps the free requests, by static functions: lock(), and under that lock push(request),
 // count(), and pop() of a list that isn't empty.
@@ -59,9 +60,15 @@ class request_pool {
     if (waiter != task_external) wake_suspended_task(waiter);
   }
 
-  // Puts every free request on the list. Under the lock.
-  void gather() {
-    if (!gathered_) empty_places();
+  // Puts every free request on the list. Under the display guard, which is no lock after a lock-up,
+  // when other tasks may still use the list: then nothing moves, and `visit` gets the numbers of
+  // the free requests that aren't on it.
+  template <class Visit>
+  void gather_for_display(Visit visit) {
+    if (!lockup_code) return gather();
+    for (const place& each : places_) {
+      if (const uint32_t number = each.request) visit(number - 1);
+    }
   }
 
  private:
@@ -83,6 +90,11 @@ class request_pool {
   bool put_at(place& there, Request* request) {
     const auto number = static_cast<uint32_t>(request - records_.data()) + 1;
     return OS_atomic_compare_exchange(&there.request, number, 0) == 0;
+  }
+
+  // Under the lock.
+  void gather() {
+    if (!gathered_) empty_places();
   }
 
   [[gnu::noinline]] void empty_places() {
