@@ -20,7 +20,7 @@ void pms_set_unit_lba_shift();
 
 // Fed by the host path, only while the statistics are kept and only with commands that were stamped
 // at intake. `held` counts the host commands held, the new one included.
-[[gnu::cold]] void pms_command_taken(uint32_t held);
+[[gnu::cold, gnu::noinline]] void pms_command_taken(uint32_t held);
 [[gnu::cold]] void pms_command_done(const host_object& object);
 [[gnu::cold]] void pms_host_idle();  // no host command is held any more
 [[gnu::cold]] void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);

@@ -19,6 +19,7 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/scsi_targets/controller/unit_state.h"
 #include "src/tasks/completion/host_io_count.h"
 #include "src/tasks/completion/logical_completion.h"
@@ -207,6 +208,7 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
 
   lreq_struct* request = &host_request;
   if (is_host(host_request)) {
+    have_flushes_wait_for(host_request);
     count_statistics(host_request, unit);
     if (cache_shutdown_occurred() && current_task() == task_PARSE) {
       process_cache_state_change(false);

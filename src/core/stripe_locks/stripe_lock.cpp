@@ -154,7 +154,8 @@ bool grant_locked(preq_struct& waiter, const stripe_waiters& waiters) {
   return true;
 }
 
-void grant_stripe_lock_waiters_locked(unit_stripe_locks& locks, const block_range& freed) {
+[[gnu::noinline]] void grant_stripe_lock_waiters_locked(unit_stripe_locks& locks,
+                                                        const block_range& freed) {
   preq_struct* before = nullptr;
   for (preq_struct& waiter : locks.waiters) {
     if (range_of(waiter).overlaps(freed) && grant_locked(waiter, locks.waiters)) {
@@ -188,6 +189,7 @@ stripe_waiters take_granted(unit_stripe_locks& locks) {
     locked_stripes--;
     lock.in_use = 0;
     lock.next = std::exchange(free_lock_list, &lock);
+    if (locks.waiters.empty()) return;
     grant_stripe_lock_waiters_locked(locks, range_of(lock));
     if (locks.granted.empty() || std::exchange(locks.being_scheduled, true)) return;
   }

@@ -25,16 +25,16 @@ enum class flush_step : uint8_t { none, commands_end, members_flush };
 
 // Of the two counts one is open: the unit's reads and writes are added there. It counts one for
 // itself, so only the closed one falls to 0. That one is what a flush waits for: first the commands
-// that were in it, then the members.
-struct unit_flush {
+// that were in it, then the members. Units don't share cache lines.
+struct alignas(64) unit_flush {
   interlocked<uint32_t> counts[2] = {interlocked<uint32_t>{1}, interlocked<uint32_t>{0}};
-  uint8_t open = 0;
+  interlocked<uint32_t>* open = &counts[0];
   flush_step step = flush_step::none;
   interlocked<uint8_t> failed;
   flush_queue running;
   flush_queue next;
 
-  interlocked<uint32_t>& closed_count() { return counts[1 - open]; }
+  interlocked<uint32_t>& closed_count() { return counts[open == &counts[0]]; }
 };
 unit_flush flushes[unit_count] = {};
 interlocked<uint8_t> some_flush_goes_on;
@@ -108,7 +108,7 @@ void continue_flush(uint32_t unit) {
         if (flush.next.empty()) return;
         flush.running = flush.next.take_all();
         flush.closed_count() = 1;
-        flush.open = 1 - flush.open;
+        flush.open = &flush.closed_count();
         --flush.closed_count();
         flush.step = flush_step::commands_end;
         break;
@@ -140,8 +140,8 @@ void continue_flushes() {
 bool has_flush_to_continue() { return some_flush_goes_on; }
 
 void have_flushes_wait_for(lreq_struct& request) {
-  unit_flush& flush = flushes[request.unit];
-  request.flush_count = &flush.counts[flush.open];
+  if (request.flush_count) return;  // since its first dispatch
+  request.flush_count = flushes[request.unit].open;
   ++*request.flush_count;
 }
 

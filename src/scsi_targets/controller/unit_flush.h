@@ -13,8 +13,8 @@ void flush_unit(lreq_struct& request);
 void continue_flushes();
 bool has_flush_to_continue();
 
-// For a read or write of the host, before its dispatch: later flushes of the unit wait until the
-// request is freed.
+// For a read or write of the host, before anything can hold it up: later flushes of the unit wait
+// until the request is freed.
 void have_flushes_wait_for(lreq_struct& request);
 // Any task: the last request or member that a flush waits for is done.
 void wake_flushes();

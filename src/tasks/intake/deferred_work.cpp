@@ -15,6 +15,7 @@
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/put_off.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -70,7 +71,7 @@ void dispatch_debug_request() {
 
 bool has_deferred_work() {
   return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
-         cache_has_queued_requests() || has_flush_to_continue() ||
+         cache_has_queued_requests() || has_flush_to_continue() || has_put_off_commands() ||
          kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
@@ -163,6 +164,7 @@ void process_deferred_work_between_commands() {
   process_deferred_work();
   dispatch_debug_request();
   take_mailbox_command();
+  begin_put_off_commands();
   note_end_of_work();
 }
 

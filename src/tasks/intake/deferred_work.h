@@ -26,8 +26,9 @@ void request_deferred_work();
 
 // For the PARSE task, also while a command's handler waits for something.
 void process_deferred_work();
-// Also begins the commands of the debug command line and of the management processor. Such a
-// command may change units, or wait for all others to end: it must not begin within another one.
+// Also begins the commands of the debug command line and of the management processor, and those
+// that were put off. Such a command may change units, or wait for all others to end: it must not
+// begin within another one.
 void process_deferred_work_between_commands();
 
 // The sleep of every task that polls for requests to end: those may need the PARSE task first.

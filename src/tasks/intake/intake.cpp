@@ -13,7 +13,6 @@
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/ris/state/spare_activation.h"
-#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/put_off.h"
@@ -51,16 +50,15 @@ request_ring parse_ring;
 
 void begin(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
-  if (reads_or_writes(request.command) && request.unit < unit_count) have_flushes_wait_for(request);
   dispatch_logical_request(request);
 }
 
-void submit(lreq_struct& request) {
-  if (!put_off(request)) begin(request);
+[[gnu::always_inline]] inline void submit(lreq_struct& request) {
+  if (request.request_type & req_unit || !put_off(request)) begin(request);
 }
 
 // The transport has answered the command or says what is wrong with it.
-void complete_unaccepted(ciss_cmd& command) {
+[[gnu::cold, gnu::noinline]] void complete_unaccepted(ciss_cmd& command) {
   host_object object = host_object_of(command);
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
   complete_host_request(object);
@@ -188,6 +186,11 @@ void take_mailbox_command() {
   request ? submit(*request) : complete_unaccepted(kivo_command);
 }
 
+void begin_put_off_commands() {
+  if (threads_stop_requested) return;  // the drives are gone
+  while (lreq_struct* request = take_put_off_command()) begin(*request);
+}
+
 void parse_host_commands() {
   while (true) {
     const intake next = take_next_command();
@@ -196,15 +199,10 @@ void parse_host_commands() {
     if (request) admit(*request);
     const bool served = serve_ring();
     process_deferred_work_between_commands();
-    begin_put_off_commands();
     if (IoPathVars.spare_activation_state == spare_activation_ready) run_spare_activation();
     if (!next.command && !served) OS_thread_relinquish();
     throttle();
   }
-}
-
-void begin_put_off_commands() {
-  while (lreq_struct* request = take_put_off_command()) begin(*request);
 }
 
 void dispatch_second_tries() {

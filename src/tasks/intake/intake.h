@@ -7,10 +7,10 @@ struct lreq_struct;
 
 // Takes in host commands until none is left. For the PARSE task.
 void parse_host_commands();
-// Those of them that were put off, and whose time has come.
-void begin_put_off_commands();
 // The command that the management processor's channel has fetched, if any. Also for the PARSE task.
 void take_mailbox_command();
+// The host's commands that were put off and whose time has come. Also for the PARSE task.
+void begin_put_off_commands();
 extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
 // Takes in only what the bypass has handed back, for a handler that waits for earlier commands.
 void dispatch_second_tries();

@@ -29,7 +29,6 @@ void parse_task(uintptr_t) {
     if (task_should_exit()) return;
     parse_host_commands();
     process_deferred_work_between_commands();
-    begin_put_off_commands();
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
       if (cache.enabled) wake_parse_task();

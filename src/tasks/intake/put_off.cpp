@@ -9,6 +9,7 @@
 #include "src/parse/error_task.h"
 #include "src/resource/lreq.h"
 #include "src/task_management/message_request.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_list.h"
 
@@ -53,9 +54,9 @@ bool begin_wait(const lreq_struct& request) {
 }  // namespace
 
 bool put_off(lreq_struct& request) {
-  if (request.request_type & req_unit) return false;
   if (commands.empty() && !begin_wait(request)) return false;
   commands.push_back(request);
+  request_deferred_work();
   return true;
 }
 

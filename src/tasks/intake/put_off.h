@@ -6,8 +6,8 @@
 
 struct lreq_struct;
 
-// True: the request comes back from take_put_off_command.
-[[nodiscard]] bool put_off(lreq_struct& request);
+// For a request that isn't for a unit. True: it comes back from take_put_off_command.
+[[nodiscard, gnu::noinline]] bool put_off(lreq_struct& request);
 bool has_put_off_commands();
 // The next one whose time has come, or null.
 lreq_struct* take_put_off_command();
