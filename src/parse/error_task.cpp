@@ -242,8 +242,8 @@ void write_or_give_drive_up(resolution& work) {
 bool another_drive_has_the_data(const resolution& work) {
   if (!work.unit || !is_host_io(work.request)) return false;
   if (raid_member_position(*work.unit, work.drive) == no_position) return true;
-  const uint32_t member = work.request.drive;
-  const uint32_t twin = work.drive == member ? ris_drive_for(member) : member;
+  const member_service service = service_of(*work.unit, work.request.drive);
+  const uint32_t twin = work.drive == service.member ? service.substitute : service.member;
   return twin != work.drive && work.unit->drive_state[twin] == drive_good;
 }
 

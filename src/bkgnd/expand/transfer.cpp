@@ -137,7 +137,7 @@ void mark_bad_in_new_layout(uint64_t block) {
   lreq_struct* const owner = lreq_alloc();
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (extents->count[drive] == 0) continue;
-    mark_bad_permanently(raid_effective_drive(layout, drive), extents->block[drive], 0, 0, *owner);
+    mark_bad_permanently(service_of(layout, drive).reader(), extents->block[drive], 0, 0, *owner);
   }
   lreq_free(owner);
   __mem_free(LPRAM, extents);

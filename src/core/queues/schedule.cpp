@@ -9,6 +9,7 @@
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/error_task.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/row_copy.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
@@ -49,19 +50,12 @@ void boost_if_cache_waits(const preq_struct& request) {
   }
 }
 
-// A member that is good although it has a substitute is being copied to it or from it.
-bool only_member_is_good(const logical_cfg& unit, uint32_t member, uint32_t substitute) {
-  return unit.drive_state[member] == drive_good && unit.drive_state[substitute] != drive_good;
-}
-
-// A write goes to the substitute first; its completion repeats it on the member.
-uint16_t target_drive(const preq_struct& request, const logical_cfg& unit) {
-  const auto substitute = static_cast<uint16_t>(ris_drive_for(request.drive));
-  if (substitute == request.drive || !only_member_is_good(unit, request.drive, substitute))
-    return substitute;
-  const bool keeps_copy_current =
-      is_drive_write(request) && unit.drive_state[substitute] != drive_failed;
-  return keeps_copy_current ? substitute : request.drive;
+[[gnu::always_inline]] inline uint16_t target_drive(const preq_struct& request,
+                                                    const logical_cfg& unit) {
+  const member_service service = service_of(unit, request.drive);
+  if (!service.has_substitute()) [[likely]]
+    return service.member;
+  return is_drive_write(request) ? service.first_writer() : service.reader();
 }
 
 // Parity that is made during a rebuild has to fit the blocks that the target will serve: in zones
@@ -117,12 +111,7 @@ void start_zero_check(preq_struct& request) {
 }
 
 void dispatch_to_recovery(preq_struct& request) {
-  if (!is_bypass(request)) {
-    const auto substitute = static_cast<uint16_t>(ris_drive_for(request.drive));
-    const bool to_member = !is_drive_write(request) &&
-                           only_member_is_good(*unit_record_of(request), request.drive, substitute);
-    request.actual_drive = to_member ? request.drive : substitute;
-  }
+  if (!is_bypass(request)) request.actual_drive = target_drive(request, *unit_record_of(request));
   stack_lock_guard lock;
   recover_queue_physical(request);
 }

@@ -7,23 +7,6 @@
 #include "src/raid/common/geometry.h"
 #include "src/ris/ris.h"
 
-uint16_t raid_effective_drive(const logical_cfg& unit, uint32_t member) {
-  const uint32_t spare = ris_drive_for(member);
-  const bool only_member_good =
-      unit.drive_state[member] == drive_good && unit.drive_state[spare] != drive_good;
-  return static_cast<uint16_t>(only_member_good ? member : spare);
-}
-
-bool raid_member_usable(const logical_cfg& unit, uint32_t member) {
-  return unit.drive_state[member] == drive_good ||
-         unit.drive_state[ris_drive_for(member)] == drive_good;
-}
-
-bool raid_member_failed(const logical_cfg& unit, uint32_t member) {
-  return unit.drive_state[member] == drive_failed &&
-         unit.drive_state[ris_drive_for(member)] == drive_failed;
-}
-
 void raid_accept_without_rebuild(logical_cfg& unit, uint32_t drive) {
   unit.drive_state[drive] = drive_good;
   map_add(unit.replaced_marked_ok_map, drive);

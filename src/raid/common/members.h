@@ -3,14 +3,39 @@
 
 #include <cstdint>
 
-struct logical_cfg;  // src/ris/logical_cfg.h
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
 
-// The drive that has the member's data: its substitute, unless only the member is good.
-uint16_t raid_effective_drive(const logical_cfg& unit, uint32_t member);
-// The member, or its substitute, is in state OK.
-bool raid_member_usable(const logical_cfg& unit, uint32_t member);
-// The member has failed, and so has its substitute if it has one.
-bool raid_member_failed(const logical_cfg& unit, uint32_t member);
+// Who does a member's work in a unit: the member, or the spare that substitutes for it. Without a
+// substitute both are the member.
+struct member_service {
+  const logical_cfg& unit;
+  uint16_t member;
+  uint16_t substitute;
+
+  uint8_t member_state() const { return unit.drive_state[member]; }  // drive_state values
+  uint8_t substitute_state() const { return unit.drive_state[substitute]; }
+  bool has_substitute() const { return substitute != member; }
+
+  // The one that is good; the substitute if both are, or neither.
+  uint16_t reader() const {
+    return member_state() == drive_good && substitute_state() != drive_good ? member : substitute;
+  }
+  // The substitute as long as it works: a copy that is being made stays current. A member that
+  // works gets the write afterwards.
+  uint16_t first_writer() const {
+    return substitute_state() != drive_failed ? substitute : reader();
+  }
+  bool has_data() const { return member_state() == drive_good || substitute_state() == drive_good; }
+  bool is_lost() const {
+    return member_state() == drive_failed && substitute_state() == drive_failed;
+  }
+};
+
+inline member_service service_of(const logical_cfg& unit, uint32_t member) {
+  return {unit, static_cast<uint16_t>(member), static_cast<uint16_t>(ris_drive_for(member))};
+}
+
 // Declares a replaced drive good, whatever it holds.
 void raid_accept_without_rebuild(logical_cfg& unit, uint32_t drive);
 // The more severe of two volume_state values that members' states can amount to.

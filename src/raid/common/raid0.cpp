@@ -36,16 +36,16 @@ uint8_t substituted_member_status(uint8_t own, uint8_t spare) {
 
 uint8_t raid0_volume_status(logical_cfg& unit, bool& data_lost, bool apply) {
   for (const uint16_t member : unit.members()) {
-    if (raid_member_failed(unit, member)) return volume_FAILED;
+    if (service_of(unit, member).is_lost()) return volume_FAILED;
   }
   uint8_t state = volume_OK;
   for (const uint16_t member : unit.members()) {
-    const uint8_t own = unit.drive_state[member];
-    const uint8_t spare = unit.drive_state[ris_drive_for(member)];
+    const member_service service = service_of(unit, member);
     // A failed substitute serves only the units that share the member with this one.
-    if (ris_drive_for(member) != member && spare != drive_failed) {
-      state = raid_more_severe(state, substituted_member_status(own, spare));
-    } else if (apply && own == drive_rebuilding) {
+    if (service.substitute != member && service.substitute_state() != drive_failed) {
+      state = raid_more_severe(
+          state, substituted_member_status(service.member_state(), service.substitute_state()));
+    } else if (apply && service.member_state() == drive_rebuilding) {
       raid_accept_without_rebuild(unit, member);
       data_lost = true;
     }

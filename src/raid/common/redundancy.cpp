@@ -32,7 +32,7 @@ void run_recovery_reads(const request_chain& reads, const preq_struct& failed, u
 
 bool read_block_from_twin(const logical_cfg& unit, uint32_t position, uint32_t drive,
                           uint64_t block) {
-  const uint16_t twin = raid_effective_drive(unit, unit.drive_map[position]);
+  const uint16_t twin = service_of(unit, unit.drive_map[position]).reader();
   return twin != drive && unit.drive_state[twin] == drive_good &&
          !command_failed(drive_read_block(twin, block));
 }

@@ -48,7 +48,7 @@ bool plan_row(const row_operation& operation, row_plan& plan) {
   plan.reads = 0;
   if (operation.source == from_parity_group) {
     for (const uint32_t other : other_group_positions(unit, position)) {
-      plan.drives[plan.reads++] = raid_effective_drive(unit, unit.drive_map[other]);
+      plan.drives[plan.reads++] = service_of(unit, unit.drive_map[other]).reader();
     }
   } else {
     plan.drives[plan.reads++] = static_cast<uint16_t>(operation.source);

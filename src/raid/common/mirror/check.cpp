@@ -22,7 +22,7 @@ bool mismatch_explained;  // once in the log. Only the BKGND task touches it.
 struct column_check {
   column_check(const range_check& range_, uint32_t column)
       : range(range_), copies(range_.unit, column) {}
-  uint16_t drive(uint32_t copy) const { return raid_effective_drive(range.unit, copies[copy]); }
+  uint16_t drive(uint32_t copy) const { return service_of(range.unit, copies[copy]).reader(); }
   uint32_t run(uint32_t from, uint32_t to, row_mode mode) const {
     return range.run(drive(to), drive(from), mode);
   }

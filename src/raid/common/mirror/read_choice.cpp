@@ -32,7 +32,7 @@ class read_candidates {
   read_candidates(const logical_cfg& unit, uint32_t column) : unit_(unit), copies_(unit, column) {}
   uint32_t size() const { return copies_.size(); }
   uint16_t member(uint32_t copy) const { return copies_[copy]; }
-  uint16_t drive(uint32_t copy) const { return raid_effective_drive(unit_, copies_[copy]); }
+  uint16_t drive(uint32_t copy) const { return service_of(unit_, copies_[copy]).reader(); }
   bool usable(uint32_t copy) const {
     return unit_.drive_state[drive(copy)] == drive_good ||
            IoPathVars.diags_options & diags_use_unusable_members;

@@ -16,7 +16,7 @@ constexpr uint32_t attempts_per_copy = 2;
 // The drive of the copy that lies `step` copies behind the position, going round.
 uint16_t further_copy(const logical_cfg& unit, uint32_t position, uint32_t step) {
   const uint32_t other = (position + step * unit.primary_drive_count) % unit.physical_drive_count;
-  return raid_effective_drive(unit, unit.drive_map[other]);
+  return service_of(unit, unit.drive_map[other]).reader();
 }
 
 // Into the failed request's own memory.

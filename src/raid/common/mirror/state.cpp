@@ -18,9 +18,10 @@ struct copy_states {
 copy_states raid1_count_copy_states(const logical_cfg& unit, uint32_t column) {
   copy_states counts;
   for (const uint16_t member : column_copies(unit, column)) {
-    const uint8_t own = unit.drive_state[member];
-    const uint8_t spare = unit.drive_state[ris_drive_for(member)];
-    counts.without_data += !raid_member_usable(unit, member);
+    const member_service service = service_of(unit, member);
+    const uint8_t own = service.member_state();
+    const uint8_t spare = service.substitute_state();
+    counts.without_data += !service.has_data();
     counts.to_rebuild +=
         own == drive_rebuilding || (own == drive_failed && spare == drive_rebuilding);
     counts.moving_to_spare += own == drive_good && spare == drive_rebuilding &&
@@ -77,6 +78,6 @@ bool raid1_drive_loss_tolerated(uint32_t drive, const logical_cfg& unit) {
   const uint32_t position = raid_member_position(unit, drive);
   if (position == no_position) return true;
   return std::ranges::any_of(column_copies(unit, position), [&](uint16_t member) {
-    return member != unit.drive_map[position] && raid_member_usable(unit, member);
+    return member != unit.drive_map[position] && service_of(unit, member).has_data();
   });
 }

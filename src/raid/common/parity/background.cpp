@@ -127,7 +127,7 @@ uint32_t raid5_check_range(uint32_t unit_number, uint64_t member_block, uint32_t
         raid_drive_lba_to_row_lba(member_block, unit) + group * unit.blocks_per_row;
     const uint16_t member = unit.drive_map[group * unit.drives_per_parity_group + parity];
     const row_check row = {initialised ? range.clipped(unit_block) : range,
-                           raid_effective_drive(unit, member), unit_block};
+                           service_of(unit, member).reader(), unit_block};
     if (row.range.count == 0) break;
     result = check_row(row, initialised);
   }

@@ -51,7 +51,7 @@ request_chain build_member_reads(const preq_struct& failed, const logical_cfg& u
   request_chain reads;
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
-    const uint16_t drive = raid_effective_drive(unit, member);
+    const uint16_t drive = service_of(unit, member).reader();
     if (!serves_blocks(unit, drive, member, cdb_lba(failed), count)) return {};
     preq_struct& read = *recovery.member[reads.length];
     preq_reset(&read);
@@ -118,7 +118,7 @@ bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, 
     const uint64_t stop = bad ? std::max(*bad, block + 1) : end;
     const auto count = static_cast<uint32_t>(stop - block);
     // The drive that failed the read may have been replaced since.
-    const uint16_t drive = raid_effective_drive(unit, failed.drive);
+    const uint16_t drive = service_of(unit, failed.drive).reader();
     if (!serves_blocks(unit, drive, failed.drive, block, count)) return false;
     const uint32_t bytes = count * block_size;
     const uint8_t status =
@@ -170,13 +170,13 @@ bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, ui
 // Where the old parity doesn't fit, the member may hold something else than what that has given for
 // it. So it takes this data, or it goes.
 bool member_takes_regenerated_data(const preq_struct& read, const logical_cfg& unit) {
-  const uint32_t member = read.drive;
-  const uint32_t substitute = ris_drive_for(member);
-  const uint16_t serving = raid_effective_drive(unit, member);
+  const member_service service = service_of(unit, read.drive);
   // Otherwise the member gets the data when it is rebuilt.
-  if (!serves_blocks(unit, serving, member, cdb_lba(read), cdb_blocks(read))) return true;
-  return store_or_give_drive_up(read, unit, substitute) &&
-         (substitute == member || store_or_give_drive_up(read, unit, member));
+  if (!serves_blocks(unit, service.reader(), read.drive, cdb_lba(read), cdb_blocks(read)))
+    return true;
+  return store_or_give_drive_up(read, unit, service.substitute) &&
+         (service.substitute == service.member ||
+          store_or_give_drive_up(read, unit, service.member));
 }
 
 // A read of a lost member, for a write, met a bad block on another one. The write may be the very
@@ -201,14 +201,14 @@ bool xor_pending_data(const preq_struct* writes, uint32_t member, uint64_t block
 }
 
 uint8_t xor_stored_data(const logical_cfg& unit, uint32_t member, uint64_t block) {
-  const uint16_t drive = raid_effective_drive(unit, member);
+  const uint16_t drive = service_of(unit, member).reader();
   if (!serves_blocks(unit, drive, member, block, 1)) return FATAL_ERROR;
   return drive_read_block(drive, block, block_read::xor_into_buffer);
 }
 
 uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t block,
                           const preq_struct* writes) {
-  uint8_t status = drive_read_block(raid_effective_drive(unit, unit.drive_map[position]), block);
+  uint8_t status = drive_read_block(service_of(unit, unit.drive_map[position]).reader(), block);
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
     if (!command_failed(status) && xor_pending_data(writes, member, block)) {
@@ -249,7 +249,7 @@ void store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block,
 bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, uint64_t block) {
   return std::ranges::any_of(unit.members(), [&](uint16_t member) {
     uint64_t address;
-    return !raid_member_usable(unit, member) &&
+    return !service_of(unit, member).has_data() &&
            is_block_in_write_sequence(member, block, writes, address);
   });
 }

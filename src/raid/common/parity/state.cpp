@@ -29,9 +29,10 @@ struct group_states {
 group_states count_states(const logical_cfg& unit, group_members members) {
   group_states counts;
   for (const uint16_t member : members) {
-    const uint8_t own = unit.drive_state[member];
-    const uint8_t spare = unit.drive_state[ris_drive_for(member)];
-    counts.failed += raid_member_failed(unit, member);
+    const member_service service = service_of(unit, member);
+    const uint8_t own = service.member_state();
+    const uint8_t spare = service.substitute_state();
+    counts.failed += service.is_lost();
     counts.rebuilding += own == drive_rebuilding || spare == drive_rebuilding;
     counts.spare_for_failed += own == drive_failed && spare == drive_rebuilding;
     counts.copying_back += own == drive_rebuilding && spare == drive_good;
@@ -86,6 +87,6 @@ uint8_t raid5_volume_status(logical_cfg& unit, bool& data_lost, bool apply) {
 bool raid5_drive_loss_tolerated(uint32_t drive, const logical_cfg& unit) {
   const uint8_t group = raid_parity_group_of_drive(drive, unit);
   if (group == no_parity_group) return true;
-  const auto lost = [&unit](uint16_t member) { return !raid_member_usable(unit, member); };
+  const auto lost = [&unit](uint16_t member) { return !service_of(unit, member).has_data(); };
   return std::ranges::count_if(members_of_group(unit, group), lost) < unit.parity_drive_count;
 }

@@ -108,7 +108,7 @@ constexpr uint32_t no_column = no_position;
 uint32_t raid5_find_failed_column(const raid5_piece& piece) {
   uint32_t found = no_column;
   for (uint32_t column = 0; column < piece.unit.primary_drive_count; column++) {
-    if (raid_member_usable(piece.unit, piece.data_drive(column))) continue;
+    if (service_of(piece.unit, piece.data_drive(column)).has_data()) continue;
     if (found != no_column) return no_column;
     found = column;
   }
@@ -152,9 +152,9 @@ uint32_t read_piece(const raid5_piece& piece) {
 
 uint32_t write_piece(const raid5_piece& piece) {
   const logical_cfg& unit = piece.unit;
-  const bool parity_is_lost = unit.volume_state == volume_DEGRADED &&
-                              !raid5_member_serves(unit, piece.parity_drive) &&
-                              unit.drive_state[ris_drive_for(piece.parity_drive)] == drive_failed;
+  const bool parity_is_lost =
+      unit.volume_state == volume_DEGRADED && !raid5_member_serves(unit, piece.parity_drive) &&
+      service_of(unit, piece.parity_drive).substitute_state() == drive_failed;
   if (!parity_is_lost) return raid5_parity_write(piece);
   note_degraded_service(piece.plan.request);
   return raid5_direct_io(piece, order_for(piece.plan.request, stripe_order::hold_lock));
@@ -212,7 +212,7 @@ bool raid5_parity_is_trusted(const lreq_struct& request, const logical_cfg& unit
 
 bool raid5_member_serves(const logical_cfg& unit, uint32_t member) {
   return unit.volume_state == volume_OK || IoPathVars.diags_options & diags_use_unusable_members ||
-         raid_member_usable(unit, member);
+         service_of(unit, member).has_data();
 }
 
 void raid5_submit(lreq_struct& request, logical_cfg& unit) {
