@@ -170,7 +170,8 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(void*, OS_phys_to_virt, (uint64_t address), (address)) \
   UNUSED(46) UNUSED(47) \
   /* The memory of a host command that is in flight, by its tag and the kind of buffer; null if \
-     it has none. */ \
+     it has none. The data is mapped in one piece, in the order of the command's list: the cache \
+     and RAID 5 move what they find here. */ \
   SERVICE(void*, OS_map_command_buffer, (uint64_t tag, uint32_t kind, uint32_t zero), \
           (tag, kind, zero)) \
   /* Starts the timer anew, once. */ \

@@ -45,7 +45,9 @@ constexpr command_entry commands[] = {
     {"status", "", "the units and the disks", status_command,
      "SYNCED tells whether a unit's parity, or its equal copies, have been made yet: that begins\n"
      "after its first write. CACHE tells whether the controller's cache serves the unit.\n"
-     "LEDS are those lit at the disk's bay."},
+     "LEDS are those lit at the disk's bay.\n"
+     "A rebuild waits for quiet moments. `cli set rebuild_priority 1` lets it go on under load;\n"
+     "from 65 to 118 it holds other reads and writes back more and more."},
     {"create", "UNIT raid0 | raid1 | raid5 DISKS [strip BLOCKS] [size MIB] [spare DISKS] [nocache]",
      "makes a unit; DISKS like 0,1,2 or 0-3; strip 128 and the largest size by default",
      create_command,
