@@ -36,7 +36,7 @@ struct alignas(64) unit_flush {
 
   interlocked<uint32_t>& closed_count() { return counts[open == &counts[0]]; }
 };
-unit_flush flushes[unit_count] = {};
+constinit unit_flush flushes[unit_count] = {};
 interlocked<uint8_t> some_flush_goes_on;
 
 // A failed member may stay in its bay for days, and nothing in its cache counts any more.
