@@ -96,7 +96,8 @@ uint32_t find_box(const ris_box& record) {
 }
 
 // The box at this number is another one, but holds the drives of the recorded one.
-bool valid_replacement_box(uint32_t number, std::span<const drive_ris_data> drives) {
+bool valid_replacement_box(uint32_t number, std::span<const drive_ris_data> drives,
+                           const ris_metadata& winner) {
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[number];
   const ris_box& record = recorded(number);
   if (!box.present || box_is_hba_exposed(number) || !record.num_drive_entries) return false;
@@ -112,7 +113,7 @@ bool valid_replacement_box(uint32_t number, std::span<const drive_ris_data> driv
     const uint32_t claimed = drives[drive].bmic_index;
     if (has_bit(range, drive)) {
       if (drives[drive].ris && !has_bit(range, claimed)) return false;
-    } else if (drives[drive].ris_valid && has_bit(range & configured, claimed) &&
+    } else if (drives[drive].ris == &winner && has_bit(range & configured, claimed) &&
                !drive_params[claimed].drive_present) {
       return false;
     }
@@ -120,13 +121,13 @@ bool valid_replacement_box(uint32_t number, std::span<const drive_ris_data> driv
   return true;
 }
 
-uint32_t find_missing_boxes(config_load& load) {
+uint32_t find_missing_boxes(config_load& load, const ris_metadata& winner) {
   uint32_t missing = 0;
   for (uint32_t box = 0; box < box_count; box++) {
     const ris_box& record = recorded(box);
     if (!is_recorded(box) || record.protocol != box_SES || find_box(record) != no_such_box)
       continue;
-    if (valid_replacement_box(box, load.drives)) {
+    if (valid_replacement_box(box, load.drives, winner)) {
       debug_printf(0, "Box %u replacement detected!\n", box);
       load.replaced_boxes |= 1u << box;
     } else if (drives_of(record) & configured_drives()) {
@@ -422,8 +423,8 @@ bool table_has_needless_gap() {
 
 }  // namespace
 
-void make_room_for_missing_boxes(config_load& load) {
-  box_plan plan = {find_missing_boxes(load)};
+void make_room_for_missing_boxes(config_load& load, const ris_metadata& winner) {
+  box_plan plan = {find_missing_boxes(load, winner)};
   if (!plan.missing) return;
   std::iota(plan.box_number.begin(), plan.box_number.end(), uint8_t{0});
   std::iota(plan.drive_index.begin(), plan.drive_index.end(), uint8_t{0});

@@ -14,7 +14,7 @@ struct drive_ris_data {
   xrram_node* xrram_index;   // of the buffer; null when it belongs to an earlier drive
   uint8_t hash[16];          // the drive's identity
   uint16_t bmic_index;       // the index the drive had when its copy was written
-  uint8_t ris_valid;         // there is a copy, and it takes part in the vote
+  uint8_t ris_valid;         // there is a sound copy
   uint8_t config_sig_match;  // its signature is ours: the one in local NVRAM, or the most frequent
   uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
   uint8_t driveid_ris_valid;

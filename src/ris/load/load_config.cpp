@@ -124,7 +124,7 @@ void move_new_drives_to_missing_positions(config_load& load) {
 
 // Drops an image that cannot be right.
 void reconcile(config_load& load, const ris_metadata& winner) {
-  make_room_for_missing_boxes(load);
+  make_room_for_missing_boxes(load, winner);
   locate_drives_in_image(load, winner);
   repair_copies(load, winner);
   refresh_drive_identities(load);

@@ -33,7 +33,7 @@ struct config_load {
 };
 
 // Keeps the numbers and drive indexes of configured boxes that are missing free for them.
-void make_room_for_missing_boxes(config_load& load);
+void make_room_for_missing_boxes(config_load& load, const ris_metadata& winner);
 // Fills index_in_image, and finds the drives that hold the image's data; changes nothing in it.
 void locate_drives_in_image(config_load& load, const ris_metadata& winner);
 // Renumbers the image's drives to where they are now.

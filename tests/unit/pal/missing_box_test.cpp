@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <memory>
 
 #include "src/base/byte_order.h"
 #include "src/encl/common/boxes.h"
@@ -55,7 +56,7 @@ class MissingBoxTest : public PalTest {
 
 TEST_F(MissingBoxTest, AnotherBoxGivesUpTheNumberAndTheIndexesOfTheMissingOne) {
   records[9].bmic_index = 13;
-  make_room_for_missing_boxes(load);
+  make_room_for_missing_boxes(load, *image);
   EXPECT_THAT(text(), HasSubstr("  Box 00: 1E[01] D008 - D011\n"));
   EXPECT_FALSE(sas_enclosure[0].present);
   EXPECT_EQ(sas_enclosure[1].starting_drive_index, 12);
@@ -74,7 +75,10 @@ TEST_F(MissingBoxTest, AnotherBoxGivesUpTheNumberAndTheIndexesOfTheMissingOne) {
 
 TEST_F(MissingBoxTest, ANewBoxWithTheOldDrivesIsAReplacement) {
   records[9].bmic_index = 9;
-  make_room_for_missing_boxes(load);
+  // Another server's disk outside of the box says nothing of the member that is missing there.
+  const auto foreign = std::make_unique<ris_metadata>();
+  records[1] = {.ris = foreign.get(), .bmic_index = 8, .ris_valid = 1};
+  make_room_for_missing_boxes(load, *image);
   EXPECT_THAT(text(), HasSubstr("Box 0 replacement detected!\n"));
   EXPECT_EQ(device_path(9).Handle, handle);
   EXPECT_TRUE(update_box_table(load));
