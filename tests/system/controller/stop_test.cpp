@@ -55,6 +55,16 @@ TEST_F(StopTest, APauseKeepsTheStackAlive) {
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
 }
 
+TEST_F(StopTest, AToolThatAsksForTheFirmwareOfSleepingDrivesIsRefused) {
+  start();
+  power_action(2);
+  const host::command question = {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0},
+                                  .data = host::buffer(512)};
+  EXPECT_FALSE(controller->run(question).good());
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  EXPECT_TRUE(controller->run(question).good());
+}
+
 TEST_F(StopTest, APowerActionThatCameInPartStopsNothing) {
   start();
   const host::reply answer = controller->write_management(BMIC_FLUSH_CACHE, {0, 5});
