@@ -197,9 +197,9 @@ void retire_oldest_event() {
     const PALMGR_EVT& event = PALEvtBuff[read_index];
     read_index = following(read_index);
     if (!(event.status & pal_event_holds_host_io)) return;
-    if (--pending_hot_removals != 0 || !IoPathVars.driver_disabled) return;
-    IoPathVars.driver_disabled = 0;
+    if (--pending_hot_removals != 0) return;
     units_held_by_removals = 0;
+    if (!IoPathVars.driver_disabled.exchange(0)) return;
     root_index = event.root_index;
   }
   restart_port_queues(root_index);
