@@ -63,7 +63,8 @@ bool put_off(lreq_struct& request) {
 bool has_put_off_commands() { return !commands.empty(); }
 
 lreq_struct* take_put_off_command() {
-  if (commands.empty() || !wait_is_over()) return nullptr;
+  if (commands.empty()) return nullptr;
+  if (brings_io_to_rest(*commands.head) && !wait_is_over()) return nullptr;
   lreq_struct* const first = commands.pop_front();
   if (!commands.empty()) begin_wait(*commands.head);
   return first;
