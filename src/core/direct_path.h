@@ -18,14 +18,11 @@ bool aio_unit_configured(uint32_t unit);
 void aio_reevaluate_paths();
 // The same for one unit below 64; needs a configuration image.
 void aio_reevaluate_unit(uint32_t unit);
-// Before the configuration changes.
-void aio_disable_all_paths();
 // Before the image goes away: the bypass reads it without any lock.
 void aio_forget_units();
-// Gives or withdraws the permission; 64 stands for every unit in aio_allow_units. A withdrawal also
-// disables the units that share a drive with it.
+// Gives or withdraws the permission; 64 stands for every unit. A withdrawal also disables the units
+// that share a drive with it.
 void aio_allow_units(uint32_t unit, bool allow);
-void aio_allow_unit(uint32_t unit, bool allow);
 // For a reset of the unit: waits until its drives have nothing out.
 void aio_quiesce_unit(uint32_t unit);
 

@@ -19,6 +19,8 @@ bool host_supports_aio();
 bool aio_unit_exists(uint32_t unit);
 // Enabling needs the permission of every unit that shares a drive with this one.
 void aio_set_unit_enable(uint32_t unit, bool enable);
+// Those of units, and of drives that are presented to the host themselves.
+void aio_disable_all_paths();
 // As aio_reevaluate_unit, if the host can use the result; 64 stands for every unit.
 void aio_host_reevaluate(uint32_t unit);
 

@@ -160,6 +160,17 @@ void aio_disable_sharing_units(uint32_t unit) {
   }
 }
 
+void allow_unit(uint32_t unit, bool allow) {
+  stack_lock_guard lock;
+  if (!global_ris) return;
+  if (!allow) return aio_disable_sharing_units(unit);
+  if (aio_unit_allowed[unit] && aio_unit_enabled[unit]) return;
+  aio_unit_allowed[unit] = 1;
+  aio_set_unit_enable(unit, true);
+  give_up_zone_tracking(unit);
+  if (aio_unit_configured(unit)) aio_notify_host(aio_change::other);
+}
+
 }  // namespace
 
 bool host_supports_aio() {
@@ -191,21 +202,10 @@ void aio_set_unit_enable(uint32_t unit, bool enable) {
   if (aio_unit_exists(unit) && sharing_units_agree(unit)) aio_apply_unit_enable(unit, true);
 }
 
-void aio_allow_unit(uint32_t unit, bool allow) {
-  stack_lock_guard lock;
-  if (!global_ris) return;
-  if (!allow) return aio_disable_sharing_units(unit);
-  if (aio_unit_allowed[unit] && aio_unit_enabled[unit]) return;
-  aio_unit_allowed[unit] = 1;
-  aio_set_unit_enable(unit, true);
-  give_up_zone_tracking(unit);
-  if (aio_unit_configured(unit)) aio_notify_host(aio_change::other);
-}
-
 void aio_allow_units(uint32_t wanted, bool allow) {
   stack_lock_guard lock;
   for (const uint32_t unit : units_of_configuration()) {
-    if (wanted == any_unit || wanted == unit) aio_allow_unit(unit, allow);
+    if (wanted == any_unit || wanted == unit) allow_unit(unit, allow);
   }
 }
 
@@ -217,10 +217,10 @@ void aio_reevaluate_unit(uint32_t number) {
     return;
   }
   const logical_cfg& unit = ris_unit(number);
-  aio_allow_unit(number, aio_unit_configured(number) && unit.volume_state == volume_OK &&
-                             !(unit.unit_encryption_flags & unit_is_encrypted) &&
-                             !expand_unit_is_queued(number) &&
-                             !(IoPathVars.diags_options & diags_no_direct_path));
+  allow_unit(number, aio_unit_configured(number) && unit.volume_state == volume_OK &&
+                         !(unit.unit_encryption_flags & unit_is_encrypted) &&
+                         !expand_unit_is_queued(number) &&
+                         !(IoPathVars.diags_options & diags_no_direct_path));
 }
 
 void aio_host_reevaluate(uint32_t wanted) {
