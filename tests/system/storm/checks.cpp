@@ -55,7 +55,7 @@ void StormRun::check_states() {
     unit_status status;
     do {
       status = status_of(array);
-    } while (spares_are_exchanged_ && follow_exchanges());
+    } while (follow_layouts());
     require(now() - asked_at <= longest_command, "the status took too long");
     require(identity_of(unit.number) == unit.identity, unit.name() + " has another identity");
     if (unit.may_fail) continue;

@@ -53,7 +53,7 @@ void StormRun::take_one_of(std::span<const step> steps) {
   for (; chance >= chosen->first; ++chosen) chance -= chosen->first;
   for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
     disk_array& array = dice_.among(arrays_);
-    if (spares_are_exchanged_) follow_spares();
+    follow_layouts();
     if (array.unit.may_fail && delete_unit(array)) return;
     if (dice_.one_in(4)) begin_rebuild(array);
     if (!array.unit.may_fail && (this->*chosen->second)(array)) return;
@@ -231,7 +231,7 @@ void StormRun::delete_returned_units() {
 
 void StormRun::forget_unit(disk_array& array) {
   load_.drain();
-  const std::set<unsigned> hurt = array.hurt_disks;
+  const std::set<unsigned> hurt_disks = array.hurt_disks;
   const unit_layout layout = array.unit.layout;
   deletion_was_missed_ |= std::ranges::any_of(
       layout.members, [this](unsigned number) { return !server.drive(number).plugged(); });
@@ -239,14 +239,12 @@ void StormRun::forget_unit(disk_array& array) {
   arrays_.remove_if([&](const disk_array& each) { return &each == &array; });
   units_.remove_if([&](const unit_model& each) { return &each == doomed; });
   // It may have made a member of the spare that it shared with others.
-  for (disk_array& other : arrays_) {
-    if (!layout.exchanges_spares || other.spares != layout.spares) continue;
-    other.unit.layout.spares = unit(other.unit.number).layout()->spares;
-    note_use(other);
+  for (const unsigned spare : layout.spares) {
+    if (layout.exchanges_spares && is_in_use(spare)) hurt(spare);
   }
   // After a power cut, a start may have made spares of the disks that have become free.
-  follow_spares();
-  for (const unsigned number : hurt) {
+  follow_layouts();
+  for (const unsigned number : hurt_disks) {
     if (!is_in_use(number)) put_in_new_disk(number);
   }
 }
@@ -271,7 +269,7 @@ bool StormRun::grow_unit(disk_array& array) {
       configure(grown.number, wanted),
       [&] { return unit(grown.number).layout()->blocks == wanted.blocks; },
       [&] {
-        if (spares_are_exchanged_) follow_spares();
+        follow_layouts();
         grown.grow(*unit(grown.number).layout());
         grown.identity = identity_of(grown.number);
         find_sore_blocks(array);
@@ -300,15 +298,8 @@ bool StormRun::change_spare(disk_array& array) {
       [&] {
         const unit_layout now = *unit(changed.number).layout();
         changed.layout.exchanges_spares = now.exchanges_spares;
-        // After a power cut the start may have chosen another one.
-        changed.layout.spares = now.members == array.members ? now.spares : wanted.spares;
-        for (const unsigned former : std::set(array.hurt_disks)) {
-          if (array.uses(former)) continue;
-          array.hurt_disks.erase(former);
-          if (!is_in_use(former)) put_in_new_disk(former);
-        }
-        inherit_faults(array);
-        note_use(array);
+        changed.layout.spares = now.spares;  // after a power cut, maybe some other one
+        if (!follow_layouts()) follow_disks();
       });
   return true;
 }

@@ -175,16 +175,13 @@ void StormRun::power_off() {
   account_for_damage();
 }
 
-// Spares have become members, and hurt members spares.
-void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
-  const drive_set before = array.members;
-  // Where one unit exchanges its spare, all that share the spare follow.
-  require(spares_are_exchanged_ && layout.members.size() == before.size(),
-          array.name() + " has other members");
-  for (size_t position = 0; position < before.size(); position++) {
-    const unsigned former = before[position], member = layout.members[position];
+// Spares in the place of hurt members, which only units that exchange them have.
+void StormRun::take_in_members(disk_array& array, const drive_set& members) {
+  require(members.size() == array.members.size(), array.name() + " has more members, or fewer");
+  for (size_t position = 0; position < members.size(); position++) {
+    const unsigned former = array.members[position], member = members[position];
     if (member == former) continue;
-    require(array.hurt_disks.contains(former),
+    require(spares_are_exchanged_ && array.hurt_disks.contains(former),
             array.name() + " has exchanged a member that was given no fault");
     note("spares that became members", member);
     array.hurt_disks.insert(member);  // until it is rebuilt
@@ -192,62 +189,47 @@ void StormRun::follow_exchange(disk_array& array, const unit_layout& layout) {
     bays_[member].lost_at = bays_[former].lost_at;
     bays_[member].is_new = true;
   }
-  array.unit.layout.members = layout.members;
-  array.unit.layout.spares = layout.spares;
-  note_use(array);
-  // Units that shared the spare get the hurt disk in its place.
-  for (disk_array& other : arrays_) {
-    inherit_faults(other);
-    if (std::ranges::none_of(other.spares, [&](unsigned spare) { return is_member(spare); }))
-      continue;
-    other.unit.layout.spares = unit(other.unit.number).layout()->spares;
-    inherit_faults(other);
-    note_use(other);
-  }
-  // A start may have chosen another spare since.
-  for (const unsigned former : before) put_aside(array, former);
+  array.unit.layout.members = members;
 }
 
-// A hurt disk that no unit has any more.
-void StormRun::put_aside(disk_array& array, unsigned former) {
-  if (array.uses(former)) return;
-  array.hurt_disks.erase(former);
-  if (is_in_use(former)) return;
-  end_faults(former);
-  server.drive(former).unplug();
-}
-
-// False when there were none.
-bool StormRun::follow_exchanges() {
-  bool any = false;
-  for (disk_array& array : arrays_) {
+// What the controller has changed by itself. False when that is nothing.
+bool StormRun::follow_layouts() {
+  std::vector<std::pair<const disk_array*, unsigned>> former_spares;
+  const auto follow = [&](disk_array& array) {
     const std::optional<unit_layout> layout = unit(array.unit.number).layout();
     require(layout.has_value(), array.unit.name() + " is gone");
-    if (layout->members == array.members) continue;
-    follow_exchange(array, *layout);
-    any = true;
+    if (layout->members == array.members && layout->spares == array.spares) return false;
+    take_in_members(array, layout->members);
+    require(layout->spares.size() <= array.spares.size(), array.name() + " has got a spare");
+    if (layout->spares != array.spares) former_spares.emplace_back(&array, array.spares[0]);
+    array.unit.layout.spares = layout->spares;
+    return true;
+  };
+  // Until nothing is new: an exchange also changes the spares of units that were asked before it.
+  bool any = false;
+  while (std::ranges::count_if(arrays_, follow) > 0) any = true;
+  // A start that misses an idle spare chooses any free disk in its place, or does without.
+  for (const auto& [array, former] : former_spares) {
+    require(is_member(former) || array->hurt_disks.contains(former),
+            array->name() + " has changed a spare that was given no fault");
   }
+  if (any) follow_disks();
   return any;
 }
 
-// A start that misses an idle spare chooses any free disk in its place, or does without.
-void StormRun::follow_spare(disk_array& array) {
-  const std::optional<unit_layout> layout = unit(array.unit.number).layout();
-  // The exchange of one unit changes the spares of others.
-  if (layout->spares == array.spares || follow_exchanges()) return;
-  require(!array.spares.empty() && array.hurt_disks.contains(array.spares[0]),
-          array.name() + " has changed a spare that was given no fault");
-  note("spares chosen anew", array.name());
-  const unsigned former = array.spares[0];
-  array.unit.layout.spares = layout->spares;
-  inherit_faults(array);
-  note_use(array);
-  put_aside(array, former);
-}
-
-void StormRun::follow_spares() {
-  follow_exchanges();
-  for (disk_array& array : arrays_) follow_spare(array);
+// After units have got other disks. A hurt one that none has any more is replaced.
+void StormRun::follow_disks() {
+  for (disk_array& array : arrays_) {
+    inherit_faults(array);
+    note_use(array);
+  }
+  for (disk_array& array : arrays_) {
+    for (const unsigned former : std::set(array.hurt_disks)) {
+      if (array.uses(former)) continue;
+      array.hurt_disks.erase(former);
+      if (!is_in_use(former)) put_in_new_disk(former);
+    }
+  }
 }
 
 void StormRun::power_on() {
@@ -265,7 +247,7 @@ void StormRun::power_on() {
 void StormRun::settle_in() {
   allow_more_time(time_to_take_in_a_disk);
   delete_returned_units();
-  follow_spares();
+  follow_layouts();
   check_states();
   // A unit that says it is whole must not have a member that missed a write.
   for (const disk_array& array : arrays_) {

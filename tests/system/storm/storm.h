@@ -108,11 +108,9 @@ class StormRun : public UnitTest {
   void cut_power_before_failure_is_saved(disk_array& array);
   void cut_power_in_start();
   void power_off();
-  void follow_exchange(disk_array& array, const host::unit_layout& layout);
-  bool follow_exchanges();
-  void follow_spares();
-  void follow_spare(disk_array& array);
-  void put_aside(disk_array& array, unsigned former);
+  void take_in_members(disk_array& array, const host::drive_set& members);
+  bool follow_layouts();
+  void follow_disks();
   void power_on();
   void settle_in();
 
