@@ -133,7 +133,7 @@ struct sickness {
 constexpr sickness sicknesses[] = {
     {"hangs", {1, 1, 1, 1}, [](disk& sick) { sick.hang(); }},
     // A change of the configuration waits for all I/O to end.
-    {"answers after 3 s", {1, 1, 15, 1}, [](disk& sick) { sick.delay(3s); }},
+    {"answers after 3 s", {1, 1, 16, 1}, [](disk& sick) { sick.delay(3s); }},
     {"has a link that flickers for 1.5 s", {1, 1, 1, 1}, [](disk& sick) { sick.flicker(1500ms); }},
     {"fails every command", {1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
     {"is new, and hangs", {1, 1, 1, 1}, [](disk& sick) { sick.hang(); }, true},
