@@ -86,11 +86,12 @@ uint16_t drive_own_queue_depth(uint32_t drive) {
 
 void update_drive_queue_depth(uint32_t drive) {
   if (drive >= device_not_found) return;
+  stack_lock_guard lock;
   drive_params_entry& params = drive_params[drive];
   if (!params.drive_present && !params.non_disk_device_present) return;
   const queue_depths depths = depths_of(drive);
   params.qdepth_limit = depths.firmware;
-  if (std::exchange(params.bmic_qdepth_limit, depths.host) != depths.host) {
+  if (params.bmic_qdepth_limit.exchange(depths.host) != depths.host) {
     aio_notify_host(aio_change::other);
   }
 }

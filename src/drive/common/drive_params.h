@@ -199,7 +199,7 @@ constexpr uint8_t no_ses_element = 0xFF;
 // and then by the background.
 struct drive_params_entry {
   interlocked<uint16_t> qdepth_limit;
-  uint16_t bmic_qdepth_limit;  // as reported to the host
+  interlocked<uint16_t> bmic_qdepth_limit;  // as reported to the host
   uint8_t qdepth_exceeded_printed;
   interlocked<uint8_t> write_cache_status;  // write_cache_bit
   interlocked<uint32_t> media_error_count;  // guarded by the lock of the media error list
