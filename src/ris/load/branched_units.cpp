@@ -60,20 +60,6 @@ uint32_t find_same_unit(const logical_cfg& wanted) {
   return no_unit;
 }
 
-// The host has deleted the unit while its drives were out of service, and used its space again.
-// Taking it over would make the image inconsistent.
-bool has_been_superseded(const branch& from, const logical_cfg& theirs) {
-  if (!from.is_earlier) return false;
-  uint32_t drives = 0;
-  for (const uint32_t old : theirs.members()) drives |= 1u << from.now[old];
-  for (const uint32_t unit : existing_units()) {
-    if (ris_range_overlaps_unit(unit, drives, theirs.offset_to_data, theirs.blocks_per_drive)) {
-      return true;
-    }
-  }
-  return false;
-}
-
 uint32_t claim_free_unit(const branch& from, uint32_t origin) {
   uint32_t unit = 0;
   while (unit < max_configured_units && ris_unit(unit).volume_state != volume_UNUSED) unit++;
@@ -107,10 +93,28 @@ bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
   return true;
 }
 
+// False: another unit has blocks of its own there. The host has used the space again while these
+// drives were out of service, or one of them has the place of a missing member. Taking the unit
+// over would make the image inconsistent.
+bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& found) {
+  uint32_t drives = 0;
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    drives |= 1u << found[position];
+  }
+  for (const uint32_t other : existing_units()) {
+    if (other != unit &&
+        ris_range_overlaps_unit(other, drives, theirs.offset_to_data, theirs.blocks_per_drive)) {
+      return false;
+    }
+  }
+  return true;
+}
+
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
-  // Nor has a spare that worked for the unit its data any more: it may have worked for others since.
+  // Nor has a spare that worked for the unit its data any more: it may have worked for others
+  // since.
   for (auto& state : ours.drive_state) state = drive_failed;
   std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
@@ -175,6 +179,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   uint32_t unit = find_same_unit(theirs.cfg);
   member_indexes members;
   if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
+  if (!has_room(theirs.cfg, unit, members)) return no_unit;
   if (unit != no_unit) {
     // The later copy knows better, unless the unit has been away.
     if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) return no_unit;
@@ -183,8 +188,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
       remerged_unit_map |= uint64_t{1} << unit;
     }
   }
-  if (unit == no_unit && !has_been_superseded(from, theirs.cfg))
-    unit = claim_free_unit(from, origin);
+  if (unit == no_unit) unit = claim_free_unit(from, origin);
   if (unit == no_unit) return no_unit;
 
   ris_logical& ours = global_ris->array.logical[unit];
@@ -228,7 +232,7 @@ bool would_leave_a_unit_behind(const branch& from) {
   member_indexes members;
   for (const uint32_t unit : set_bits(unknown_units(from))) {
     const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
-    if (!find_members(from, cfg, no_unit, members) || has_been_superseded(from, cfg)) return true;
+    if (!find_members(from, cfg, no_unit, members) || !has_room(cfg, no_unit, members)) return true;
   }
   return false;
 }
