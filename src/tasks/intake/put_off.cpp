@@ -21,7 +21,8 @@ intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
 
 bool brings_io_to_rest(const lreq_struct& request) {
-  return request.command == BMIC_SET_CONFIG || is_message_to_unit(request);
+  return request.command == BMIC_SET_CONFIG || request.command == BMIC_FLUSH_CACHE ||
+         is_message_to_unit(request);
 }
 
 bool serves_host(const preq_struct& request) {

@@ -99,6 +99,8 @@ TEST_F(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
        management_command(BMIC_SET_CONFIG, 3,
                           buffer(configuration_buffer({.members = {3}, .blocks = 2048})), true)},
       {"a unit is reset", reset_unit(other)},
+      {"all units are flushed",
+       management_command(BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>(4)), true)},
   };
   for (const auto& [name, deed] : deeds) {
     SCOPED_TRACE(name);
