@@ -4,14 +4,11 @@
 #include <cstring>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
-#include "src/bkgnd/pause.h"
 #include "src/bmic/cli_bmic.h"
 #include "src/cache/cache.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
-#include "src/core/direct_path.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/parameters.h"
 #include "src/pal/device_table.h"
@@ -22,7 +19,6 @@
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/save.h"
 #include "src/ris/ris.h"
-#include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 

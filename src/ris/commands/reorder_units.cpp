@@ -5,11 +5,9 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/byte_order.h"
-#include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
-#include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -21,7 +19,6 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
-#include "src/tasks/intake/host_io_drain.h"
 
 namespace {
 

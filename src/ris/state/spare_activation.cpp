@@ -20,7 +20,6 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
-#include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/runtime/task_table.h"
 

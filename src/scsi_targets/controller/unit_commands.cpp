@@ -16,7 +16,6 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_flush.h"
 #include "src/scsi_targets/controller/unit_state.h"
