@@ -74,7 +74,8 @@ bool flush_cache(const flush_parameters& parameters) {
   if (saves_logs(parameters)) mp_save_drive_log(MAX_BMIC_DRIVES);
   if (!cease_cache_activity(0)) return false;
   check_power_up_flush_complete();
-  return true;
+  stack_lock_guard lock;
+  return cache.lines_perm_locked == 0;
 }
 
 void stop_for_good(stop_for purpose) {

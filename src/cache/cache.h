@@ -259,8 +259,11 @@ extern interlocked<uint8_t> cache_state_changed;  // for good: the configuration
 // Enables or disables the cache. May leave the stack lock.
 void evaluate_cache_state();
 // Waits until nothing is in flight and nothing is dirty; with `retry_activity` also until no
-// request is parked. False when data stays in the cache.
+// request is parked. False when data stays in the cache, other than that of failed units: they may
+// come back with their drives, and get it then.
 bool cease_cache_activity(bool retry_activity);
+// For those who need the memory: failed units lose their data, too.
+bool vacate_cache(bool retry_activity);
 // Once a second: how many lines of the write cache each unit may hold.
 void update_cache_unit_shares();
 // The memory has failed: the cache is disabled, and so is every unit that had dirty data in it.

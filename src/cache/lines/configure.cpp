@@ -148,7 +148,7 @@ bool configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t
   debug_printf(0, "Configuring cache: Write=%u MiB, Read=%u MiB\n", write_memory, read_memory);
   stack_lock_guard lock;
   if (!leaves_some_unit(disabled) || !sizes_fit(read_memory, write_memory)) return false;
-  if (!cache.trying_to_config && !cache.disable_flush_task && !cease_cache_activity(true)) {
+  if (!cache.trying_to_config && !cache.disable_flush_task && !vacate_cache(true)) {
     return false;
   }
   wait_cache_activity(any_unit);

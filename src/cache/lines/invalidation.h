@@ -5,7 +5,7 @@
 
 #include "src/cache/config_changes.h"
 
-// A unit in this state forfeits what the cache holds for it.
+// A unit in this state forfeits what the cache holds for it once the memory is needed.
 bool state_discards_cached_data(uint8_t volume_state);
 bool state_allows_flushing(uint8_t volume_state);
 

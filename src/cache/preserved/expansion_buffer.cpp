@@ -17,7 +17,7 @@ namespace {
 void drain_and_suspend() {
   cache.trying_to_config = 1;
   evaluate_cache_state();
-  if (cease_cache_activity(true)) set_cache_flags(cache_suspended);
+  if (vacate_cache(true)) set_cache_flags(cache_suspended);
   cache.trying_to_config = 0;
   evaluate_cache_state();
 }

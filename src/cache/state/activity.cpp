@@ -27,20 +27,20 @@ void dispatch_own_work(bool retry_activity) {
   dispatch_queued_requests();
 }
 
-bool failed_unit_has_dirty_lines() {
-  for (uint32_t unit = 0; global_ris && unit <= cache.last_pwrite_configured_unit; unit++) {
-    if (cache.unit[unit].dirty_lines() && state_discards_cached_data(ris_unit(unit).volume_state)) {
-      return true;
-    }
+bool usable_unit_has_stuck_lines() {
+  for (uint32_t line = 0; line < cache.num_real_cache_lines && cache.lines_perm_locked; line++) {
+    if (!(cache.line_usage[line] & Stuck_)) continue;
+    const uint32_t unit = tag_unit(cache.line_table[line].tag);
+    if (!global_ris || !state_discards_cached_data(ris_unit(unit).volume_state)) return true;
   }
   return false;
 }
 
 void empty_cache() {
   for (uint32_t line = cache.num_status_lines; line < cache.total_cache_lines; line++) {
-    free_cache_line(line);
+    if (!(cache.line_usage[line] & Stuck_)) free_cache_line(line);
   }
-  clear_cache_flags(cache_valid);
+  if (cache.lines_perm_locked == 0) clear_cache_flags(cache_valid);
   wake_cache_waiters(1u << wait_for_space);
 }
 
@@ -89,20 +89,25 @@ bool cease_cache_activity(bool retry_activity) {
     return false;
   }
   set_cache_flags(cache_waiting_for_buffers);
-  if (cache.lines_perm_locked) invalidate_failed_units_cache();
   uint32_t stuck_passes = 0;
   // Without an image nothing is flushed.
   while (transfers_pending() || cache.flush_requests_pending || (dirtyq_length() && global_ris) ||
          (retry_activity && cache_queued_retries())) {
     dispatch_own_work(retry_activity);
-    if (cache.lines_perm_locked && stuck_passes < passes_for_stuck_lines) {
-      if (stuck_passes++ != 0) invalidate_failed_units_cache();
+    if (cache.lines_perm_locked && stuck_passes++ < passes_for_stuck_lines) {
       release_stuck_cache_lines();
     }
     if (dirtyq_length()) wake_idle_flush_task();
     sleep_ticks(1);
   }
   clear_cache_flags(cache_waiting_for_buffers);
+  return dirtyq_length() == 0 && !usable_unit_has_stuck_lines();
+}
+
+bool vacate_cache(bool retry_activity) {
+  stack_lock_guard lock;
+  if (!cease_cache_activity(retry_activity)) return false;
+  if (cache.lines_perm_locked) invalidate_failed_units_cache();
   return cache.lines_perm_locked == 0 && dirtyq_length() == 0;
 }
 
@@ -115,7 +120,8 @@ bool cache_is_draining() {
 
 void process_cache_state_change(bool retry_activity) {
   stack_lock_guard lock;
-  if (failed_unit_has_dirty_lines()) invalidate_failed_units_cache();
+  // What they hold may be damaged, and must not wait for their return.
+  if (cache_has(cache_failed_catastrophically)) invalidate_failed_units_cache();
   if (cache.enabled) {
     sleep_ticks(1);
     evaluate_cache_state();

@@ -5,8 +5,8 @@
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/performance_statistics.h"
 #include "src/cache/cache.h"
+#include "src/cache/config_changes.h"
 #include "src/cache/host_requests.h"
-#include "src/cache/lines/invalidation.h"
 #include "src/cache/preserved/cache_module.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cache/state/cache_commands.h"
@@ -231,8 +231,7 @@ bool apply_cache_config(const cache_config& config) {
   cache.trying_to_config = 1;
   evaluate_cache_state();
   if (!validate_cache_config(config)) return give_up("Bad parameters\n");
-  invalidate_failed_units_cache();
-  if (!cease_cache_activity(true)) return give_up("Unable to flush dirty data\n");
+  if (!vacate_cache(true)) return give_up("Unable to flush dirty data\n");
 
   check_power_up_flush_complete();
   const uint8_t flags_before = settings().cache_cfg_flags;

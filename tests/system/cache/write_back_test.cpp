@@ -457,6 +457,27 @@ TEST_F(WriteBackTest, PreservedDataOfAFailedUnitHoldsUpNoOtherUnit) {
   wait_for(unit_state::ok, 1);
 }
 
+// As when a shelf loses its power: the disks come back together.
+TEST_F(WriteBackTest, FlushesKeepTheDataOfAFailedUnitForItsReturn) {
+  start_quietly(mirror);
+  create({.level = raid_level::raid0, .members = {2}}, 1);
+  controller->cli("set drive_cfg_flags 1");  // or SYNCHRONIZE CACHE would leave the cache alone
+  write(100, 8);
+  for (const unsigned drive : mirror.members) server.drive(drive).unplug();
+  wait_for(unit_state::failed);
+  for (const uint8_t disable_flag : {0, 0, 1}) {
+    EXPECT_FALSE(controller->write_management(BMIC_FLUSH_CACHE, {disable_flag, 0, 0, 0}).good());
+    EXPECT_FALSE(unit(0).synchronize().good());
+    EXPECT_TRUE(unit(1).synchronize().good());
+  }
+  sleep_for(1s);
+  controller->cut_power();
+  for (const unsigned drive : mirror.members) server.drive(drive).plug();
+  start();
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_TRUE(holds(100, 8));
+}
+
 // RAID 0 has no stripe locks that would keep the flush's read behind the write.
 TEST_F(WriteBackTest, AFlushDoesNotUndoAWriteThatBeganBeforeTheCacheWasEnabled) {
   start_quietly({.level = raid_level::raid0, .members = {0}});
