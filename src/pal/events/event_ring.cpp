@@ -12,6 +12,7 @@
 #include "src/pal/devices/expanders.h"
 #include "src/pal/events/broadcasts.h"
 #include "src/ris/ris.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -199,6 +200,7 @@ void retire_oldest_event() {
     if (!(event.status & pal_event_holds_host_io)) return;
     if (--pending_hot_removals != 0) return;
     units_held_by_removals = 0;
+    wake_flushes();
     if (!IoPathVars.driver_disabled.exchange(0)) return;
     root_index = event.root_index;
   }

@@ -1,18 +1,24 @@
 #include "src/scsi_targets/controller/unit_flush.h"
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/intrusive.h"
+#include "src/base/set_bits.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/issue.h"
 #include "src/core/sense_data.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
+#include "src/parse/recovery/error_resolution.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
@@ -30,7 +36,7 @@ struct alignas(64) unit_flush {
   interlocked<uint32_t> counts[2] = {interlocked<uint32_t>{1}, interlocked<uint32_t>{0}};
   interlocked<uint32_t>* open = &counts[0];
   flush_step step = flush_step::none;
-  interlocked<uint8_t> failed;
+  interlocked<uint32_t> failed;  // a bit for each member
   flush_queue running;
   flush_queue next;
 
@@ -46,6 +52,18 @@ bool does_without(uint32_t number, uint32_t drive) {
   return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
 }
 
+bool is_held_by_removal(uint32_t unit) { return has_bit(units_held_by_removals, unit); }
+
+// What a member has confirmed and can't store is missing in its copy. So it goes, unless data would
+// go with it. One that was pulled goes with its removal, if that is still to come.
+void give_member_up(uint32_t unit, const preq_struct& flush) {
+  const uint32_t drive = flush.actual_drive;
+  stack_lock_guard lock;
+  if (discovery_in_progress || threads_stop_requested || does_without(unit, drive)) return;
+  if (drive_is_gone(drive) && is_held_by_removal(unit)) return;
+  if (!removal_loses_data(drive)) fail_device(drive, &flush, failure_deferred_write);
+}
+
 // On the CMPLT task.
 callback_result end_member(lreq_struct* member, void* context, uint8_t) {
   auto& flush = *static_cast<unit_flush*>(context);
@@ -55,10 +73,12 @@ callback_result end_member(lreq_struct* member, void* context, uint8_t) {
     if (member->retry_count-- != 0) {
       member->physical_count = 1;
       request.retry_count = usual_retry_count;
+      request.reset_count = 0;
       queue_drive_request(request);
       return callback_result::taken_over;
     }
-    flush.failed = 1;
+    flush.failed |= 1u << request.actual_drive;
+    give_member_up(static_cast<uint32_t>(&flush - flushes), request);
   }
   if (--flush.closed_count() == 0) wake_flushes();
   return callback_result::free_request;
@@ -76,7 +96,7 @@ void begin_member(uint32_t drive, unit_flush& flush) {
                                    .physical = lreq_take_embedded_preq(member)};
   ++flush.closed_count();
   if (internal_command(command) == 0) return;
-  flush.failed = 1;
+  flush.failed |= 1u << drive;
   --flush.closed_count();
   lreq_free(&member);
 }
@@ -92,8 +112,13 @@ void flush_members(uint32_t unit, unit_flush& flush) {
   --flush.closed_count();
 }
 
-void answer(unit_flush& flush) {
-  const bool failed = flush.failed.exchange(0);
+// Only members that are still in service can make it fail. That the others aren't is on the drives
+// before the host is told: see write_hold.h.
+void answer(uint32_t unit, unit_flush& flush) {
+  bool failed = false;
+  for (const uint32_t drive : set_bits(flush.failed.exchange(0))) {
+    failed |= !does_without(unit, drive);
+  }
   while (lreq_struct* request = flush.running.pop_front()) {
     if (failed) request->status |= logical_fatal;
     logical_request_complete(request);
@@ -117,8 +142,9 @@ void continue_flush(uint32_t unit) {
         flush_members(unit, flush);
         break;
       case flush_step::members_flush:
+        if (flush.failed && is_held_by_removal(unit)) return;
         flush.step = flush_step::none;
-        answer(flush);
+        answer(unit, flush);
         break;
     }
   }

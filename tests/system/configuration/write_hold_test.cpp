@@ -1,6 +1,8 @@
 // An acknowledged write never rests on a fact that a power cut would make the drives forget.
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "tests/system/fixtures/stored_copy.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
@@ -173,6 +175,71 @@ TEST_P(WriteHoldTest, AWriteFailsWhenNoDriveIsLeftToTellThatTheOtherCopyMissedIt
   sleep_for(60s);
   ASSERT_TRUE(answer) << log_tail();
   EXPECT_FALSE(answer->good());
+}
+
+struct loss_in_flush {
+  const char* name;
+  std::function<void(disk&)> happens;
+};
+
+// It takes its cache with it, but the redundancy has what was in there.
+TEST_F(UnitTest, AFlushIsGoodThoughAMemberIsLostMeanwhile) {
+  const unit_layout layouts[] = {{.level = raid_level::raid1, .members = {0, 1}},
+                                 {.level = raid_level::raid5, .members = {0, 1, 2}}};
+  const loss_in_flush losses[] = {
+      {"pulled", [](disk& lost) { lost.unplug(); }},
+      {"hangs", [](disk& lost) { lost.hang(); }},
+      {"fails it",
+       [](disk& lost) {
+         lost.clear_rules();
+         lost.add_rule(
+             {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
+       }},
+  };
+  start();
+  for (const unit_layout& layout : layouts) {
+    create(layout);
+    controller->cli("set drive_cfg_flags 1");
+    wait_for(unit_state::ok);
+    for (const loss_in_flush& loss : losses) {
+      SCOPED_TRACE(testing::Message() << layout.members.size() << " members, one " << loss.name);
+      const uint64_t version = 2 + static_cast<uint64_t>(&loss - losses);
+      disk& lost = server.drive(0);
+      for (const unsigned drive : layout.members) {
+        server.drive(drive).at_power_loss(unflushed::lost);
+      }
+      write(0, 512, version);
+      lost.add_rule({.opcodes = {ata_flush_cache}, .times = always, .action = rule_action::hold});
+      const uint64_t flushes = lost.received(ata_flush_cache);
+      const pending_reply answer = controller->begin(unit().synchronize_command());
+      sleep_for(100ms);
+      EXPECT_GT(lost.received(ata_flush_cache), flushes);
+      loss.happens(lost);
+      EXPECT_TRUE(controller->await(answer).good()) << log_tail();
+      controller->cut_power();
+
+      lost.clear_rules();
+      lost.wake();
+      if (!lost.plugged()) lost.plug();
+      start();
+      EXPECT_TRUE(holds(0, 512, version));
+      wait_for(unit_state::ok);
+      EXPECT_TRUE(xor_is_zero(layout.members, 0, 128)) << "it came back with stale data";
+    }
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+TEST_F(UnitTest, AFlushFailsWhenTheUnitNeedsTheDiskThatFailsIt) {
+  start();
+  create({.level = raid_level::raid0, .members = {0, 1}});
+  controller->cli("set drive_cfg_flags 1");
+  server.drive(0).add_rule(
+      {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
+  EXPECT_FALSE(unit().synchronize().good());
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  server.drive(0).clear_rules();
+  EXPECT_TRUE(unit().synchronize().good());
 }
 
 }  // namespace
