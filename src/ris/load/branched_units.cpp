@@ -113,8 +113,7 @@ bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& fo
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
-  // Nor has a spare that worked for the unit its data any more: it may have worked for others
-  // since.
+  // A spare that stood in for a member may have served other units since: its data counts no more.
   for (auto& state : ours.drive_state) state = drive_failed;
   std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
