@@ -30,13 +30,11 @@ struct branch {
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
 
-// A tool may give one signature to equal units on different drives.
-bool have_different_identifiers(const logical_cfg& a, const logical_cfg& b) {
-  return a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type &&
-         !std::ranges::equal(a.page_83_data, b.page_83_data);
-}
-
+// By their identifiers, since a unit may have been laid out anew. Older firmware gave it none.
 bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
+  if (a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type) {
+    return std::ranges::equal(a.page_83_data, b.page_83_data);
+  }
   const bool same_groups = a.num_parity_groups == b.num_parity_groups &&
                            a.drives_per_parity_group == b.drives_per_parity_group;
   return a.configuration_signature == b.configuration_signature &&
@@ -49,8 +47,7 @@ bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
          a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
          a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
          a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
-         (same_groups || a.data_distribution_mode != distribution_parity_groups) &&
-         !have_different_identifiers(a, b);
+         (same_groups || a.data_distribution_mode != distribution_parity_groups);
 }
 
 uint32_t find_same_unit(const logical_cfg& wanted) {
@@ -110,6 +107,15 @@ bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& fo
   return true;
 }
 
+void note_members(const branch& from, const logical_cfg& theirs, const member_indexes& found) {
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    const uint16_t drive = found[position];
+    if (from.now[theirs.drive_map[position]] == drive) {
+      from.load.standing[drive] = drive_standing::brings_units;
+    }
+  }
+}
+
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
@@ -123,8 +129,8 @@ void translate_members(const branch& from, const logical_cfg& theirs, const memb
     ours.drive_state[drive] = theirs.drive_state[old].number();
     map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
-    if (from.now[old] == drive) from.load.standing[drive] = drive_standing::brings_units;
   }
+  note_members(from, theirs, found);
   // The old indexes may belong to other drives here, whose substitutes have to stay.
   for (const uint16_t old : theirs.members()) {
     if (!ris_drive_is_member(old, any_unit)) global_spare_map[old] = old;
@@ -172,6 +178,18 @@ void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
   if (last_tried) set_spare_bitmap(cfg, found);
 }
 
+bool is_as_in_image(const logical_cfg& theirs, uint32_t unit, const member_indexes& found) {
+  const logical_cfg& ours = ris_unit(unit);
+  bool is_equal = ours.physical_drive_count == theirs.physical_drive_count;
+  for (uint32_t position = 0; is_equal && position < theirs.physical_drive_count; position++) {
+    const uint32_t old = theirs.drive_map[position];
+    const uint32_t drive = ours.drive_map[position];
+    is_equal = drive == found[position] &&
+               ours.drive_state[drive].number() == theirs.drive_state[old].number();
+  }
+  return is_equal;
+}
+
 // Gives the unit's number in the image, or no_unit when nothing has changed.
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
@@ -180,8 +198,14 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
   if (!has_room(theirs.cfg, unit, members)) return no_unit;
   if (unit != no_unit) {
+    if (theirs.cfg.volume_state == volume_FAILED) return no_unit;
     // The later copy knows better, unless the unit has been away.
-    if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) return no_unit;
+    if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) {
+      // The power may have gone before the unit's own drives had that copy.
+      if (!is_as_in_image(theirs.cfg, unit, members)) return no_unit;
+      note_members(from, theirs.cfg, members);
+      return unit;
+    }
     if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
       debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
       remerged_unit_map |= uint64_t{1} << unit;
@@ -263,13 +287,18 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
       load.merged_units |= merged;
     }
-    if (!unknown_units(from)) continue;
+    const bool has_unknown_units = unknown_units(from) != 0;
     for (const uint32_t drive : set_bits(carriers)) {
+      if (load.standing[drive] != drive_standing::free) continue;
       // What only its own copy has was deleted while it was listed.
       const bool is_outdated =
           from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
-      drive_standing& standing = load.standing[drive];
-      if (standing == drive_standing::free && !is_outdated) standing = drive_standing::to_keep;
+      if (has_run_apart(winner, load.drives, drive)) {
+        load.standing[drive] = drive_standing::to_keep;
+      } else if (has_unknown_units && !is_outdated) {
+        const bool is_ours = load.drives[drive].config_sig_match;
+        load.standing[drive] = is_ours ? drive_standing::to_keep : drive_standing::foreign;
+      }
     }
   }
   if (load.merged_units) load.ris_update_needed = true;

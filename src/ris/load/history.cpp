@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "src/drive/common/drive_params.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
 
@@ -27,6 +28,12 @@ uint32_t members_of(const ris_metadata& copy, const logical_cfg& unit) {
   return members;
 }
 
+uint32_t without_failed(const ris_metadata& copy, uint32_t indexes) {
+  return drives_where(indexes, [&copy](uint32_t index) {
+    return copy.array.global_drive_state[index] != drive_failed;
+  });
+}
+
 uint32_t members_in_service(const ris_metadata& copy) {
   uint32_t members = 0;
   const auto add = [&](const logical_cfg& unit) {
@@ -34,15 +41,31 @@ uint32_t members_in_service(const ris_metadata& copy) {
   };
   for (const ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) add(entry.cfg);
   for (const logical_cfg& old : copy.array.logical_old_cfg) add(old);
-  return drives_where(members, [&](uint32_t index) {
-    return copy.array.global_drive_state[index] != drive_failed;
-  });
+  return without_failed(copy, members);
 }
 
-bool has_unit(const ris_metadata& copy, const logical_cfg& wanted) {
-  return any_unit_of(copy, [&wanted](const logical_cfg& unit) {
-    return std::ranges::equal(unit.page_83_data, wanted.page_83_data);
+uint32_t idle_spares(const ris_metadata& copy) {
+  uint32_t spares = 0;
+  for (const ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
+    const logical_cfg& unit = entry.cfg;
+    if (unit.volume_state != volume_UNUSED && unit.spare_status & spare_assigned) {
+      spares |= spare_bitmap(unit);
+    }
+  }
+  return without_failed(copy, spares);
+}
+
+const logical_cfg* find_unit(const ris_metadata& copy, const logical_cfg& wanted) {
+  const logical_cfg* found = nullptr;
+  any_unit_of(copy, [&](const logical_cfg& unit) {
+    const bool is_it = std::ranges::equal(unit.page_83_data, wanted.page_83_data);
+    if (is_it) found = &unit;
+    return is_it;
   });
+  return found;
+}
+bool has_unit(const ris_metadata& copy, const logical_cfg& wanted) {
+  return find_unit(copy, wanted) != nullptr;
 }
 
 using serial_number = decltype(ris_device::identity);
@@ -84,6 +107,30 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   });
 }
 
+// The copy's drives have served the unit without any of those that have the other's part of it.
+bool served_without(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
+                    const ris_metadata& other) {
+  const logical_cfg* const theirs = find_unit(other, unit);
+  if (!theirs || unit.fault_tolerance_mode == raid_0) return false;
+  const auto has_a_part = [&](uint32_t drive) {
+    return has_bit(members_of(copy, unit), drives[drive].bmic_index);
+  };
+  const auto has_their_part = [&](uint32_t drive) {
+    return has_bit(members_of(other, *theirs), drives[drive].bmic_index);
+  };
+  const uint32_t at_hand = members_in_service(copy) | idle_spares(copy);
+  const auto was_there = [&](uint32_t drive) {
+    return has_their_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));
+  };
+  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_their_part) &&
+         !any_carrier(other, drives, was_there);
+}
+
+bool went_on_without(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return any_unit_of(
+      copy, [&](const logical_cfg& unit) { return served_without(copy, drives, unit, other); });
+}
+
 // One that carries no copy has been wiped or replaced since, though it may be listed.
 int count_missing_drives(const ris_metadata& copy, drive_records drives) {
   int missing = std::popcount(members_in_service(copy));
@@ -93,15 +140,12 @@ int count_missing_drives(const ris_metadata& copy, drive_records drives) {
   return missing;
 }
 
-// By its signature, or because it has replaced such a copy. Another server may have taken some of
-// our drives: its copy is later, but says nothing of the rest.
+// By its signature, or because it is a later state of units that are.
 bool is_ours(const ris_metadata& copy, drive_records drives) {
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
-    if (!record.ris || !record.config_sig_match) return false;
-    const auto is_unknown = [&](uint32_t drive) { return !lists(copy, drives, drive); };
-    return record.ris == &copy ||
-           (counts_on_carrier(*record.ris, drives, copy) && is_later(copy, *record.ris, drives) &&
-            !any_carrier(*record.ris, drives, is_unknown));
+    return record.ris && record.config_sig_match &&
+           (record.ris == &copy ||
+            (share_a_unit(copy, *record.ris) && is_later(copy, *record.ris, drives)));
   });
 }
 
@@ -124,6 +168,13 @@ auto seniority_of(const ris_metadata& copy, drive_records drives) {
   return std::tuple(saves_of(copy), count_carriers(copy, drives), drives.end() - first);
 }
 
+bool shares_its_name(uint32_t drive) {
+  const uint32_t namesakes = drives_where(present_drives(), [drive](uint32_t other) {
+    return std::ranges::equal(drive_params[other].serial_number, drive_params[drive].serial_number);
+  });
+  return !std::has_single_bit(namesakes);
+}
+
 }  // namespace
 
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive) {
@@ -140,7 +191,8 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
   }
   // A drive that has failed at one index may serve at another since. And some drives share a serial
   // number, which then tells nothing.
-  const uint32_t listed = std::has_single_bit(in_service) ? in_service : in_service | failed;
+  const bool serves_elsewhere = std::has_single_bit(in_service) && !shares_its_name(drive);
+  const uint32_t listed = serves_elsewhere ? in_service : in_service | failed;
   if (listed) {
     if (has_bit(listed, own)) return own;
     return std::has_single_bit(listed) ? std::countr_zero(listed) : uint32_t{no_such_drive};
@@ -161,12 +213,24 @@ uint32_t saves_of(const ris_metadata& copy) { return copy.array.updates_since_se
 
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
   if (&copy == &other) return false;
-  const bool related = share_a_unit(copy, other);
-  if (!related && signature_of(copy) != signature_of(other)) return false;
+  const bool is_more_senior = seniority_of(copy, drives) > seniority_of(other, drives);
+  if (share_a_unit(copy, other)) {
+    const bool went_on = went_on_without(copy, drives, other);
+    return went_on != went_on_without(other, drives, copy) ? went_on : is_more_senior;
+  }
+  if (signature_of(copy) != signature_of(other)) return false;
   const bool counts_on_other = counts_on_carrier(copy, drives, other);
   const bool is_counted_on = counts_on_carrier(other, drives, copy);
-  if (counts_on_other != is_counted_on) return is_counted_on;
-  return (related || is_counted_on) && seniority_of(copy, drives) > seniority_of(other, drives);
+  return is_counted_on && (!counts_on_other || is_more_senior);
+}
+
+bool has_run_apart(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  const drive_ris_data& record = drives[drive];
+  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
+    return has_bit(members_of(*record.ris, unit), record.bmic_index) &&
+           served_without(*record.ris, drives, unit, copy) &&
+           served_without(copy, drives, *find_unit(copy, unit), *record.ris);
+  });
 }
 
 const ris_metadata* latest_copy(drive_records drives) {

@@ -1,13 +1,12 @@
 // Which of the copies on the drives is the configuration, and which drive is which.
 //
 // 1. A drive has the index under which the elected copy lists its serial number.
-// 2. Of two copies that share a unit, one is the later. A copy counts on the drives that it lists
-//    as members in service. If only one of the two counts on a drive with the other, that drive
-//    has been written since, and the other copy is the later. Else it is the one with more saves.
+// 2. Of two copies that share a unit, one is the later: if the drives of only one of them have
+//    served such a unit without the other's, it is that one, else the one with more saves.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
-//    later ones that list every drive of such a copy. Between copies without a common unit, one
-//    wins that lists a drive of the other and has more saves; then the one that misses the fewest
-//    of its drives; then the one that most drives carry.
+//    later ones that share a unit with them. Between copies without a common unit, one wins that
+//    lists a drive of the other and has more saves; then the one that misses the fewest of its
+//    drives; then the one that most drives carry.
 // 4. A drive that carries another copy holds what the elected one says, if each of the two counts
 //    on a drive with the other. Then the power went during a save, and a write that the drive has
 //    missed was never acknowledged.
@@ -17,6 +16,9 @@
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
+// 7. If two parts of a unit have each been served without the other, nothing tells which has the
+//    newer data. So the one that isn't elected is left as it is, too. This also holds for a drive
+//    that arrives later.
 #pragma once
 
 #include <cstdint>
@@ -31,9 +33,12 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
 uint32_t signature_of(const ris_metadata& copy);
 uint32_t saves_of(const ris_metadata& copy);
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
-// By rule 2, also for copies that share nothing but a signature.
+// By rule 2. If two copies share nothing but the signature, one is the later if the other counts on
+// its drives: those have been written since.
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives);
 // By rule 3; null without copies.
 const ris_metadata* latest_copy(drive_records drives);
+// By rule 7.
+bool has_run_apart(const ris_metadata& copy, drive_records drives, uint32_t drive);
 // By rule 4, or because the drive carries the copy.
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);

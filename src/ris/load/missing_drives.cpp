@@ -9,6 +9,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
@@ -128,8 +129,7 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
     return failure_none;
   }
   // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
-  // One of another server was put there to replace the member.
-  if (load.standing[drive] == drive_standing::to_keep && load.drives[drive].config_sig_match) {
+  if (load.standing[drive] == drive_standing::to_keep) {
     return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
   }
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;
@@ -172,12 +172,10 @@ void fail_unfit_replacements(config_load& load) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (objections[drive] == failure_none) continue;
     if (objections[drive] == failure_wrong_replacement) {
-      log_warning(
-          "D%03u has a part of another unit, and is left as it is. To have it rebuilt, plug it in "
-          "again.\n",
-          drive);
+      ris_keep_drive(drive);
+    } else {
+      fail_device(drive, nullptr, objections[drive]);
     }
-    fail_device(drive, nullptr, objections[drive]);
     load.ris_update_needed = true;
   }
 }

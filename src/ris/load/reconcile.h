@@ -13,7 +13,8 @@ enum class drive_standing : uint8_t {
   free,          // it may be overwritten
   holds_data,    // it holds what the image says of it
   brings_units,  // and holds nothing else
-  to_keep,       // it has a part of a unit which the image lacks
+  foreign,       // it has a part of another server's unit: it may replace a member that is gone
+  to_keep,       // it may have data that no other drive has
 };
 
 // What the steps of one load share.

@@ -246,18 +246,68 @@ TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
   EXPECT_TRUE(holds(0, blocks, 1));
 }
 
-TEST_F(DisksWithAPast, OneHalfOfAMirrorWinsIfBothHaveRunAlone) {
+TEST_F(DisksWithAPast, IfBothHalvesOfAMirrorHaveRunAloneOneServesAndTheOtherIsKept) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   for (const unsigned disk : {0, 1}) {
     start_with({{disk, disk}});
     write(0, blocks, 10 + disk);
   }
+  for (int starts = 0; starts < 2; starts++) {
+    start_with({{0, 0}, {1, 1}});
+    sleep_for(60s);
+    for (const unsigned disk : {0, 1}) {
+      EXPECT_EQ(server.drive(disk).dump({0}, blocks), pattern(0, blocks, 10 + disk));
+    }
+  }
+  const unsigned loser = holds(0, blocks, 10) ? 1 : 0;
+  start_with({{loser, loser}});
+  EXPECT_TRUE(holds(0, blocks, 10 + loser));
+  for (const bool is_kept : {true, false}) {
+    server.drive(1 - loser).plug();
+    sleep_for(60s);
+    EXPECT_EQ(unit().state(), is_kept ? unit_state::degraded : unit_state::ok);
+    EXPECT_EQ(server.drive(1 - loser).dump({0}, blocks),
+              pattern(0, blocks, 10 + (is_kept ? 1 - loser : loser)));
+    server.drive(1 - loser).unplug();
+    sleep_for(20s);
+  }
+}
+
+// Somebody took out the wrong disk, saw old data, and put it back.
+TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStaleOne) {
+  for (const bool comes_back_under_power : {false, true}) {
+    SCOPED_TRACE(comes_back_under_power);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    server.drive(0).unplug();
+    sleep_for(20s);
+    write(0, blocks, 2);
+    start_with({{0, 0}});
+    sleep_for(20s);
+    if (comes_back_under_power) {
+      server.drive(1).move_to(server.bay(1), 0s);
+    } else {
+      start_with({{0, 0}, {1, 1}});
+    }
+    sleep_for(60s);
+    EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 2));
+    start_with({{1, 1}});
+    EXPECT_TRUE(holds(0, blocks, 2));
+    wipe_all_disks();
+  }
+}
+
+// Nothing can have been written to it meanwhile.
+TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}});
-  const uint64_t survivor = holds(0, blocks, 10) ? 10 : 11;
-  wait_for(unit_state::ok);
-  EXPECT_TRUE(holds(0, blocks, survivor));
-  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+  make(0, {.members = {0, 1}}, 1);
+  for (const unsigned disk : {0, 1}) start_with({{disk, disk}});
+  start_with({{0, 0}, {1, 1}});
+  ASSERT_TRUE(unit().accept_media().good());
+  EXPECT_TRUE(holds(0, blocks, 1));
+  restart();
+  EXPECT_TRUE(holds(0, blocks, 1));
 }
 
 TEST_F(DisksWithAPast, TheStaleHalfOfAMirrorLosesThoughItHasRunAloneSince) {

@@ -544,6 +544,7 @@ TEST_F(LoadTest, AUnitThatWasChangedOnAnotherControllerIsMergedAgain) {
   create({.members = {0}});
   create({.members = {1, 2}, .blocks = 1024}, 1);
   write(0, 1024, 2, 1);
+  restart_without({1, 2});
   controller.reset();
   for (const unsigned drive : {1, 2}) {
     patch_copies(server.drive(drive), [drive](StoredCopy& copy) {

@@ -67,7 +67,8 @@ void StormRun::repair_disks(disk_array& array) {
       change_disk(array, number);
     } else if (now() > *deadline) {
       const std::string name = "D00" + std::to_string(number);
-      require(controller->log().find(name + " has a part of another unit") != std::string::npos,
+      require(controller->log().find(name + " may have data that no other drive has") !=
+                  std::string::npos,
               "disk " + std::to_string(number) + " isn't taken in");
       plug_in_again(number, 0s);  // as the log says
     }

@@ -25,6 +25,7 @@ Journey::Journey(uint64_t seed, tally& counts, unsigned disks, const disk_option
 
 void Journey::TestBody() {
   travel();
+  if (HasFailure()) tell_log();
   if (HasFailure() || std::getenv("STORY")) std::cout << story_;
   controller.reset();
 }

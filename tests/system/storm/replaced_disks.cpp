@@ -27,6 +27,11 @@ class ReplacedDisks : public Journey {
       }
       use_our_units();
       if (HasFailure()) return;
+      travelling_array& array = dice_.among(ours_);
+      if (array.level == raid_level::raid1 && all_are_whole() && dice_.one_in(4)) {
+        start_halves_apart(array);
+      }
+      if (HasFailure()) return;
       end_life();
       rearrange();
       while (dice_.one_in(4)) {
@@ -348,6 +353,60 @@ class ReplacedDisks : public Journey {
     array.weak = disk;
   }
 
+  void start_again_with(const drive_set& disks) {
+    if (controller && dice_.one_in(2)) controller->cut_power();
+    controller.reset();
+    const std::vector<unsigned> bays_of_all = bay_of_;
+    plug_in(disks);
+    begin_life();
+    bay_of_ = bays_of_all;
+  }
+
+  // Nothing tells which half has the newer data. So one is served, and the other one left as it is.
+  void start_halves_apart(travelling_array& mirror) {
+    note("halves of a mirror started one by one", mirror.disks);
+    const drive_set all = plugged();
+    const uint64_t common = mirror.version;
+    uint64_t versions[2];
+    const auto expect_alone = [&](const drive_set& disks) {
+      start_again_with(disks);
+      EXPECT_EQ(trouble_with(mirror), "") << text_of(mirror) << log_tail();
+    };
+    for (const unsigned half : {0, 1}) {
+      // The other arrays' disks would know that the first half has gone on.
+      drive_set disks = half || dice_.one_in(2) ? drive_set{mirror.disks[half]} : all;
+      if (disks.size() > 1) std::erase(disks, mirror.disks[1 - half]);
+      mirror.version = common;
+      expect_alone(disks);
+      if (HasFailure()) return;
+      write_anew(mirror);
+      versions[half] = mirror.version;
+      save(dice_.below(5));
+    }
+    const auto served_half = [&] {
+      mirror.version = versions[0];
+      if (trouble_with(mirror).empty()) return 0;
+      mirror.version = versions[1];
+      EXPECT_EQ(trouble_with(mirror), "") << text_of(mirror) << log_tail();
+      return 1;
+    };
+    start_again_with(all);
+    const unsigned other = 1 - served_half();
+    sleep_for(60s);
+    mirror.version = versions[other];
+    expect_alone({mirror.disks[other]});
+
+    start_again_with(all);
+    if (HasFailure()) return;
+    const unsigned kept = mirror.disks[1 - served_half()];
+    const unsigned bay = bay_of_[kept];
+    take_out(kept);
+    sleep_for(10s);
+    put_into(kept, bay);
+    sleep_for(20s);
+    wait_until_whole(mirror);
+  }
+
   // Without writes, so that all data stays the newest.
   void start_with_a_part() {
     const drive_set disks = plugged();
@@ -433,8 +492,9 @@ TEST(TravellingDisks, ThatWereReplacedCostNoUnitItsData) {
        "disks replaced while the power is off", "disks that share a serial number",
        "disks without serial numbers", "members copied", "members whose copy takes their place",
        "old disks that come back", "power cuts in changes of the signature",
-       "power cuts in deletions", "power cuts in starts", "spoilt configuration areas",
-       "starts with a part of the disks", "units deleted while a disk is away"},
+       "power cuts in deletions", "halves of a mirror started one by one", "power cuts in starts",
+       "spoilt configuration areas", "starts with a part of the disks",
+       "units deleted while a disk is away"},
       [](uint64_t seed, tally& counts) { ReplacedDisks(seed, counts).TestBody(); });
 }
 

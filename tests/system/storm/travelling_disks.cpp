@@ -5,6 +5,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "tests/system/fixtures/stored_copy.h"
 #include "tests/system/storm/journey.h"
 
 using namespace host;
@@ -180,7 +181,8 @@ class AmongStrangers : public Journey {
     }
   }
 
-  // Nothing that the disks went through keeps them from being rebuilt.
+  // Nothing that the disks went through keeps them from being rebuilt, but if both halves of a
+  // mirror have run alone, one of them waits until it is plugged in again.
   void bring_all_disks_home() {
     end_life();
     drive_set disks;
@@ -192,11 +194,37 @@ class AmongStrangers : public Journey {
     begin_life();
     for (const travelling_array& array : ours_) {
       std::optional<Unit> served = find(array);
+      if (served) plug_in_kept_half_again(array);
       for (int i = 0; i < 120 && served && served->state() != unit_state::ok; i++) sleep_for(1s);
       EXPECT_EQ(served ? name_of(served->state()) : "gone", name_of(unit_state::ok))
           << "the array of disk " << array.disks[0] << log_tail();
       EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
     }
+  }
+
+  void plug_in_kept_half_again(const travelling_array& array) {
+    if (array.level != raid_level::raid1) return;
+    const uint32_t failed = find(array)->status().failed;
+    for (const unsigned disk : array.disks) {
+      if (!(failed >> bay_of_[disk] & 1) || !has_run_alone(disk, array)) continue;
+      note("halves of a mirror that are plugged in again", {disk});
+      server.drive(disk).unplug();
+      sleep_for(10s);
+      server.drive(disk).plug();
+      sleep_for(10s);
+    }
+  }
+
+  // By its own record, the mirror's other disk has failed.
+  bool has_run_alone(unsigned disk, const travelling_array& mirror) {
+    const StoredCopy copy(server.drive(disk));
+    for (unsigned number = 0; number < most_units; number++) {
+      if (copy.get(unit_at(number) + blocks_in_unit, 8) != mirror.blocks) continue;
+      for (unsigned drive = 0; drive < bays; drive++) {
+        if (copy.get(drive_state_at(number, drive)) == 1) return true;
+      }
+    }
+    return false;
   }
 
   // The disk that is away misses that its unit is deleted, and that others have its space.

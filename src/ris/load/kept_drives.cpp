@@ -1,0 +1,75 @@
+#include "src/ris/load/kept_drives.h"
+
+#include <algorithm>
+
+#include "project_ostrel/locks.h"
+#include "src/base/crc32.h"
+#include "src/cli/print/severity.h"
+#include "src/drive/common/drive_params.h"
+#include "src/resource/xrram.h"
+#include "src/ris/image/copies.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/history.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/volume_state.h"
+
+namespace {
+
+uint32_t kept_drives[MAX_BMIC_DRIVES];  // by index; guarded by the stack lock
+
+uint32_t name_of(uint32_t drive) {
+  return crc32_ieee(drive_params[drive].drive_key_name, sizeof drive_params[drive].drive_key_name);
+}
+
+bool would_be_rebuilt(uint32_t drive) {
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit) && ris_volume_is_online(ris_unit(unit))) return true;
+  }
+  return false;
+}
+
+// The live image is on the drives that are in service.
+bool has_run_apart_from_us(uint32_t drive, const drive_ris_data& own) {
+  drive_ris_data drives[MAX_BMIC_DRIVES] = {};
+  for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
+    const bool in_service = drive_params[other].drive_present &&
+                            ris_drive_is_member(other, any_unit) &&
+                            global_ris->array.global_drive_state[other] != drive_failed;
+    if (in_service) drives[other] = {.ris = global_ris, .bmic_index = static_cast<uint16_t>(other)};
+  }
+  drives[drive] = own;
+  return has_run_apart(*global_ris, drives, drive);
+}
+
+}  // namespace
+
+bool ris_may_have_data_of_its_own(uint32_t drive) {
+  stack_lock_guard lock;
+  if (!would_be_rebuilt(drive)) return false;
+  if (uint32_t* const kept = std::ranges::find(kept_drives, name_of(drive));
+      kept != std::end(kept_drives)) {
+    *kept = 0;
+    return false;
+  }
+  xrram_node *scratch_node, *copy_node;
+  void* const scratch = XRRAM_Alloc(ris_image_sectors, &scratch_node, 1);
+  drive_ris_data own = {
+      .ris = static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &copy_node, 1))};
+  ris_read_drive_copy(drive, own, scratch);
+  const bool result = own.ris_valid && !own.ris_inactive_spare && would_be_rebuilt(drive) &&
+                      has_run_apart_from_us(drive, own);
+  XRRAM_Free(copy_node);
+  XRRAM_Free(scratch_node);
+  return result;
+}
+
+void ris_keep_drive(uint32_t drive) {
+  stack_lock_guard lock;
+  log_warning(
+      "D%03u may have data that no other drive has, and is left as it is. To have it rebuilt, "
+      "plug it in again.\n",
+      drive);
+  kept_drives[drive] = name_of(drive);
+  fail_device(drive, nullptr, failure_wrong_replacement);
+}
