@@ -95,7 +95,10 @@ void ask_for_initialisation(logical_cfg& unit) {
 
 void put_target_in_service_locked() {
   logical_cfg& unit = ris_unit(rebuilt_unit());
-  if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) ask_for_initialisation(unit);
+  if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) {
+    ask_for_initialisation(unit);
+    ask_for_initialisation(*rebuild_cfg);  // a queued unit is served in its old layout
+  }
   unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
   last_rebuilt_unit = rebuilt_unit();
   save_of_outcome = ris_next_snapshot();

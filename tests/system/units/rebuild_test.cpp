@@ -327,10 +327,12 @@ TEST_F(RebuildTest, AWriteDuringACopyBackSurvivesTheLossOfAnotherMember) {
   // The parity is made with the spare's blocks, and with what the old one gives for the bad one.
   server.drive(4).make_unreadable(block{3});
   write(0, 8, 2);
+  write(384, 8, 2);
   server.drive(1).release();
   await_log("Ending rebuild U00 D001 status=0x0");
   server.drive(0).unplug();
   EXPECT_TRUE(holds(0, 8, 2));
+  EXPECT_TRUE(holds(384, 8, 2));
 }
 
 TEST_F(RebuildTest, ANewSpareDoesNotMakeTheParityOfSkippedZonesRight) {

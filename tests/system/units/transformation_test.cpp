@@ -107,6 +107,22 @@ TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFai
   }
 }
 
+TEST_F(WithoutCacheMemoryTest, AWriteToAZoneThatTheRebuildOfAQueuedUnitHasSkippedIsSafe) {
+  unit_layout wider = raid5_of_4;
+  wider.strip = 256;
+  queue({raid5_of_4, wider}, [&] { write(blocks - 384, 384); });
+  start();
+  server.drive(1).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Fail device: D001")) << log_tail();
+  server.drive(1).replace();
+  server.drive(1).overwrite(block{0}, pattern(0, blocks / 3, 9));
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D001 status=0x0")) << log_tail();
+  write(384, 1, 2);
+  server.drive(0).unplug();
+  sleep_for(1s);
+  EXPECT_TRUE(holds(384, 1, 2));
+}
+
 class TransformationTest : public WithQueuedUnit<ModuleTest> {
  protected:
   TransformationTest() : WithQueuedUnit(module_options{.power_source = true}) {}
