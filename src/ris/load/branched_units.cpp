@@ -75,19 +75,51 @@ uint32_t claim_free_unit(const branch& from, uint32_t origin) {
 
 using member_indexes = std::array<uint16_t, MAX_BMIC_DRIVES>;  // by position
 
-// False if a member is missing. One that had failed already may be, if the image still has an index
-// for it.
+// It couldn't have been served without the drives that carry the copy. So the others still hold
+// what the copy says of them, though they have heard since that it failed.
+bool needs_carriers(const branch& from, const logical_cfg& theirs) {
+  if (theirs.data_distribution_mode == distribution_parity_groups) return false;
+  const auto would_be_lost = [&](uint32_t member) {
+    const uint32_t old = from.copy.disk.global_spare_map[member];
+    return theirs.drive_state[old] == drive_failed || from.now[old] != no_such_drive;
+  };
+  return std::ranges::count_if(theirs.members(), would_be_lost) >
+         theirs.physical_drive_count - theirs.primary_drive_count;
+}
+
+uint16_t find_rested_member(const branch& from, const logical_cfg& theirs, uint32_t old) {
+  const drive_records drives = from.load.drives;
+  for (uint32_t drive = 0; drive < drives.size(); drive++) {
+    if (drives[drive].ris && has_part_of(theirs, drives[drive]) &&
+        counts_on(from.copy, drives, drive) && index_in(from.copy, drives, drive) == old) {
+      return static_cast<uint16_t>(drive);
+    }
+  }
+  return no_such_drive;
+}
+
+// False if a member is missing, or if all data was on spares that stood in for them. A member that
+// had failed already may be missing, if the image still has an index for it.
 bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
                   member_indexes& found) {
+  const bool has_rested = needs_carriers(from, theirs);
+  uint32_t in_service = 0;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
+    const bool had_failed = theirs.drive_state[old] == drive_failed;
+    in_service += !had_failed;
     found[position] = from.now[old];
     if (found[position] != no_such_drive) continue;
-    if (unit == no_unit || theirs.drive_state[old] != drive_failed) return false;
+    if (!had_failed) {
+      if (has_rested) found[position] = find_rested_member(from, theirs, old);
+      if (found[position] == no_such_drive) return false;
+      continue;
+    }
+    if (unit == no_unit) return false;
     found[position] = ris_unit(unit).drive_map[position];
     if (std::ranges::count(from.now, found[position])) return false;
   }
-  return true;
+  return in_service != 0;
 }
 
 // False: another unit has blocks of its own there. The host has used the space again while these
@@ -126,7 +158,9 @@ void translate_members(const branch& from, const logical_cfg& theirs, const memb
     const uint16_t old = theirs.drive_map[position];
     const uint16_t drive = found[position];
     ours.drive_map[position] = drive;
-    ours.drive_state[drive] = theirs.drive_state[old].number();
+    const bool is_back = theirs.drive_state[old] == drive_failed && from.load.holds_data(drive);
+    ours.drive_state[drive] =
+        is_back ? uint8_t{drive_rebuilding} : theirs.drive_state[old].number();
     map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
   }
@@ -199,6 +233,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   if (!has_room(theirs.cfg, unit, members)) return no_unit;
   if (unit != no_unit) {
     if (theirs.cfg.volume_state == volume_FAILED) return no_unit;
+    if (is_superseded(from.copy, from.load.drives, theirs.cfg)) return no_unit;
     // The later copy knows better, unless the unit has been away.
     if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) {
       // The power may have gone before the unit's own drives had that copy.
@@ -221,6 +256,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   translate_members(from, theirs.cfg, members, ours.cfg);
   find_moved_spares(from, unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;
+  from.load.units_to_evaluate |= uint64_t{1} << unit;
   return unit;
 }
 
@@ -293,12 +329,18 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       // What only its own copy has was deleted while it was listed.
       const bool is_outdated =
           from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
-      if (has_run_apart(winner, load.drives, drive)) {
+      if (may_have_newer_data(winner, load.drives, drive)) {
         load.standing[drive] = drive_standing::to_keep;
       } else if (has_unknown_units && !is_outdated) {
         const bool is_ours = load.drives[drive].config_sig_match;
         load.standing[drive] = is_ours ? drive_standing::to_keep : drive_standing::foreign;
       }
+    }
+  }
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    if (load.drives[drive].ris && load.standing[drive] == drive_standing::free &&
+        may_have_last_copy(*global_ris, load.drives[drive])) {
+      load.standing[drive] = drive_standing::to_keep;
     }
   }
   if (load.merged_units) load.ris_update_needed = true;

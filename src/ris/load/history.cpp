@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "src/drive/common/drive_params.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
@@ -102,27 +103,19 @@ bool counts_on_carrier(const ris_metadata& copy, drive_records drives, const ris
 
 // By its own copy, the drive belongs to a unit that the other copy has as well.
 bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& record) {
-  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
-    return has_bit(members_of(*record.ris, unit), record.bmic_index) && has_unit(copy, unit);
-  });
+  return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
 // The copy's drives have served the unit without any of those that have the other's part of it.
 bool served_without(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
                     const ris_metadata& other) {
-  const logical_cfg* const theirs = find_unit(other, unit);
-  if (!theirs || unit.fault_tolerance_mode == raid_0) return false;
-  const auto has_a_part = [&](uint32_t drive) {
-    return has_bit(members_of(copy, unit), drives[drive].bmic_index);
-  };
-  const auto has_their_part = [&](uint32_t drive) {
-    return has_bit(members_of(other, *theirs), drives[drive].bmic_index);
-  };
+  if (!has_unit(other, unit) || unit.fault_tolerance_mode == raid_0) return false;
+  const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
   const uint32_t at_hand = members_in_service(copy) | idle_spares(copy);
   const auto was_there = [&](uint32_t drive) {
-    return has_their_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));
+    return has_a_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));
   };
-  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_their_part) &&
+  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part) &&
          !any_carrier(other, drives, was_there);
 }
 
@@ -204,6 +197,11 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
   return is_same_record ? own : uint32_t{no_such_drive};
 }
 
+bool has_part_of(const logical_cfg& unit, const drive_ris_data& record) {
+  const logical_cfg* const own = find_unit(*record.ris, unit);
+  return own && has_bit(members_of(*record.ris, *own), record.bmic_index);
+}
+
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   return has_bit(members_in_service(copy), index_in(copy, drives, drive));
 }
@@ -224,12 +222,37 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   return is_counted_on && (!counts_on_other || is_more_senior);
 }
 
-bool has_run_apart(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  const drive_ris_data& record = drives[drive];
-  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
-    return has_bit(members_of(*record.ris, unit), record.bmic_index) &&
-           served_without(*record.ris, drives, unit, copy) &&
-           served_without(copy, drives, *find_unit(copy, unit), *record.ris);
+bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  const ris_metadata& own = *drives[drive].ris;
+  const auto is_known = [&](uint32_t other) { return lists(own, drives, other); };
+  // Else it has been replaced, and the copy's drives went on from its data.
+  if (saves_of(own) <= saves_of(copy) && !any_carrier(copy, drives, is_known)) return false;
+  return any_unit_of(own, [&](const logical_cfg& unit) {
+    return has_part_of(unit, drives[drive]) && is_mirror_level(unit.fault_tolerance_mode) &&
+           served_without(own, drives, unit, copy);
+  });
+}
+
+bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) {
+  const ris_metadata& own = *record.ris;
+  const auto stands_in = [&](uint32_t member) {
+    return member != record.bmic_index && own.disk.global_spare_map[member] == record.bmic_index;
+  };
+  return any_unit_of(own, [&](const logical_cfg& unit) {
+    const logical_cfg* const now = find_unit(copy, unit);
+    return state_serves_data(unit.volume_state) && now && now->volume_state == volume_FAILED &&
+           unit.drive_state[record.bmic_index] == drive_good &&
+           std::ranges::any_of(unit.members(), stands_in);
+  });
+}
+
+bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit) {
+  return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
+    if (!record.ris || record.ris == &copy) return false;
+    const logical_cfg* const theirs = find_unit(*record.ris, unit);
+    return theirs && state_serves_data(theirs->volume_state) &&
+           served_without(*record.ris, drives, *theirs, copy) &&
+           !served_without(copy, drives, unit, *record.ris);
   });
 }
 

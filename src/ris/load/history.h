@@ -12,13 +12,15 @@
 //    missed was never acknowledged.
 // 5. All other copies may have units of their own. Those are taken over if their members are
 //    there. Under our signature the elected copy may still be a stranger's, so then all of them
-//    are taken over or none: everything is back once the stranger has been pulled.
+//    are taken over or none: everything is back once the stranger has been pulled. A unit that has
+//    failed in the elected copy comes back, too. A member that has heard of that still holds its
+//    data, if the unit couldn't be served without the drives that haven't.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
-// 7. If two parts of a unit have each been served without the other, nothing tells which has the
-//    newer data. So the one that isn't elected is left as it is, too. This also holds for a drive
-//    that arrives later.
+// 7. If each half of a mirror has been served without the other, nothing tells which has the newer
+//    data. So the one that isn't elected is left as it is, too, and so is a spare that stood in for
+//    a member of a unit which has failed without it. This also holds for drives that arrive later.
 #pragma once
 
 #include <cstdint>
@@ -30,6 +32,8 @@ using drive_records = std::span<const drive_ris_data>;
 
 // By rule 1, or no_such_drive.
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// By its own copy, which it must have.
+bool has_part_of(const logical_cfg& unit, const drive_ris_data& record);
 uint32_t signature_of(const ris_metadata& copy);
 uint32_t saves_of(const ris_metadata& copy);
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
@@ -39,6 +43,9 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 // By rule 3; null without copies.
 const ris_metadata* latest_copy(drive_records drives);
 // By rule 7.
-bool has_run_apart(const ris_metadata& copy, drive_records drives, uint32_t drive);
+bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive);
+bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
+// By another copy, the unit has gone on without those of its drives that carry this one.
+bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit);
 // By rule 4, or because the drive carries the copy.
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);

@@ -22,15 +22,18 @@ uint32_t name_of(uint32_t drive) {
   return crc32_ieee(drive_params[drive].drive_key_name, sizeof drive_params[drive].drive_key_name);
 }
 
-bool would_be_rebuilt(uint32_t drive) {
+bool may_be_written(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
-    if (ris_drive_is_member(drive, unit) && ris_volume_is_online(ris_unit(unit))) return true;
+    if (ris_drive_is_spare(drive, unit) ||
+        (ris_drive_is_member(drive, unit) && ris_volume_is_online(ris_unit(unit)))) {
+      return true;
+    }
   }
   return false;
 }
 
 // The live image is on the drives that are in service.
-bool has_run_apart_from_us(uint32_t drive, const drive_ris_data& own) {
+bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
   drive_ris_data drives[MAX_BMIC_DRIVES] = {};
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
     const bool in_service = drive_params[other].drive_present &&
@@ -39,14 +42,14 @@ bool has_run_apart_from_us(uint32_t drive, const drive_ris_data& own) {
     if (in_service) drives[other] = {.ris = global_ris, .bmic_index = static_cast<uint16_t>(other)};
   }
   drives[drive] = own;
-  return has_run_apart(*global_ris, drives, drive);
+  return may_have_newer_data(*global_ris, drives, drive) || may_have_last_copy(*global_ris, own);
 }
 
 }  // namespace
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;
-  if (!would_be_rebuilt(drive)) return false;
+  if (!may_be_written(drive)) return false;
   if (uint32_t* const kept = std::ranges::find(kept_drives, name_of(drive));
       kept != std::end(kept_drives)) {
     *kept = 0;
@@ -57,8 +60,8 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   drive_ris_data own = {
       .ris = static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &copy_node, 1))};
   ris_read_drive_copy(drive, own, scratch);
-  const bool result = own.ris_valid && !own.ris_inactive_spare && would_be_rebuilt(drive) &&
-                      has_run_apart_from_us(drive, own);
+  const bool result = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive) &&
+                      is_newer_than_ours(drive, own);
   XRRAM_Free(copy_node);
   XRRAM_Free(scratch_node);
   return result;

@@ -298,7 +298,60 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStal
   }
 }
 
-// Nothing can have been written to it meanwhile.
+// Two mirrors share it. It stands in for disk 0 when disk 1 is lost, too.
+TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOverlooked) {
+  enum class absence { of_a_moment, at_one_start, at_a_start_with_a_stale_disk };
+  for (const absence away :
+       {absence::of_a_moment, absence::at_one_start, absence::at_a_start_with_a_stale_disk}) {
+    SCOPED_TRACE(static_cast<int>(away));
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.level = raid1, .members = {0, 1}, .spares = {4}}, 1);
+    make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+    for (const unsigned lost : {0, 1}) {
+      server.drive(lost).unplug();
+      sleep_for(60s);
+    }
+    write(0, blocks, 9);
+    if (away == absence::of_a_moment) {
+      server.drive(4).unplug();
+      sleep_for(20s);
+    } else if (away == absence::at_one_start) {
+      start_with({{2, 2}, {3, 3}});
+    } else {
+      start_with({{0, 0}, {2, 2}, {3, 3}});
+    }
+    server.drive(4).move_to(server.bay(4), 0s);
+    sleep_for(20s);
+    server.drive(2).unplug();
+    sleep_for(60s);
+    start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+    sleep_for(60s);
+    EXPECT_TRUE(some_unit_holds(2));
+    EXPECT_EQ(server.drive(4).dump({0}, blocks), pattern(0, blocks, 9));
+    start_with({{4, 4}});
+    EXPECT_TRUE(some_unit_holds(9));
+    wipe_all_disks();
+  }
+}
+
+// What was left of the unit couldn't serve it, so nothing was written to that either.
+TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterAStartWithTooFewOfItsDisks) {
+  for (const raid_level level : {raid0, raid5}) {
+    SCOPED_TRACE(name_of(level));
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = level, .members = {0, 1, 2}}, 1);
+    if (level == raid5) start_with({{0, 0}, {1, 1}});
+    write(0, blocks, 9);
+    start_with({{0, 0}, {2, 2}});
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    EXPECT_TRUE(holds(0, blocks, 9));
+    wait_for(unit_state::ok);
+    EXPECT_TRUE(holds(0, blocks, 9));
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.members = {0, 1}}, 1);
