@@ -3,6 +3,7 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
@@ -12,6 +13,7 @@
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
 
@@ -40,7 +42,9 @@ void stop_background_ios(stop_for purpose) {
   });
   // The background has written since the host's flush, and will go on where it rests now, though
   // the drives lose their power meanwhile. One that refuses will count as pulled.
-  if (purpose == stop_for::sleep) drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr);
+  if (purpose == stop_for::sleep) {
+    for (const uint32_t drive : set_bits(present_drives())) drive_synchronize_cache(drive);
+  }
   if (pal_roots[0].DisableAdapter) pal_roots[0].DisableAdapter(0);
 }
 

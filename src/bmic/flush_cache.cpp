@@ -1,5 +1,6 @@
 #include "src/bmic/flush_cache.h"
 
+#include <algorithm>
 #include <optional>
 
 #include "project_ostrel/locks.h"
@@ -11,14 +12,14 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
-#include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
-#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/runtime/services_task.h"
 
@@ -47,6 +48,9 @@ enum power_action : uint8_t {
 constexpr uint8_t last_event_that_saves_logs = 4;
 constexpr uint8_t last_event_that_spins_down = 3;
 
+constexpr bool ends_service(const flush_parameters& parameters) {
+  return parameters.system_power_action || parameters.shutdown_event;
+}
 constexpr bool saves_logs(const flush_parameters& parameters) {
   if (parameters.shutdown_event) return parameters.shutdown_event <= last_event_that_saves_logs;
   return parameters.system_power_action >= power_sleep &&
@@ -56,6 +60,12 @@ constexpr bool spins_down(const flush_parameters& parameters) {
   if (parameters.shutdown_event) return parameters.shutdown_event <= last_event_that_spins_down;
   return parameters.system_power_action == power_shutdown ||
          parameters.system_power_action == power_off;
+}
+
+// Nothing but the drives' caches is to be written.
+bool concerns_only_drives(const flush_parameters& parameters) {
+  return !ends_service(parameters) && !parameters.disable_flag && !cache.flush_disable &&
+         !cache_has(cache_write_configured);
 }
 
 // What is in the cache's memory isn't the cache's.
@@ -115,6 +125,14 @@ void stop_stack(uint8_t action) {
 
 }  // namespace
 
+bool flush_ends_service(lreq_struct& request) {
+  flush_parameters parameters = {};
+  const auto length =
+      static_cast<uint32_t>(std::min<uint64_t>(sizeof parameters, sg_data_length(request)));
+  copy_sg_data(request, &parameters, length, 0, copy_from_list | copy_by_processor);
+  return ends_service(parameters);
+}
+
 handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   flush_parameters parameters;
   uint32_t fetched;
@@ -129,6 +147,10 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (parameters.disable_flag > 1) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
+  if (concerns_only_drives(parameters)) {
+    flush_everything(request);
+    return handler_result::kept;
+  }
   return flush_for_host(request, parameters);
 }
 
@@ -141,9 +163,8 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
   // What a write leaves in a drive's cache after the flush would go with the drive's power.
   const host_io_drain drain(&request, cached_writes::keep);
   const bool flushed = flush_cache(parameters);
-  const bool synchronized = drive_synchronize_cache(PALMGR.MaxDrivesOnCtlr) <= 2;
-  const bool saved = ris_save_held_changes();
-  if (!flushed || !synchronized || !saved) refuse(request, sense_data_lost);
+  flush_everything_and_wait(request);
+  if (!flushed) refuse(request, sense_data_lost);
 
   kivo_polling_enable();
   if (pause_service) service_restart(service_task_management, 60000);

@@ -17,5 +17,7 @@ FIELD_TABLE(flush_parameters, FIELD(disable_flag), FIELD(system_power_action),
             FIELD(non_blocking_flush), FIELD(shutdown_event));
 
 handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request);
+// Of a FLUSH_CACHE: the host or the stack goes to sleep or ends with it.
+bool flush_ends_service(lreq_struct& request);
 // The same for a command that brings no parameters of its own.
 handler_result flush_for_host(lreq_struct& request, const flush_parameters& parameters);

@@ -1,6 +1,7 @@
 #include "src/parse/error_task.h"
 
 #include <optional>
+#include <utility>
 
 #include "project_ostrel/locks.h"
 #include "src/core/queues/schedule.h"
@@ -35,6 +36,21 @@ preq_struct* active_recover_request;
 uint32_t recover_requests_total;
 
 namespace {
+
+bool resolves_missing_answer;  // guarded by the stack lock
+interlocked<uint8_t> some_answer_was_missing;
+interlocked<uint32_t> last_missing_answer;  // in ticks, if there was one
+
+// An error that the drive reports itself is an answer. And reads of a missing member come here,
+// too.
+bool was_not_answered(const preq_struct& failed) {
+  return failed.iop_error != SMGR_ERR_NOT_SENT && failed.iop_error != SMGR_ERR_COMPLETION;
+}
+
+void note_missing_answer() {
+  last_missing_answer = OS_time_get();
+  some_answer_was_missing = 1;
+}
 
 constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
 
@@ -308,8 +324,10 @@ bool serve_next_request() {
     request = active_recover_request = take_request_locked();
     if (request) {
       recover_requests_total++;
+      resolves_missing_answer = was_not_answered(*request);
       result = resolve(*request);
       active_recover_request = nullptr;
+      if (std::exchange(resolves_missing_answer, false)) note_missing_answer();
       if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
     }
   }
@@ -336,6 +354,19 @@ void recover_queue_physical(preq_struct& request) {
   if (!was_empty) return;
   stack_lock_pause outside;
   OS_event_flags_set(&error_events, event_error, event_set);
+}
+
+void note_failed_command(const preq_struct& failed) {
+  if (was_not_answered(failed)) note_missing_answer();
+}
+
+bool drives_have_answered_for(uint32_t ticks) {
+  stack_lock_guard lock;
+  if (resolves_missing_answer) return false;
+  for (const preq_struct& failed : recover_q) {
+    if (was_not_answered(failed)) return false;
+  }
+  return !some_answer_was_missing || OS_time_get() - last_missing_answer >= ticks;
 }
 
 void error_task(uintptr_t) {

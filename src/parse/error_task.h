@@ -16,6 +16,12 @@ void error_task(uintptr_t);
 // requests go there at once.
 void recover_queue_physical(preq_struct& request);
 
+// For failed commands that don't come here.
+void note_failed_command(const preq_struct& failed);
+// No drive has left a command without an answer for so long, and no such command waits for the
+// task.
+bool drives_have_answered_for(uint32_t ticks);
+
 // Guarded by the stack lock.
 using recover_queue = intrusive_queue<preq_struct, &preq_struct::next_recover>;
 extern recover_queue recover_q;

@@ -12,6 +12,7 @@
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/parse/error_task.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/raid1.h"
 #include "src/ris/image/write_hold.h"
@@ -245,6 +246,7 @@ bool is_done(const preq_struct& request) {
 
 [[gnu::cold, gnu::noinline]] void report_failure(const preq_struct& request) {
   constexpr uint32_t most_reports = 100;
+  note_failed_command(request);
   const uint32_t count = OS_atomic_increment(&bypass_failures);
   if (count > most_reports) return;
   debug_printf(0, "%s: Bypass Failed! physical=%p cnt=%d.  Resubmitting via slow-path...\n",

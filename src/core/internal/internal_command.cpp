@@ -69,12 +69,13 @@ bool has_plain_cdb(const internal_command_desc& command) {
          command.opcode != SCSI_KR_SEP_PASS_THRU_10;
 }
 
-// The ERROR task starts drives itself, when they say that they need it.
+// The ERROR task starts drives itself, when they say that they need it. One that stands still has
+// flushed its cache.
 bool needs_spin_up(const internal_command_desc& command) {
   return drive_params[command.drive].drive_spin_state != drive_spinning &&
          command.logical->request_type != req_reset_check &&
          command.logical->wake_id != task_ERROR && command.opcode != SCSI_TEST_UNIT_READY &&
-         command.opcode != SCSI_START_UNIT;
+         command.opcode != SCSI_START_UNIT && command.opcode != SCSI_SYNC_CACHE_10;
 }
 
 void prepare_physical(const internal_command_desc& command, preq_struct& request) {
@@ -203,6 +204,23 @@ void wait_for_internal_commands(const lreq_struct& logical) {
   do {
     suspend_until_complete();
   } while (logical.physical_count != 0);
+}
+
+bool begin_internal_command(uint8_t opcode, uint32_t drive,
+                            callback_result (*ended)(lreq_struct*, void* context, uint8_t),
+                            void* context) {
+  lreq_struct& logical = *lreq_alloc();
+  logical.callback = ended;
+  logical.private_ = context;
+  logical.retry_count = 1;
+  logical.physical_count = 1;
+  internal_command_desc command = {.opcode = opcode,
+                                   .drive = drive,
+                                   .logical = &logical,
+                                   .physical = lreq_take_embedded_preq(logical)};
+  if (internal_command(command) == 0) return true;
+  lreq_free(&logical);
+  return false;
 }
 
 uint32_t run_internal_command(internal_command_desc command) {

@@ -70,6 +70,11 @@ uint32_t internal_command(internal_command_desc& command);
 uint32_t __internal_command(internal_command_desc& command);
 // For those that were sent without `wait`.
 void wait_for_internal_commands(const lreq_struct& logical);
+// A command without data that nobody waits for. The CMPLT task runs `ended` on its logical request,
+// which has a physical one. False: nothing was started, and `ended` doesn't run.
+bool begin_internal_command(uint8_t opcode, uint32_t drive,
+                            callback_result (*ended)(lreq_struct*, void* context, uint8_t),
+                            void* context);
 
 // In the following a null `logical` stands for the calling task's reserved request.
 uint32_t internal_test_unit_ready(uint32_t drive, lreq_struct* logical);

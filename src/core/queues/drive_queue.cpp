@@ -141,8 +141,19 @@ void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue
 
 enum class served_queues : uint8_t { urgent_only, all };
 
+// What waits for the end of a removal must hold up nothing that doesn't.
+[[gnu::noinline]] preq_struct* take_urgent_locked(drive_queue_struct& queue) {
+  preq_struct* before = nullptr;
+  for (preq_struct& request : queue.int_q) {
+    if (!waits_for_removal(request)) return queue.int_q.remove_after(before);
+    before = &request;
+  }
+  return nullptr;
+}
+
 inline preq_struct* take_locked(drive_queue_struct& queue, served_queues served) {
-  if (!queue.int_q.empty() || served == served_queues::urgent_only) return queue.int_q.pop_front();
+  preq_struct* const urgent = queue.int_q.empty() ? nullptr : take_urgent_locked(queue);
+  if (urgent || served == served_queues::urgent_only) return urgent;
   if (queue.requeued) return std::exchange(queue.requeued, nullptr);
   if (preq_struct* request = elevator_take_locked(queue)) return request;
   return queue.lowP_q.pop_front();

@@ -99,10 +99,12 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
 }
 
 // While a removal is dealt with, the firmware's own commands pass only if they look after devices
-// and their errors, and the host's if they go to a unit that the drive had no part in.
+// and their errors, or flush a cache, and the host's if they go to a unit that the drive had no
+// part in.
 bool passes_disabled_driver(const preq_struct& request) {
   if (is_firmware_request(request)) {
-    return request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR;
+    return request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR ||
+           request.scsi_cdb[0] == SCSI_SYNC_CACHE_10;
   }
   if (!request.logical) return false;
   const uint32_t unit = unit_number_of(request);
@@ -296,9 +298,7 @@ preq_reject submit_drive_request(preq_struct& request) {
     physical_request_complete(request);
     return reject_none;
   }
-  if (IoPathVars.driver_disabled && !passes_disabled_driver(request)) {
-    return refuse(request, reject_halted);
-  }
+  if (waits_for_removal(request)) return refuse(request, reject_halted);
   const uint32_t type = request_type_of(request);
   if (competes_with_rebuild(type, params)) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);
@@ -320,6 +320,10 @@ preq_reject submit_drive_request(preq_struct& request) {
   address_request(request, path);
   send(request, type, {queue, params, device}, outstanding);
   return reject_none;
+}
+
+bool waits_for_removal(const preq_struct& request) {
+  return IoPathVars.driver_disabled && !passes_disabled_driver(request);
 }
 
 bool rebuild_window_holds(uint32_t drive) {

@@ -12,6 +12,7 @@ preq_reject submit_drive_request(preq_struct& request);
 
 // While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
 extern interlocked<uint64_t> units_held_by_removals;
+bool waits_for_removal(const preq_struct& request);
 
 // The rebuild keeps the drive to itself for now: host requests wait although it may be idle.
 bool rebuild_window_holds(uint32_t drive);

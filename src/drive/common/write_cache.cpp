@@ -190,17 +190,8 @@ void drive_recheck_write_cache() {
 
 uint32_t drive_synchronize_cache(uint32_t drive) {
   stack_lock_guard lock;
-  if (drive > PALMGR.MaxDrivesOnCtlr) return status_refused;
-  if (drive < PALMGR.MaxDrivesOnCtlr) {
-    return drive_cache_is_on(drive) ? synchronize_one(drive) : 0;
-  }
-  uint32_t first_failure = 0;
-  for (drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (!drive_params[drive].drive_present) continue;
-    const uint32_t status = drive_synchronize_cache(drive);
-    if (command_clean(first_failure)) first_failure = status;
-  }
-  return first_failure;
+  if (drive >= PALMGR.MaxDrivesOnCtlr) return status_refused;
+  return drive_cache_is_on(drive) ? synchronize_one(drive) : 0;
 }
 
 void array_synchronize_member_caches(uint32_t unit) {

@@ -42,8 +42,8 @@ void drive_set_write_cache_all();
 // For drives that were reset, and so may have returned to their defaults.
 void drive_recheck_write_cache();
 
-// Has the drive write its cache to the medium; MaxDrivesOnCtlr: every drive. Returns the status of
-// the first that failed. Above 2: data may still be in a cache.
+// Has the drive write its cache to the medium. Returns its status. Above 2: data may still be in
+// the cache.
 uint32_t drive_synchronize_cache(uint32_t drive);
 // The same for the members of a unit, whose caches are then set anew.
 void array_synchronize_member_caches(uint32_t unit);

@@ -119,12 +119,6 @@ void ris_note_snapshot_saved() {
   if (!kept_writes.empty()) wake_idle_task();
 }
 
-// The hold on a failed unit doesn't end with a save.
-bool ris_save_held_changes() {
-  stack_lock_guard lock;
-  return held == failed_among(held) || ris_save_change_for_host();
-}
-
 // Waits for one save only. While blocks are being repaired, there is always another one to come.
 bool ris_save_change_for_host() {
   constexpr uint32_t longest_wait =

@@ -23,10 +23,6 @@ bool ris_writes_are_held(uint32_t unit);
 // after the save; as failed if the unit has failed by then, or if the image can't be saved.
 bool ris_keep_write_until_saved(lreq_struct& request);
 
-// For the PARSE task, after it has flushed the drives for the host. A member that has failed took
-// its cache with it, so the flush counts only once that is saved. Returns whether it is.
-[[nodiscard]] bool ris_save_held_changes();
-
 // For commands that have changed the image: the host may be told only when a power cut can't undo
 // the change. So this waits up to a minute for a removal that is being dealt with, where save_ris()
 // leaves the change to the background. Returns whether it is saved; if not, it stays in the image,

@@ -3,19 +3,24 @@
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/base/intrusive.h"
+#include "src/base/management_codes.h"
 #include "src/base/set_bits.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
 #include "src/core/sense_data.h"
+#include "src/drive/common/connector_mode.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
+#include "src/parse/command_handler.h"
 #include "src/parse/recovery/error_resolution.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
+#include "src/ris/commands/config_change.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
@@ -64,12 +69,16 @@ void give_member_up(uint32_t unit, const preq_struct& flush) {
   if (!removal_loses_data(drive)) fail_device(drive, &flush, failure_deferred_write);
 }
 
+bool was_flushed(const preq_struct& flush) {
+  const bool has_no_cache = preq_decode_sense(flush).key == sense_illegal_request;
+  return command_clean(flush.driver_status) || has_no_cache;
+}
+
 // On the CMPLT task.
 callback_result end_member(lreq_struct* member, void* context, uint8_t) {
   auto& flush = *static_cast<unit_flush*>(context);
   preq_struct& request = *member->physical;
-  const bool has_no_cache = preq_decode_sense(request).key == sense_illegal_request;
-  if (!command_clean(request.driver_status) && !has_no_cache) {
+  if (!was_flushed(request)) {
     if (member->retry_count-- != 0) {
       member->physical_count = 1;
       request.retry_count = usual_retry_count;
@@ -85,20 +94,10 @@ callback_result end_member(lreq_struct* member, void* context, uint8_t) {
 }
 
 void begin_member(uint32_t drive, unit_flush& flush) {
-  lreq_struct& member = *lreq_alloc();
-  member.callback = end_member;
-  member.private_ = &flush;
-  member.retry_count = 1;
-  member.physical_count = 1;
-  internal_command_desc command = {.opcode = SCSI_SYNC_CACHE_10,
-                                   .drive = drive,
-                                   .logical = &member,
-                                   .physical = lreq_take_embedded_preq(member)};
   ++flush.closed_count();
-  if (internal_command(command) == 0) return;
+  if (begin_internal_command(SCSI_SYNC_CACHE_10, drive, end_member, &flush)) return;
   flush.failed |= 1u << drive;
   --flush.closed_count();
-  lreq_free(&member);
 }
 
 // Goes on after a failure, so that as much as possible is safe.
@@ -150,7 +149,87 @@ void continue_flush(uint32_t unit) {
   }
 }
 
+// A flush of everything counts one for itself, and one for each part.
+void end_part(lreq_struct& whole, bool failed) {
+  if (failed) {
+    stack_lock_guard lock;
+    refuse(whole, sense_medium_failed);
+  }
+  if (--whole.physical_count == 0) logical_request_complete(&whole);
+}
+
+callback_result end_unit(lreq_struct* unit, void* whole, uint8_t) {
+  end_part(*static_cast<lreq_struct*>(whole), unit->failed());
+  return callback_result::free_request;
+}
+
+// What the cache of a drive without a unit holds is nobody's data, unless the host has the drive.
+bool loses_data(uint32_t lone_drive) { return drive_is_on_hba_connector(lone_drive); }
+
+callback_result end_lone_drive(lreq_struct* drive, void* whole, uint8_t) {
+  const preq_struct& flush = *drive->physical;
+  const bool failed = !was_flushed(flush) && loses_data(flush.actual_drive);
+  end_part(*static_cast<lreq_struct*>(whole), failed);
+  return callback_result::free_request;
+}
+
+// A unit's flush ends like the host's own: only when the drives know which members it did without.
+// The hold on a failed unit never ends, and there is nothing to tell.
+void begin_unit(uint32_t unit, lreq_struct& whole) {
+  lreq_struct& part = *lreq_alloc();
+  part.status = SMGR_OK;
+  part.retry_count = 0;
+  part.unit = static_cast<uint8_t>(unit);
+  part.callback = end_unit;
+  part.private_ = &whole;
+  if (ris_unit(unit).volume_state != volume_FAILED) {
+    part.command = BMIC_SCSI_OP;
+    part.CmdCdb[0] = SCSI_SYNC_CACHE_10;
+    part.request_type = req_flush | req_foreground;
+  }
+  ++whole.physical_count;
+  flush_unit(part);
+}
+
+bool belongs_to_unit(uint32_t drive) {
+  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
+}
+
+// Spares, too: one whose cache isn't empty counts as pulled after a sleep.
+void begin_lone_drive(uint32_t drive, lreq_struct& whole) {
+  ++whole.physical_count;
+  if (!begin_internal_command(SCSI_SYNC_CACHE_10, drive, end_lone_drive, &whole)) {
+    end_part(whole, loses_data(drive));
+  }
+}
+
+void begin_parts(lreq_struct& whole) {
+  set_bits units(0);
+  uint32_t lone_drives = 0;
+  {
+    stack_lock_guard lock;
+    if (global_ris) units = existing_units();
+    lone_drives = drives_where(present_drives(), [](uint32_t drive) {
+      return drive_cache_is_on(drive) && !belongs_to_unit(drive);
+    });
+  }
+  whole.physical_count = 1;
+  for (const uint32_t unit : units) begin_unit(unit, whole);
+  for (const uint32_t drive : set_bits(lone_drives)) begin_lone_drive(drive, whole);
+}
+
 }  // namespace
+
+void flush_everything(lreq_struct& request) {
+  begin_parts(request);
+  end_part(request, false);
+}
+
+void flush_everything_and_wait(lreq_struct& request) {
+  begin_parts(request);
+  wait_serving_deferred_work([&] { return request.physical_count == 1; });
+  request.physical_count = 0;
+}
 
 void flush_unit(lreq_struct& request) {
   const uint32_t unit = request.unit;

@@ -11,6 +11,10 @@ struct lreq_struct;
 
 // All of this is for the PARSE task. Completes the request.
 void flush_unit(lreq_struct& request);
+// The same for all units, and the drives that belong to none. It is refused if data may be lost.
+void flush_everything(lreq_struct& request);
+// Waits, and leaves the request to the caller.
+void flush_everything_and_wait(lreq_struct& request);
 // For flushes whose turn has come.
 void continue_flushes();
 bool has_flush_to_continue();

@@ -1,61 +1,99 @@
 #include "src/tasks/intake/put_off.h"
 
+#include <algorithm>
+
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
 #include "src/base/management_codes.h"
-#include "src/core/queues/drive_queue.h"
-#include "src/core/queues/schedule.h"
+#include "src/base/set_bits.h"
+#include "src/bmic/flush_cache.h"
+#include "src/core/internal/internal_command.h"
+#include "src/core/queues/issue.h"
 #include "src/pal/device_table.h"
 #include "src/parse/error_task.h"
 #include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+#include "src/ris/image/carriers.h"
 #include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
-#include "src/tasks/runtime/timeout_list.h"
 
 namespace {
 
 constexpr uint32_t longest_wait = 60 * ticks_per_second;
 
+// They save the configuration on all drives, or bring the host's I/O to rest.
+constexpr management_code commands_for_all_drives[] = {BMIC_SET_CONFIG,
+                                                       BMIC_CLEAR_CONFIG,
+                                                       BMIC_REORDER_UNITS,
+                                                       BMIC_SPLIT_RESYNC,
+                                                       BMIC_ACCEPT_MEDIA,
+                                                       BMIC_BYPASS_UNIT_STATE,
+                                                       BMIC_LABEL_UNIT,
+                                                       BMIC_SET_CACHE,
+                                                       BMIC_SET_MP_DELAY,
+                                                       BMIC_SET_CTLR_PARAMS,
+                                                       BMIC_SET_SURFACE_ANALYSIS_CONFIG};
+
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
+bool shuts_down;               // one of them is a shutdown
+interlocked<uint32_t> asked;   // a bit for each drive that has a question
+interlocked<uint32_t> silent;  // and for each that hasn't answered since the wait began
 
-bool brings_io_to_rest(const lreq_struct& request) {
-  return request.command == BMIC_SET_CONFIG || request.command == BMIC_FLUSH_CACHE ||
+bool needs_all_drives(const lreq_struct& request) {
+  return std::ranges::count(commands_for_all_drives, request.command) ||
          is_message_to_unit(request);
 }
 
-bool serves_host(const preq_struct& request) {
-  return is_bypass(request) || request_type_of(request) & req_host;
+// An error is an answer, too, but not one that the device layer reports in the drive's place.
+callback_result note_answer(lreq_struct* question, void*, uint8_t) {
+  const preq_struct& request = *question->physical;
+  const uint32_t drive = 1u << request.actual_drive;
+  if (!has_failed(request) || request.iop_error == SMGR_ERR_COMPLETION) silent &= ~drive;
+  asked &= ~drive;
+  request_deferred_work();
+  return callback_result::free_request;
 }
 
-// A command that has failed may be with the ERROR task, or wait for the end of a reset.
-bool some_drive_recovers() {
-  stack_lock_guard lock;
-  if (!recover_q.empty() || active_recover_request) return true;
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (drive_queues[drive].queued != 0 && device_is(drive, DevState::UNDER_RESET)) return true;
+// The question passes what waits in the drive's queue, but not what the drive has. So a command
+// that may take long would end with it.
+void ask_silent_drives() {
+  const uint32_t drives = drives_where(
+      present_drives(), [](uint32_t drive) { return !drive_runs_long_host_command(drive); });
+  // What a drive has said before its reset counts no more.
+  silent |=
+      drives_where(drives, [](uint32_t drive) { return device_is(drive, DevState::UNDER_RESET); });
+  silent &= drives;
+  for (const uint32_t drive : set_bits(silent & ~asked)) {
+    asked |= 1u << drive;
+    if (!begin_internal_command(SCSI_TEST_UNIT_READY, drive, note_answer, nullptr)) {
+      asked &= ~(1u << drive);
+    }
   }
-  return false;
 }
 
-bool wait_is_over() {
-  return OS_time_get() - wait_began >= longest_wait ||
-         (!timeout_list_has_marked() && !some_drive_recovers());
-}
-
-// False: there is nothing to wait for.
-bool begin_wait(const lreq_struct& request) {
-  if (!brings_io_to_rest(request)) return false;
-  timeout_list_mark(serves_host);
+void begin_wait() {
   wait_began = OS_time_get();
-  return !wait_is_over();
+  silent = UINT32_MAX;
+  ask_silent_drives();
+}
+
+// A flickering link lets some answers pass, so the drives must have answered everything for a
+// moment.
+bool wait_is_over() {
+  if (shuts_down || OS_time_get() - wait_began >= longest_wait) return true;
+  ask_silent_drives();
+  return silent == 0 && drives_have_answered_for(ticks_per_second);
 }
 
 }  // namespace
 
 bool put_off(lreq_struct& request) {
-  if (commands.empty() && !begin_wait(request)) return false;
+  const bool shutdown = request.command == BMIC_FLUSH_CACHE && flush_ends_service(request);
+  if (shutdown ? commands.empty() : !needs_all_drives(request)) return false;
+  if (commands.empty()) begin_wait();
+  shuts_down |= shutdown;
   commands.push_back(request);
   request_deferred_work();
   return true;
@@ -64,9 +102,12 @@ bool put_off(lreq_struct& request) {
 bool has_put_off_commands() { return !commands.empty(); }
 
 lreq_struct* take_put_off_command() {
-  if (commands.empty()) return nullptr;
-  if (brings_io_to_rest(*commands.head) && !wait_is_over()) return nullptr;
+  if (commands.empty() || !wait_is_over()) return nullptr;
   lreq_struct* const first = commands.pop_front();
-  if (!commands.empty()) begin_wait(*commands.head);
+  if (commands.empty()) {
+    shuts_down = false;
+  } else if (!shuts_down) {
+    begin_wait();
+  }
   return first;
 }

@@ -1,7 +1,7 @@
-// Some commands bring all of the host's I/O to rest, and would hold everybody up for as long as one
-// sick disk keeps a command. So they are put off until the drives have ended the host's commands
-// that they have now, for a minute at most. Whatever isn't for a unit keeps its place behind them.
-// All of this is for the PARSE task.
+// Some commands need all drives: they save the configuration, or bring all of the host's I/O to
+// rest. One sick disk would have them hold everybody up. So each is put off until all drives have
+// answered a question, for a minute at most. They keep their order; all other commands go on, and a
+// shutdown ends the waiting. All of this is for the PARSE task.
 #pragma once
 
 struct lreq_struct;

@@ -9,8 +9,6 @@ spin_lock outstanding_physicals_lock;
 
 namespace {
 
-constexpr uint8_t marked = 0x80;  // in `abort_on_timeout`
-
 // Seconds; a difference, so that it holds when the clock wraps.
 int32_t time_left(const preq_struct& request, uint32_t now) {
   return static_cast<int32_t>(request.timeout_value - now);
@@ -66,7 +64,7 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
   if (!due(*request)) return false;
   IoPathVars.outstanding_physicals.remove(*request);
   link(*request, seconds, stage);
-  if (marks) request->abort_on_timeout = marks | (request->abort_on_timeout & marked);
+  if (marks) request->abort_on_timeout = marks;
   return true;
 }
 
@@ -83,19 +81,4 @@ preq_struct* timeout_list_take_wanted_abort() {
   while (request && !(request->abort_on_timeout & preq_abort_wanted)) request = request->next_outst;
   if (request) request->abort_on_timeout &= ~preq_abort_wanted;
   return request;
-}
-
-void timeout_list_mark(bool (*wanted)(const preq_struct& request)) {
-  spin_guard lock(outstanding_physicals_lock);
-  for (preq_struct& request : IoPathVars.outstanding_physicals) {
-    if (wanted(request)) request.abort_on_timeout |= marked;
-  }
-}
-
-bool timeout_list_has_marked() {
-  spin_guard lock(outstanding_physicals_lock);
-  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
-    if (request.abort_on_timeout & marked) return true;
-  }
-  return false;
 }

@@ -31,7 +31,3 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
 bool timeout_list_want_abort(preq_struct* request, timeout_stage stage);
 // Returns the first request that waits for its ABORT COMMAND and clears its mark; or null.
 preq_struct* timeout_list_take_wanted_abort();
-
-// Marks the wanted requests on the list, until they are sent anew. Does any still have its mark?
-void timeout_list_mark(bool (*wanted)(const preq_struct& request));
-bool timeout_list_has_marked();

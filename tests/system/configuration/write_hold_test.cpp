@@ -196,14 +196,20 @@ TEST_F(UnitTest, AFlushIsGoodThoughAMemberIsLostMeanwhile) {
              {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
        }},
   };
+  const command flush_everything =
+      management_command(BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>(4)), true);
   start();
+  uint64_t version = 1;
   for (const unit_layout& layout : layouts) {
     create(layout);
     controller->cli("set drive_cfg_flags 1");
     wait_for(unit_state::ok);
-    for (const loss_in_flush& loss : losses) {
-      SCOPED_TRACE(testing::Message() << layout.members.size() << " members, one " << loss.name);
-      const uint64_t version = 2 + static_cast<uint64_t>(&loss - losses);
+    for (size_t run = 0; run < 2 * std::size(losses); run++) {
+      const loss_in_flush& loss = losses[run / 2];
+      const bool everything = run % 2;
+      SCOPED_TRACE(testing::Message() << layout.members.size() << " members, one " << loss.name
+                                      << (everything ? ", all units are flushed" : ""));
+      version++;
       disk& lost = server.drive(0);
       for (const unsigned drive : layout.members) {
         server.drive(drive).at_power_loss(unflushed::lost);
@@ -211,7 +217,8 @@ TEST_F(UnitTest, AFlushIsGoodThoughAMemberIsLostMeanwhile) {
       write(0, 512, version);
       lost.add_rule({.opcodes = {ata_flush_cache}, .times = always, .action = rule_action::hold});
       const uint64_t flushes = lost.received(ata_flush_cache);
-      const pending_reply answer = controller->begin(unit().synchronize_command());
+      const pending_reply answer =
+          controller->begin(everything ? flush_everything : unit().synchronize_command());
       sleep_for(100ms);
       EXPECT_GT(lost.received(ata_flush_cache), flushes);
       loss.happens(lost);
@@ -234,12 +241,25 @@ TEST_F(UnitTest, AFlushFailsWhenTheUnitNeedsTheDiskThatFailsIt) {
   start();
   create({.level = raid_level::raid0, .members = {0, 1}});
   controller->cli("set drive_cfg_flags 1");
+  sleep_for(5s);  // a save would fail the disk
   server.drive(0).add_rule(
       {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
   EXPECT_FALSE(unit().synchronize().good());
+  EXPECT_FALSE(controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0}).good());
   EXPECT_EQ(unit().state(), unit_state::ok);
   server.drive(0).clear_rules();
   EXPECT_TRUE(unit().synchronize().good());
+}
+
+TEST_F(UnitTest, AFlushOfAllUnitsIsGoodThoughAnIdleSpareFailsIt) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
+  controller->cli("set drive_cfg_flags 1");
+  server.drive(2).add_rule(
+      {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
+  const uint64_t flushes = server.drive(2).received(ata_flush_cache);
+  EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0}).good());
+  EXPECT_GT(server.drive(2).received(ata_flush_cache), flushes);
 }
 
 }  // namespace

@@ -165,10 +165,11 @@ TEST_F(DriveTest, WriteCachesFollowTheConfigurationThroughRestartsAndRescans) {
   EXPECT_TRUE(caches_writes(0));
 }
 
-TEST_F(DriveTest, AFlushFailsWhenAnyDriveFailsIt) {
+TEST_F(DriveTest, AFlushFailsWhenADriveThatAUnitNeedsFailsIt) {
   start();
-  create({.level = raid_level::raid1, .members = {0, 1}});
+  create({.members = {0, 1}});
   controller->cli("set drive_cfg_flags 1");
+  sleep_for(5s);  // a save would fail the disk
   server.drive(0).add_rule(
       {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
   const uint64_t flushes_of_the_other = server.drive(1).received(ata_flush_cache);

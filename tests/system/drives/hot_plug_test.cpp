@@ -449,7 +449,7 @@ TEST_F(DeviceLayerTest, AMemberThatRefusesTheFlushBeforeASleepIsRebuilt) {
   sleep_for(1min);
   write(0, pieces * piece_blocks, 2);
   server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .times = always});
-  EXPECT_EQ(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).sense, sense(3, 0x11));
+  EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
   cut_power_of_adapter();
   server.drive(1).clear_rules();
   resume();

@@ -463,7 +463,9 @@ class ReplacedDisks : public Journey {
 
   void put_into(unsigned disk, unsigned bay) {
     bay_of_[disk] = bay;
-    server.drive(disk).move_to(server.bay(bay), 0s);
+    // If it were there at once, only its name could tell it from the one before.
+    const nanoseconds later = controller && !have_names_ ? 5s : 0s;
+    server.drive(disk).move_to(server.bay(bay), later);
   }
   unsigned put_new_disk_into(unsigned bay) {
     const unsigned disk = new_disks_.back();

@@ -151,6 +151,7 @@ TEST_F(DriveFailureTest, ASpareServesAllUnitsThatShareItsMemberUntilNoneNeedsIt)
 TEST_F(DriveFailureTest, ASpareIsFreeWhenTheLastUnitThatNeedsItFailsOrIsDeleted) {
   for (const bool fails : {false, true}) {
     SCOPED_TRACE(fails);
+    restart();  // unit 0 is rebuilt first
     create({.level = raid_level::raid1, .members = {0, 1}, .spares = {3}, .blocks = 1024});
     create({.level = raid_level::raid5,
             .members = {0, 1, 2, 4},
@@ -555,8 +556,11 @@ TEST_F(MovingMemberTest, TheSpareEndsUpWithEveryWrite) {
 // The prediction is known again only after the drive has been asked. Until then, the idle spare has
 // the unit evaluated.
 TEST_F(MovingMemberTest, TheCopyGoesOnAfterARestart) {
-  create({.members = {0, 1}, .spares = {3, 4}, .strip = 16, .cached = false});
+  server.drive(3).delay(200ms);
   server.drive(3).release();
+  create({.members = {0, 1}, .spares = {3, 4}, .strip = 16, .cached = false});
+  ASSERT_EQ(unit().state(), unit_state::rebuilding);
+  server.drive(3).delay(0ns);
   restart();
   EXPECT_TRUE(load.verify(*controller)) << log_tail();
   wait_for_rebuild(3);

@@ -10,17 +10,35 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint8_t sick = 0, other = 1, third = 2;  // units and their disks; the fourth has no unit
+constexpr uint8_t sick = 0, other = 1, third = 2;  // units and their disks; two have none
+constexpr uint8_t neighbour = 4;                   // a second unit on the sick disk
 
-class SickDiskTest : public UnitTest {
+// What a tool or an operator does meanwhile.
+std::map<std::string, command> deeds() {
+  return {
+      {"a tool asks for the firmware's state",
+       {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0}, .data = buffer(512)}},
+      {"a unit is configured",
+       management_command(BMIC_SET_CONFIG, 3,
+                          buffer(configuration_buffer({.members = {3}, .blocks = 2048})), true)},
+      {"a setting is saved", management_command(BMIC_SET_MP_DELAY, 0, buffer(2), true)},
+      {"a unit is reset", reset_unit(other)},
+      {"all units are flushed",
+       management_command(BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>(4)), true)},
+  };
+}
+
+// With the disks' own caches off, and on.
+class SickDiskTest : public UnitTest, public testing::WithParamInterface<bool> {
  protected:
   SickDiskTest()
-      : UnitTest(server_with_disks(4, 16384, {.solid_state = true, .takes_real_time = true})) {
+      : UnitTest(server_with_disks(5, 16384, {.solid_state = true, .takes_real_time = true})) {
     start();
     for (const uint8_t number : {sick, other, third}) {
       create({.members = {number}}, number);
       write(0, 64, 1, number);
     }
+    if (GetParam()) controller->cli("set drive_cfg_flags 1");
     sleep_for(5s);  // the configuration is saved
   }
 
@@ -37,7 +55,9 @@ class SickDiskTest : public UnitTest {
   }
 };
 
-TEST_F(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
+INSTANTIATE_TEST_SUITE_P(DiskCaches, SickDiskTest, testing::Bool());
+
+TEST_P(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
   server.drive(sick).delay(3s);
   std::string answered;
   const auto note = [&](char name) { return [&, name](const reply&) { answered += name; }; };
@@ -49,11 +69,11 @@ TEST_F(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
   EXPECT_LT(slowest_of_other(2s), 1s);
   EXPECT_EQ(answered, "");
   sleep_for(10s);
-  EXPECT_EQ(answered, "wfWF");
+  EXPECT_EQ(answered, GetParam() ? "wWfF" : "wfWF");
 }
 
 // How many commands fail before the first of them has the disk reset depends on the threads' turns.
-TEST_F(SickDiskTest, OneResetServesAllTheCommandsThatFailedWithALink) {
+TEST_P(SickDiskTest, OneResetServesAllTheCommandsThatFailedWithALink) {
   nanoseconds slowest = 0ns;
   for (int round = 0; round < 16; round++) {
     std::vector<pending_reply> writes;
@@ -70,7 +90,7 @@ TEST_F(SickDiskTest, OneResetServesAllTheCommandsThatFailedWithALink) {
   EXPECT_EQ(unit(sick).state(), unit_state::ok);
 }
 
-TEST_F(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
+TEST_P(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
   auto& added = server.drive(3);
   added.unplug();
   sleep_for(5s);
@@ -78,11 +98,15 @@ TEST_F(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
   added.replace();
   sleep_for(3s);
   server.drive(third).unplug();
+  sleep_for(100ms);
+  // The stack's question to each disk has to wait, but nothing else behind it.
+  const pending_reply reset = controller->begin(reset_unit(other));
   EXPECT_LT(slowest_of_other(20s), 1s);
   EXPECT_EQ(unit(other).state(), unit_state::ok);
+  EXPECT_TRUE(controller->await(reset).good());
 }
 
-TEST_F(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
+TEST_P(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
   const pending_reply held = controller->begin(unit(sick).read_command(0, buffer(8 * 512)));
   server.drive(sick).hang();
   server.drive(third).unplug();
@@ -90,19 +114,9 @@ TEST_F(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
   controller->await(held);
 }
 
-// What a tool or an operator does while a disk hangs, right after it was given a command.
-TEST_F(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
-  const std::map<std::string, command> deeds = {
-      {"a tool asks for the firmware's state",
-       {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0}, .data = buffer(512)}},
-      {"a unit is configured",
-       management_command(BMIC_SET_CONFIG, 3,
-                          buffer(configuration_buffer({.members = {3}, .blocks = 2048})), true)},
-      {"a unit is reset", reset_unit(other)},
-      {"all units are flushed",
-       management_command(BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>(4)), true)},
-  };
-  for (const auto& [name, deed] : deeds) {
+// Right after it was given a command.
+TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
+  for (const auto& [name, deed] : deeds()) {
     SCOPED_TRACE(name);
     const pending_reply held = controller->begin(unit(sick).read_command(0, buffer(8 * 512)));
     server.drive(sick).hang();
@@ -113,6 +127,95 @@ TEST_F(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
     EXPECT_TRUE(controller->await(held).good());
     sleep_for(10s);
   }
+}
+
+// Its commands time out, are sent again, and others follow: the disk is never idle.
+TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForASickDiskUnderLoad) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}, .cached = false}, sick);
+  bool over = false;
+  for (uint64_t at = 0; at < 64; at += 16) {
+    server.kernel().spawn("writer", [&, at] {
+      for (; !over; sleep_for(3ms)) write(at, 8, 1, sick);
+    });
+  }
+  const std::map<std::string, void (*)(host::disk&)> sicknesses = {
+      {"hangs", [](host::disk& disk) { disk.hang(); }},
+      {"flickers", [](host::disk& disk) { disk.flicker(1500ms); }},
+  };
+  for (const auto& [sickness, begin] : sicknesses) {
+    for (const auto& [name, deed] : deeds()) {
+      SCOPED_TRACE(name + " while a disk " + sickness);
+      begin(server.drive(sick));
+      sleep_for(100ms);
+      const pending_reply done = controller->begin(deed);
+      EXPECT_LT(slowest_of_other(28s), 1s);
+      server.drive(sick).wake();
+      EXPECT_TRUE(controller->await(done).good());
+      sleep_for(10s);
+    }
+  }
+  over = true;
+  server.kernel().join_spawned();
+}
+
+// The ERROR task tries to start the disk, and nobody else must wait for that.
+TEST_P(SickDiskTest, AFlushOfADiskThatFailsEveryCommandHoldsNobodyUp) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}, .blocks = 4096}, sick);
+  create({.level = raid_level::raid1, .members = {sick, 4}, .blocks = 4096, .first_block = 4096},
+         neighbour);
+  write(0, 64, 1, sick);
+  write(0, 64, 1, neighbour);
+  sleep_for(5s);
+  server.drive(sick).add_rule({.times = always});
+  const pending_reply written =
+      controller->begin(unit(sick).write_command(0, buffer(pattern(0, 8, 2))));
+  sleep_for(100ms);
+  const pending_reply flush = controller->begin(unit(neighbour).synchronize_command());
+  EXPECT_LT(slowest_of_other(15s), 1s);
+  EXPECT_TRUE(controller->await(written).good());
+  EXPECT_TRUE(controller->await(flush).good());
+}
+
+TEST_P(SickDiskTest, NothingElseWaitsBehindACommandThatWaitsForASickDisk) {
+  server.drive(sick).delay(18s);
+  std::vector<pending_reply> waiting;
+  waiting.push_back(controller->begin(unit(sick).read_command(0, buffer(8 * 512))));
+  for (int i = 0; i < 16; i++) waiting.push_back(controller->begin(reset_unit(other)));
+  const nanoseconds begun = now();
+  EXPECT_TRUE(controller->run(message(3, 0)).good());
+  EXPECT_TRUE(controller->run(abort_task_set(3)).good());
+  EXPECT_LT(now() - begun, 1s);
+
+  EXPECT_TRUE(controller->stop());
+  EXPECT_LT(now() - begun, 200s) << "the shutdown waited for each of the others in turn";
+  for (const pending_reply& each : waiting) EXPECT_TRUE(controller->await(each).good());
+}
+
+// Reads of a missing member, which parity takes, and of a bad block go to the ERROR task. But every
+// disk that is there answers.
+TEST_P(SickDiskTest, NeitherAMissingMemberNorABadBlockPutsACommandOff) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid5, .members = {sick, 3, 4}}, sick);
+  server.drive(other).make_unreadable(block{80});
+  server.drive(sick).unplug();
+  wait_for(unit_state::degraded, sick);
+  sleep_for(5s);
+  bool over = false;
+  server.kernel().spawn("writer", [&] {
+    for (uint64_t at = 0; !over; at += 64) write(at % 16384, 8, 1, sick);
+  });
+  server.kernel().spawn("reader", [&] {
+    std::vector<uint8_t> block(512);
+    while (!over) EXPECT_FALSE(unit(other).read(80, block).good());
+  });
+  sleep_for(100ms);
+  const nanoseconds begun = now();
+  EXPECT_TRUE(controller->write_management(BMIC_SET_MP_DELAY, {0, 0}).good());
+  EXPECT_LT(now() - begun, 1s);
+  over = true;
+  server.kernel().join_spawned();
 }
 
 }  // namespace
