@@ -81,7 +81,7 @@ bool needs_carriers(const branch& from, const logical_cfg& theirs) {
   if (theirs.data_distribution_mode == distribution_parity_groups) return false;
   const auto would_be_lost = [&](uint32_t member) {
     const uint32_t old = from.copy.disk.global_spare_map[member];
-    return theirs.drive_state[old] == drive_failed || from.now[old] != no_such_drive;
+    return theirs.drive_state[old] != drive_good || from.now[old] != no_such_drive;
   };
   return std::ranges::count_if(theirs.members(), would_be_lost) >
          theirs.physical_drive_count - theirs.primary_drive_count;

@@ -352,6 +352,24 @@ TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterAStartWithTooFewOfItsDisks) {
   }
 }
 
+TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterItLostItsOnlyGoodDiskInARebuild) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  server.drive(1).add_rule({.opcodes = ata_writes, .count = blocks, .action = rule_action::hold});
+  server.drive(1).plug();
+  wait_for(unit_state::rebuilding);
+  server.drive(0).unplug();
+  wait_for(unit_state::failed);
+  server.drive(1).clear_rules();
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_TRUE(holds(0, blocks, 9));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
 TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.members = {0, 1}}, 1);
