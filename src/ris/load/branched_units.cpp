@@ -87,11 +87,21 @@ bool needs_carriers(const branch& from, const logical_cfg& theirs) {
          theirs.physical_drive_count - theirs.primary_drive_count;
 }
 
+// Else other drives have taken the carriers' places, and the unit may have been written to.
+bool waits_for_carriers(const branch& from, const logical_cfg& theirs, uint32_t drive) {
+  const drive_records drives = from.load.drives;
+  return std::ranges::all_of(theirs.members(), [&](uint32_t old) {
+    const uint16_t carrier = from.now[old];
+    return carrier == no_such_drive || is_member_in(*drives[drive].ris, drives, theirs, carrier);
+  });
+}
+
 uint16_t find_rested_member(const branch& from, const logical_cfg& theirs, uint32_t old) {
   const drive_records drives = from.load.drives;
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
     if (drives[drive].ris && has_part_of(theirs, drives[drive]) &&
-        counts_on(from.copy, drives, drive) && index_in(from.copy, drives, drive) == old) {
+        counts_on(from.copy, drives, drive) && index_in(from.copy, drives, drive) == old &&
+        waits_for_carriers(from, theirs, drive)) {
       return static_cast<uint16_t>(drive);
     }
   }

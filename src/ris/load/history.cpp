@@ -202,6 +202,12 @@ bool has_part_of(const logical_cfg& unit, const drive_ris_data& record) {
   return own && has_bit(members_of(*record.ris, *own), record.bmic_index);
 }
 
+bool is_member_in(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
+                  uint32_t drive) {
+  const logical_cfg* const listed = find_unit(copy, unit);
+  return listed && has_bit(members_of(copy, *listed), index_in(copy, drives, drive));
+}
+
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   return has_bit(members_in_service(copy), index_in(copy, drives, drive));
 }
@@ -224,12 +230,15 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 
 bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata& own = *drives[drive].ris;
-  const auto is_known = [&](uint32_t other) { return lists(own, drives, other); };
-  // Else it has been replaced, and the copy's drives went on from its data.
-  if (saves_of(own) <= saves_of(copy) && !any_carrier(copy, drives, is_known)) return false;
+  // Else it has been replaced, and the unit's drives went on from its data.
+  const auto may_have_run_alone = [&](const logical_cfg& unit) {
+    return saves_of(own) > saves_of(copy) || any_carrier(copy, drives, [&](uint32_t other) {
+             return has_part_of(unit, drives[other]) && lists(own, drives, other);
+           });
+  };
   return any_unit_of(own, [&](const logical_cfg& unit) {
     return has_part_of(unit, drives[drive]) && is_mirror_level(unit.fault_tolerance_mode) &&
-           served_without(own, drives, unit, copy);
+           served_without(own, drives, unit, copy) && may_have_run_alone(unit);
   });
 }
 
@@ -252,7 +261,8 @@ bool is_superseded(const ris_metadata& copy, drive_records drives, const logical
     const logical_cfg* const theirs = find_unit(*record.ris, unit);
     return theirs && state_serves_data(theirs->volume_state) &&
            served_without(*record.ris, drives, *theirs, copy) &&
-           !served_without(copy, drives, unit, *record.ris);
+           (!served_without(copy, drives, unit, *record.ris) ||
+            saves_of(*record.ris) > saves_of(copy));
   });
 }
 

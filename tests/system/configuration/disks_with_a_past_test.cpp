@@ -370,6 +370,36 @@ TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterItLostItsOnlyGoodDiskInARebuild) 
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
+// Two were lost, new ones took their places, and the host has restored the data from a backup.
+TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData) {
+  for (const raid_level level : {raid0, raid5}) {
+    SCOPED_TRACE(name_of(level));
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = level, .members = {0, 1, 2}}, 1);
+    start_with({{0, 0}, {3, 1}, {4, 2}});
+    ASSERT_TRUE(unit().accept_media().good());
+    wait_for(unit_state::ok);
+    write(0, blocks, 9);
+    start_with({{0, 0}});
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    wipe_all_disks();
+  }
+}
+
+TEST_F(DisksWithAPast, AUnitGoesOnFromTheDisksThatServedItLast) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  start_with({{0, 0}, {1, 1}});
+  write(0, blocks, 2);
+  start_with({{0, 0}, {2, 2}});
+  ASSERT_TRUE(unit().accept_media().good());
+  write(0, blocks, 9);
+  start_with({{0, 0}});
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.members = {0, 1}}, 1);
@@ -526,6 +556,19 @@ TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
   sleep_for(60s);
   server.drive(0).unplug();
   expect_to_keep(9);
+}
+
+TEST_F(DisksWithAPast, TheFirstDiskOfAMirrorReplacesAFailedOneBesideAnotherArray) {
+  start_with({{0, 0}, {1, 1}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {4}}, 2);
+  for (const auto& [old, disk, bay] : {std::array{0u, 2u, 0u}, {1u, 3u, 1u}, {2u, 0u, 0u}}) {
+    server.drive(old).unplug();
+    sleep_for(5s);
+    server.drive(disk).move_to(server.bay(bay), 0s);
+    sleep_for(5s);
+    wait_for(unit_state::ok);
+  }
 }
 
 TEST_F(DisksWithAPast, ADiskThatFailedInOneBayServesAnotherUnitElsewhere) {
