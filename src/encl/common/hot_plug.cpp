@@ -33,6 +33,7 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
+#include "src/tasks/io_path.h"
 
 uint32_t hot_plug_drive = MAX_BMIC_DRIVES;
 
@@ -73,11 +74,13 @@ void tell_backplane(uint32_t drive, hotplug_action action) {
   }
 }
 
-// Contacts bounce, and the drive needs time to start.
+// Contacts bounce, and the drive needs time to start. But a removal, for which the host waits,
+// comes first.
 void let_settle(uint32_t device) {
   constexpr uint32_t settling_time = 10 * ticks_per_second;
-  const uint32_t passed = OS_time_get() - pal_device(device).Time;
-  if (passed < settling_time) sleep_ticks(settling_time - passed);
+  while (OS_time_get() - pal_device(device).Time <= settling_time && !IoPathVars.driver_disabled) {
+    sleep_ticks(1);
+  }
 }
 
 void place_in_bay(uint32_t drive) {

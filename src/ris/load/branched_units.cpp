@@ -87,12 +87,17 @@ bool needs_carriers(const branch& from, const logical_cfg& theirs) {
          theirs.physical_drive_count - theirs.primary_drive_count;
 }
 
-// Else other drives have taken the carriers' places, and the unit may have been written to.
+// Else other drives have taken the carriers' places, and the unit may have been written to. Or they
+// failed in service, and writes that they had confirmed may have gone with their caches.
 bool waits_for_carriers(const branch& from, const logical_cfg& theirs, uint32_t drive) {
   const drive_records drives = from.load.drives;
+  const ris_metadata& own = *drives[drive].ris;
+  const bool caches_are_on = own.ctlr.drive_cfg_flags & drive_cfg_write_caches_on;
   return std::ranges::all_of(theirs.members(), [&](uint32_t old) {
     const uint16_t carrier = from.now[old];
-    return carrier == no_such_drive || is_member_in(*drives[drive].ris, drives, theirs, carrier);
+    if (carrier == no_such_drive) return true;
+    return is_member_in(own, drives, theirs, carrier) &&
+           !(caches_are_on && own.array.last_failure_reason[index_in(own, drives, carrier)]);
   });
 }
 

@@ -387,6 +387,24 @@ TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData)
   }
 }
 
+TEST_F(DisksWithAPast, AUnitDoesNotGoOnByItselfIfADisksCacheMayHaveTakenWritesAlong) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.members = {0, 1}}, 1);
+  controller->cli("set drive_cfg_flags 1");
+  for (const bool loses_writes : {false, true}) {
+    SCOPED_TRACE(loses_writes);
+    if (loses_writes) {
+      write(0, blocks, 9);
+      server.drive(1).unplug();
+      sleep_for(20s);
+    } else {
+      start_with({{0, 0}});
+    }
+    start_with({{0, 0}, {1, 1}});
+    EXPECT_EQ(unit().state(), loses_writes ? unit_state::failed : unit_state::ok);
+  }
+}
+
 TEST_F(DisksWithAPast, AUnitGoesOnFromTheDisksThatServedItLast) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid5, .members = {0, 1, 2}}, 1);

@@ -106,6 +106,18 @@ TEST_P(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
   EXPECT_TRUE(controller->await(reset).good());
 }
 
+TEST_P(SickDiskTest, APulledDiskHoldsUpNobodyWhileANewOneSettles) {
+  ASSERT_TRUE(unit(other).remove().good());
+  create({.level = raid_level::raid1, .members = {other, 4}}, other);
+  write(0, 64, 1, other);
+  server.drive(3).unplug();
+  sleep_for(5s);
+  server.drive(3).plug();
+  sleep_for(1s);
+  server.drive(4).unplug();
+  EXPECT_LT(slowest_of_other(12s), 1s);
+}
+
 TEST_P(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
   const pending_reply held = controller->begin(unit(sick).read_command(0, buffer(8 * 512)));
   server.drive(sick).hang();
