@@ -75,49 +75,10 @@ uint32_t claim_free_unit(const branch& from, uint32_t origin) {
 
 using member_indexes = std::array<uint16_t, MAX_BMIC_DRIVES>;  // by position
 
-// It couldn't have been served without the drives that carry the copy. So the others still hold
-// what the copy says of them, though they have heard since that it failed.
-bool needs_carriers(const branch& from, const logical_cfg& theirs) {
-  if (theirs.data_distribution_mode == distribution_parity_groups) return false;
-  const auto would_be_lost = [&](uint32_t member) {
-    const uint32_t old = from.copy.disk.global_spare_map[member];
-    return theirs.drive_state[old] != drive_good || from.now[old] != no_such_drive;
-  };
-  return std::ranges::count_if(theirs.members(), would_be_lost) >
-         theirs.physical_drive_count - theirs.primary_drive_count;
-}
-
-// Else other drives have taken the carriers' places, and the unit may have been written to. Or they
-// failed in service, and writes that they had confirmed may have gone with their caches.
-bool waits_for_carriers(const branch& from, const logical_cfg& theirs, uint32_t drive) {
-  const drive_records drives = from.load.drives;
-  const ris_metadata& own = *drives[drive].ris;
-  const bool caches_are_on = own.ctlr.drive_cfg_flags & drive_cfg_write_caches_on;
-  return std::ranges::all_of(theirs.members(), [&](uint32_t old) {
-    const uint16_t carrier = from.now[old];
-    if (carrier == no_such_drive) return true;
-    return is_member_in(own, drives, theirs, carrier) &&
-           !(caches_are_on && own.array.last_failure_reason[index_in(own, drives, carrier)]);
-  });
-}
-
-uint16_t find_rested_member(const branch& from, const logical_cfg& theirs, uint32_t old) {
-  const drive_records drives = from.load.drives;
-  for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    if (drives[drive].ris && has_part_of(theirs, drives[drive]) &&
-        counts_on(from.copy, drives, drive) && index_in(from.copy, drives, drive) == old &&
-        waits_for_carriers(from, theirs, drive)) {
-      return static_cast<uint16_t>(drive);
-    }
-  }
-  return no_such_drive;
-}
-
 // False if a member is missing, or if all data was on spares that stood in for them. A member that
 // had failed already may be missing, if the image still has an index for it.
 bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
                   member_indexes& found) {
-  const bool has_rested = needs_carriers(from, theirs);
   uint32_t in_service = 0;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
@@ -125,12 +86,7 @@ bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
     in_service += !had_failed;
     found[position] = from.now[old];
     if (found[position] != no_such_drive) continue;
-    if (!had_failed) {
-      if (has_rested) found[position] = find_rested_member(from, theirs, old);
-      if (found[position] == no_such_drive) return false;
-      continue;
-    }
-    if (unit == no_unit) return false;
+    if (unit == no_unit || !had_failed) return false;
     found[position] = ris_unit(unit).drive_map[position];
     if (std::ranges::count(from.now, found[position])) return false;
   }
@@ -154,12 +110,10 @@ bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& fo
   return true;
 }
 
-void note_members(const branch& from, const logical_cfg& theirs, const member_indexes& found) {
-  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
-    const uint16_t drive = found[position];
-    if (from.now[theirs.drive_map[position]] == drive) {
-      from.load.standing[drive] = drive_standing::brings_units;
-    }
+void note_members(const branch& from, const logical_cfg& theirs) {
+  for (const uint32_t old : theirs.members()) {
+    const uint16_t drive = from.now[old];
+    if (drive != no_such_drive) from.load.standing[drive] = drive_standing::brings_units;
   }
 }
 
@@ -173,13 +127,11 @@ void translate_members(const branch& from, const logical_cfg& theirs, const memb
     const uint16_t old = theirs.drive_map[position];
     const uint16_t drive = found[position];
     ours.drive_map[position] = drive;
-    const bool is_back = theirs.drive_state[old] == drive_failed && from.load.holds_data(drive);
-    ours.drive_state[drive] =
-        is_back ? uint8_t{drive_rebuilding} : theirs.drive_state[old].number();
+    ours.drive_state[drive] = theirs.drive_state[old].number();
     map_assign(ours.replaced_marked_ok_map, drive, map_has(theirs.replaced_marked_ok_map, old));
     global_ris->array.global_drive_state[drive] = from.copy.array.global_drive_state[old];
   }
-  note_members(from, theirs, found);
+  note_members(from, theirs);
   // The old indexes may belong to other drives here, whose substitutes have to stay.
   for (const uint16_t old : theirs.members()) {
     if (!ris_drive_is_member(old, any_unit)) global_spare_map[old] = old;
@@ -227,13 +179,15 @@ void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
   if (last_tried) set_spare_bitmap(cfg, found);
 }
 
-bool is_as_in_image(const logical_cfg& theirs, uint32_t unit, const member_indexes& found) {
+bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   const logical_cfg& ours = ris_unit(unit);
   bool is_equal = ours.physical_drive_count == theirs.physical_drive_count;
   for (uint32_t position = 0; is_equal && position < theirs.physical_drive_count; position++) {
     const uint32_t old = theirs.drive_map[position];
     const uint32_t drive = ours.drive_map[position];
-    is_equal = drive == found[position] &&
+    const bool is_there =
+        from.now[old] == drive && from.load.index_in_image[drive] != no_such_drive;
+    is_equal = (is_there || from.now[old] == no_such_drive) &&
                ours.drive_state[drive].number() == theirs.drive_state[old].number();
   }
   return is_equal;
@@ -243,19 +197,21 @@ bool is_as_in_image(const logical_cfg& theirs, uint32_t unit, const member_index
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
   uint32_t unit = find_same_unit(theirs.cfg);
-  member_indexes members;
-  if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
-  if (!has_room(theirs.cfg, unit, members)) return no_unit;
   if (unit != no_unit) {
     if (theirs.cfg.volume_state == volume_FAILED) return no_unit;
     if (is_superseded(from.copy, from.load.drives, theirs.cfg)) return no_unit;
     // The later copy knows better, unless the unit has been away.
     if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) {
       // The power may have gone before the unit's own drives had that copy.
-      if (!is_as_in_image(theirs.cfg, unit, members)) return no_unit;
-      note_members(from, theirs.cfg, members);
+      if (!is_as_in_image(from, theirs.cfg, unit)) return no_unit;
+      note_members(from, theirs.cfg);
       return unit;
     }
+  }
+  member_indexes members;
+  if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
+  if (!has_room(theirs.cfg, unit, members)) return no_unit;
+  if (unit != no_unit) {
     if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
       debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
       remerged_unit_map |= uint64_t{1} << unit;

@@ -109,7 +109,10 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
 // The copy's drives have served the unit without any of those that have the other's part of it.
 bool served_without(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
                     const ris_metadata& other) {
-  if (!has_unit(other, unit) || unit.fault_tolerance_mode == raid_0) return false;
+  const logical_cfg* const theirs = find_unit(other, unit);
+  // A mirror may have been split.
+  const auto is_raid_0 = [](const logical_cfg& cfg) { return cfg.fault_tolerance_mode == raid_0; };
+  if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
   const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
   const uint32_t at_hand = members_in_service(copy) | idle_spares(copy);
   const auto was_there = [&](uint32_t drive) {
@@ -200,12 +203,6 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
 bool has_part_of(const logical_cfg& unit, const drive_ris_data& record) {
   const logical_cfg* const own = find_unit(*record.ris, unit);
   return own && has_bit(members_of(*record.ris, *own), record.bmic_index);
-}
-
-bool is_member_in(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
-                  uint32_t drive) {
-  const logical_cfg* const listed = find_unit(copy, unit);
-  return listed && has_bit(members_of(copy, *listed), index_in(copy, drives, drive));
 }
 
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {

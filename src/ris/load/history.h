@@ -13,9 +13,7 @@
 // 5. All other copies may have units of their own. Those are taken over if their members are
 //    there. Under our signature the elected copy may still be a stranger's, so then all of them
 //    are taken over or none: everything is back once the stranger has been pulled. A unit that has
-//    failed in the elected copy comes back, too. A member that has heard of that still holds its
-//    data, if the unit couldn't be served without the drives that haven't, and none has been
-//    replaced since.
+//    failed in the elected copy comes back, too.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
@@ -35,9 +33,6 @@ using drive_records = std::span<const drive_ris_data>;
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
 // By its own copy, which it must have.
 bool has_part_of(const logical_cfg& unit, const drive_ris_data& record);
-// By the copy, which may be another drive's.
-bool is_member_in(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
-                  uint32_t drive);
 uint32_t signature_of(const ris_metadata& copy);
 uint32_t saves_of(const ris_metadata& copy);
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);

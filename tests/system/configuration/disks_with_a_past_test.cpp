@@ -334,42 +334,6 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
   }
 }
 
-// What was left of the unit couldn't serve it, so nothing was written to that either.
-TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterAStartWithTooFewOfItsDisks) {
-  for (const raid_level level : {raid0, raid5}) {
-    SCOPED_TRACE(name_of(level));
-    start_with({{0, 0}, {1, 1}, {2, 2}});
-    make(0, {.level = level, .members = {0, 1, 2}}, 1);
-    if (level == raid5) start_with({{0, 0}, {1, 1}});
-    write(0, blocks, 9);
-    start_with({{0, 0}, {2, 2}});
-    EXPECT_EQ(unit().state(), unit_state::failed);
-    start_with({{0, 0}, {1, 1}, {2, 2}});
-    EXPECT_TRUE(holds(0, blocks, 9));
-    wait_for(unit_state::ok);
-    EXPECT_TRUE(holds(0, blocks, 9));
-    wipe_all_disks();
-  }
-}
-
-TEST_F(DisksWithAPast, AUnitGoesOnByItselfAfterItLostItsOnlyGoodDiskInARebuild) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  server.drive(1).unplug();
-  sleep_for(20s);
-  write(0, blocks, 9);
-  server.drive(1).add_rule({.opcodes = ata_writes, .count = blocks, .action = rule_action::hold});
-  server.drive(1).plug();
-  wait_for(unit_state::rebuilding);
-  server.drive(0).unplug();
-  wait_for(unit_state::failed);
-  server.drive(1).clear_rules();
-  start_with({{0, 0}, {1, 1}});
-  EXPECT_TRUE(holds(0, blocks, 9));
-  wait_for(unit_state::ok);
-  EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
-}
-
 // Two were lost, new ones took their places, and the host has restored the data from a backup.
 TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData) {
   for (const raid_level level : {raid0, raid5}) {
@@ -385,37 +349,6 @@ TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData)
     EXPECT_EQ(unit().state(), unit_state::failed);
     wipe_all_disks();
   }
-}
-
-TEST_F(DisksWithAPast, AUnitDoesNotGoOnByItselfIfADisksCacheMayHaveTakenWritesAlong) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.members = {0, 1}}, 1);
-  controller->cli("set drive_cfg_flags 1");
-  for (const bool loses_writes : {false, true}) {
-    SCOPED_TRACE(loses_writes);
-    if (loses_writes) {
-      write(0, blocks, 9);
-      server.drive(1).unplug();
-      sleep_for(20s);
-    } else {
-      start_with({{0, 0}});
-    }
-    start_with({{0, 0}, {1, 1}});
-    EXPECT_EQ(unit().state(), loses_writes ? unit_state::failed : unit_state::ok);
-  }
-}
-
-TEST_F(DisksWithAPast, AUnitGoesOnFromTheDisksThatServedItLast) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-  start_with({{0, 0}, {1, 1}});
-  write(0, blocks, 2);
-  start_with({{0, 0}, {2, 2}});
-  ASSERT_TRUE(unit().accept_media().good());
-  write(0, blocks, 9);
-  start_with({{0, 0}});
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  EXPECT_TRUE(holds(0, blocks, 9));
 }
 
 TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
