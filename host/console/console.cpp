@@ -85,9 +85,8 @@ constexpr command_entry commands[] = {
      accept_command,
      "A failed unit waits for this once it has enough disks to serve again, whatever they hold.\n"
      "First put the disks back that it lost, each into its own bay. One that had dropped out\n"
-     "before, or was being rebuilt when the unit failed, has old data, or none: pull it, and "
-     "insert\n"
-     "it again after `accept`.\n"
+     "before, or was being rebuilt when the unit failed, has old data, or none: pull it, and\n"
+     "insert it again after `accept`.\n"
      "\n"
      "With a wrong disk replaced, all units wait: a good disk was exchanged while the power was\n"
      "off, although another one had failed. Cut the power again and put the old disk back. If it\n"

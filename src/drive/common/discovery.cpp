@@ -9,7 +9,6 @@
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/base/block.h"
-#include "src/base/crc32.h"
 #include "src/bkgnd/pause.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
@@ -125,11 +124,6 @@ struct bay_record {
 };
 using bay_records = std::array<bay_record, MAX_BMIC_DRIVES>;
 
-uint32_t fingerprint_of(uint32_t drive) {
-  const drive_params_entry& entry = drive_params[drive];
-  return crc32_ieee(entry.drive_key_name, sizeof entry.drive_key_name);
-}
-
 bay_records remember_configured_bays_locked() {
   bay_records bays = {};
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
@@ -143,7 +137,7 @@ bay_records remember_configured_bays_locked() {
                    .cache_was_on = drive_cache_is_on(drive),
                    .root_index = path.RootIndex,
                    .handle = path.Handle,
-                   .fingerprint = fingerprint_of(drive)};
+                   .fingerprint = drive_fingerprint(drive)};
   }
   return bays;
 }
@@ -173,7 +167,7 @@ void check_drive_found_again(uint32_t drive, bay_record& bay) {
   if (!drive_or_non_disk_present(drive)) return fail_device(drive, nullptr, failure_removed);
   if (entry.drive_present) {
     const bool lost_writes = bay.was_vacated && bay.cache_was_on;
-    if (fingerprint_of(drive) == bay.fingerprint && !lost_writes) {
+    if (drive_fingerprint(drive) == bay.fingerprint && !lost_writes) {
       bay.was_vacated = false;
       return;
     }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/crc32.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
@@ -121,6 +122,11 @@ void drive_params_clear_entry(uint32_t drive, entry_part part, entry_buffers buf
 bool drive_or_non_disk_present(uint32_t device) {
   return device < device_not_found &&
          (drive_params[device].drive_present || drive_params[device].non_disk_device_present);
+}
+
+uint32_t drive_fingerprint(uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  return crc32_ieee(entry.drive_key_name, sizeof entry.drive_key_name);
 }
 
 bool drive_is_held_4k(uint32_t drive) {

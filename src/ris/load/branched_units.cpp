@@ -211,13 +211,12 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   member_indexes members;
   if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
   if (!has_room(theirs.cfg, unit, members)) return no_unit;
-  if (unit != no_unit) {
-    if (from.copy.array.configuration_signature != global_ris->array.configuration_signature) {
-      debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
-      remerged_unit_map |= uint64_t{1} << unit;
-    }
+  if (unit == no_unit) {
+    unit = claim_free_unit(from, origin);
+  } else if (signature_of(from.copy) != signature_of(*global_ris)) {
+    debug_printf(0, "Re-merging previously branched unit U%02u\n", unit);
+    remerged_unit_map |= uint64_t{1} << unit;
   }
-  if (unit == no_unit) unit = claim_free_unit(from, origin);
   if (unit == no_unit) return no_unit;
 
   ris_logical& ours = global_ris->array.logical[unit];

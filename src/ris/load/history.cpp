@@ -57,13 +57,12 @@ uint32_t idle_spares(const ris_metadata& copy) {
 }
 
 const logical_cfg* find_unit(const ris_metadata& copy, const logical_cfg& wanted) {
-  const logical_cfg* found = nullptr;
-  any_unit_of(copy, [&](const logical_cfg& unit) {
-    const bool is_it = std::ranges::equal(unit.page_83_data, wanted.page_83_data);
-    if (is_it) found = &unit;
-    return is_it;
-  });
-  return found;
+  for (const ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
+    const bool exists = entry.cfg.volume_state != volume_UNUSED;
+    if (exists && std::ranges::equal(entry.cfg.page_83_data, wanted.page_83_data))
+      return &entry.cfg;
+  }
+  return nullptr;
 }
 bool has_unit(const ris_metadata& copy, const logical_cfg& wanted) {
   return find_unit(copy, wanted) != nullptr;

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
-#include "src/base/crc32.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
 #include "src/resource/xrram.h"
@@ -16,11 +15,7 @@
 
 namespace {
 
-uint32_t kept_drives[MAX_BMIC_DRIVES];  // by index; guarded by the stack lock
-
-uint32_t name_of(uint32_t drive) {
-  return crc32_ieee(drive_params[drive].drive_key_name, sizeof drive_params[drive].drive_key_name);
-}
+uint32_t kept_drives[MAX_BMIC_DRIVES];  // their fingerprints; guarded by the stack lock
 
 bool may_be_written(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
@@ -50,7 +45,7 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;
   if (!may_be_written(drive)) return false;
-  if (uint32_t* const kept = std::ranges::find(kept_drives, name_of(drive));
+  if (uint32_t* const kept = std::ranges::find(kept_drives, drive_fingerprint(drive));
       kept != std::end(kept_drives)) {
     *kept = 0;
     return false;
@@ -73,6 +68,6 @@ void ris_keep_drive(uint32_t drive) {
       "D%03u may have data that no other drive has, and is left as it is. To have it rebuilt, "
       "plug it in again.\n",
       drive);
-  kept_drives[drive] = name_of(drive);
+  kept_drives[drive] = drive_fingerprint(drive);
   fail_device(drive, nullptr, failure_wrong_replacement);
 }
