@@ -33,6 +33,22 @@ void StormRun::account_for_damage() {
   }
 }
 
+// A hurt disk may have failed in the middle of it. Then the new data is where the old parity and
+// the write have put it, and that's no better than the old parity was.
+void StormRun::account_for_write(unit_model& unit, block_span blocks) {
+  const auto array =
+      std::ranges::find(arrays_, &unit, [](const disk_array& each) { return &each.unit; });
+  for (const unsigned position : array->impaired()) {
+    if (!member(*array, position).plugged()) continue;
+    const moment now = load_.next_moment();
+    for (uint64_t block = blocks.first; block < blocks.end(); block++) {
+      const uint64_t offset = unit.offset_of(block);
+      if (unit.block_at(position, offset) != block) continue;
+      counts_["blocks in the write hole"] += unit.must_be_computed(position, offset, 1, now);
+    }
+  }
+}
+
 void StormRun::make_blocks_unreadable(disk_array& array) {
   const bool redundant = array.level != raid_level::raid0 && array.impaired().empty();
   if (gentle_ && !redundant) return;

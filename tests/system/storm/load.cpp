@@ -329,8 +329,10 @@ void storm_load::settle_write(const request& done) {
   unit_model& unit = *done.unit;
   const bool good = done.answer.good();
   // A good answer may have been on its way here while a disk lost its cache, and this write.
-  if (good && !unit.has_lost_caches_since(done.began))
-    return unit.write_succeeded(done.blocks, done.began, next_moment());
+  if (good && !unit.has_lost_caches_since(done.began)) {
+    unit.write_succeeded(done.blocks, done.began, next_moment());
+    return on_write(unit, done.blocks);
+  }
   if (!good && !done.answer.lost && !unit.may_fail) require_lost(done, unit.rows_of(done.blocks));
   unit.write_broke_off(done.blocks, next_moment());
   on_broken_write();

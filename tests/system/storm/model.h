@@ -42,6 +42,9 @@ class unit_model {
   unsigned data_members() const { return data_members(layout); }
   uint64_t row_blocks() const { return uint64_t{layout.strip} * data_members(); }
   block_span row_at(uint64_t offset) const;
+  uint64_t offset_of(uint64_t block) const {
+    return block / row_blocks() * layout.strip + block % layout.strip;
+  }
   // None for parity, and behind the unit's end.
   std::optional<uint64_t> block_at(unsigned position, uint64_t offset) const;
 

@@ -37,6 +37,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       gentle_(!dice_.one_in(4)) {
   if (kind == board::with_cache_module) module_.emplace(server, module_options{});
   load_.on_broken_write = [this] { account_for_damage(); };
+  load_.on_write = [this](unit_model& unit, block_span blocks) { account_for_write(unit, blocks); };
 }
 
 void StormRun::TestBody() {

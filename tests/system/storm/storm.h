@@ -91,6 +91,7 @@ class StormRun : public UnitTest {
   void unplug(unsigned number);
   void tamper_while_off(disk_array& array);
   void account_for_damage();
+  void account_for_write(unit_model& unit, block_span blocks);
   bool is_only_hurt_disk(unsigned number) const;
 
   // power.cpp
