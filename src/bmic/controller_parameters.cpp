@@ -177,6 +177,7 @@ struct image_change {
 image_change set_image(const ctlr_params& wanted) {
   const lpram_record<ris_ctlr> before;
   stack_lock_guard lock;
+  drive_prepare_for_cfg_flags(wanted.drive_cfg_flags);
   if (!global_ris) return {};
   ris_ctlr& settings = global_ris->ctlr;
   *before = settings;

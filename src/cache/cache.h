@@ -32,6 +32,7 @@ enum dont_post_bit : uint8_t {
   dont_post_non_blocking_flush = 0x04,
   dont_post_write_cache_off = 0x08,
   dont_post_backup_power_offline = 0x10,  // also while the cache drains after a disable
+  dont_post_while_written_out = 0x20,
 };
 
 // Bits of task_wait_status.
@@ -262,6 +263,9 @@ void evaluate_cache_state();
 // request is parked. False when data stays in the cache, other than that of failed units: they may
 // come back with their drives, and get it then.
 bool cease_cache_activity(bool retry_activity);
+// The same under load. What it has written out stays the last posted data until the caller leaves
+// the stack lock.
+bool write_out_posted_data();
 // For those who need the memory: failed units lose their data, too.
 bool vacate_cache(bool retry_activity);
 // Once a second: how many lines of the write cache each unit may hold.

@@ -33,6 +33,7 @@ constexpr bit_name dont_post_names[] = {
     {"Non-blocking flush results in Write cache disabling", dont_post_non_blocking_flush},
     {"Write Cache Off", dont_post_write_cache_off},
     {"Backup power source is offline", dont_post_backup_power_offline},
+    {"Posted data is being written out", dont_post_while_written_out},
 };
 
 }  // namespace

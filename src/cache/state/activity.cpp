@@ -104,6 +104,14 @@ bool cease_cache_activity(bool retry_activity) {
   return dirtyq_length() == 0 && !usable_unit_has_stuck_lines();
 }
 
+bool write_out_posted_data() {
+  stack_lock_guard lock;
+  cache.dont_post_bits |= dont_post_while_written_out;
+  const bool complete = cease_cache_activity(true);
+  cache.dont_post_bits &= ~dont_post_while_written_out;
+  return complete;
+}
+
 bool vacate_cache(bool retry_activity) {
   stack_lock_guard lock;
   if (!cease_cache_activity(retry_activity)) return false;

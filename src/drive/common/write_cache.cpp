@@ -5,6 +5,7 @@
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/transformation.h"
+#include "src/cache/cache.h"
 #include "src/cli/print/severity.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/queue_depth.h"
@@ -176,6 +177,13 @@ void drive_set_write_cache_all() {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive <= PALMGR.MaxDriveIndex && drive < MAX_BMIC_DRIVES; drive++) {
     if (drive_params[drive].drive_present) drive_set_write_cache(drive, buffer.bytes());
+  }
+}
+
+void drive_prepare_for_cfg_flags(uint32_t flags) {
+  if (flags & ~ris_drive_cfg_flags() & drive_cfg_write_caches_on &&
+      cache_has(cache_write_configured)) {
+    write_out_posted_data();
   }
 }
 

@@ -39,6 +39,10 @@ class write_cache_turn {
 bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer = {},
                            lreq_struct* request = nullptr);
 void drive_set_write_cache_all();
+// Call it under the stack lock, right before new drive_cfg_flags are stored. A flush is good while
+// posted writes are in the controller's cache. So they must be on the drives before these get
+// caches of their own, which lose their data with the power.
+void drive_prepare_for_cfg_flags(uint32_t flags);
 // For drives that were reset, and so may have returned to their defaults.
 void drive_recheck_write_cache();
 

@@ -24,6 +24,7 @@ struct setting {
   const char* report;
   uint32_t (*store)(ris_ctlr& ctlr, uint32_t value);  // gives what was stored
   void (*apply)() = [] {};                            // after the save
+  void (*prepare)(uint32_t value) = [](uint32_t) {};  // right before it is stored
 };
 
 constexpr setting rebuild_priority = {
@@ -34,9 +35,12 @@ constexpr setting expand_priority = {
     "expand_priority", "Usage: set expand_priority <#>", "   expand_priority=%u\n",
     [](ris_ctlr& ctlr, uint32_t value) -> uint32_t { return ctlr.expand_priority = value & 0xFF; }};
 constexpr setting drive_cfg_flags = {
-    "drive_cfg_flags", "Usage: set drive_cfg_flags <#>", "   drive_cfg_flags=0x%02X\n",
+    "drive_cfg_flags",
+    "Usage: set drive_cfg_flags <#>",
+    "   drive_cfg_flags=0x%02X\n",
     [](ris_ctlr& ctlr, uint32_t value) -> uint32_t { return ctlr.drive_cfg_flags = value & 0xFF; },
-    drive_set_write_cache_all};
+    drive_set_write_cache_all,
+    drive_prepare_for_cfg_flags};
 constexpr setting cache_cfg_flags = {"cache_cfg_flags", "Usage: set cache_cfg_flags <#>",
                                      "   cache_cfg_flags = 0x%02X\n",
                                      [](ris_ctlr& ctlr, uint32_t value) -> uint32_t {
@@ -71,6 +75,7 @@ void change(const setting& which, uint32_t argc, char** argv) {
   const std::optional<uint64_t> value = cli_try_parse_number(argv[0]);
   if (!value || cli_refused_in_forced_context()) return;
   stack_lock_guard lock;
+  which.prepare(static_cast<uint32_t>(*value));
   if (!global_ris) return;
   const uint32_t stored = which.store(global_ris->ctlr, static_cast<uint32_t>(*value));
   ris_update_honor_fua();

@@ -76,6 +76,7 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
 // keeps them in its own.
 bool posted_writes_may_be_lost(uint32_t unit) {
   stack_lock_guard lock;
+  if (ris_drive_cfg_flags() & drive_cfg_write_caches_on) return true;  // soon, if not yet
   for (const uint32_t drive : set_bits(ris_unit_drive_bitmap(unit))) {
     if (drive_cache_is_on(drive)) return true;
   }

@@ -514,18 +514,30 @@ TEST_F(WriteBackTest, AUnitThatIsMadeWhileALineIsStuckGetsItsFlushes) {
 
 TEST_F(WriteBackTest, SynchronizedWritesNeverMoveOnIntoAVolatileDriveCache) {
   start_quietly(mirror);
+  write(0, 8, 9);
+  flush();  // the first write into a zone waits for the image
   write(0, 8);
   ASSERT_TRUE(unit().synchronize().good());
   EXPECT_FALSE(is_on_mirror(0, 8)) << "without drive caches the module is safe enough";
 
+  const auto cut_power_before_next_flush = [this] {
+    for (const unsigned drive : mirror.members) {
+      server.drive(drive).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+      server.drive(drive).at_power_loss(unflushed::lost);
+    }
+    sleep_for(12s);
+    controller->cut_power();
+    for (const unsigned drive : mirror.members) server.drive(drive).clear_rules();
+    start();
+  };
   controller->cli("set drive_cfg_flags 1");
-  restart();
+  cut_power_before_next_flush();
+  EXPECT_TRUE(holds(0, 8));
+
   controller->run(management_command(BMIC_BKGND_DISABLE, 0));  // its saves flush the drives
   write(0, 8, 2);
   ASSERT_TRUE(unit().synchronize().good());
-  sleep_for(12s);
-  for (const unsigned drive : mirror.members) server.drive(drive).at_power_loss(unflushed::lost);
-  restart_after_power_cut();
+  cut_power_before_next_flush();
   EXPECT_TRUE(holds(0, 8, 2));
 }
 
