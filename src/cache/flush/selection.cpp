@@ -143,7 +143,8 @@ uint32_t next_line_of(uint32_t number, uint32_t now) {
 }  // namespace
 
 bool line_is_stripe_locked(uint64_t tag) {
-  return stripe_is_locked(tag_unit(tag), tag_number(tag) * blocks_per_line, blocks_per_line);
+  const uint32_t unit = tag_unit(tag);
+  return stripe_is_locked(unit, ris_unit(unit), tag_number(tag) * blocks_per_line, blocks_per_line);
 }
 
 uint32_t dirtyq_next_flush_line() {

@@ -78,8 +78,8 @@ bool lies_in_its_unit(const preq_struct& request) {
 bool holds_its_stripe(const preq_struct& write) {
   const uint32_t number = unit_number_of(write);
   const logical_cfg& unit = *unit_record_of(write);
-  return unit.fault_tolerance_mode == raid_0 || &unit != &ris_unit(number) ||
-         stripe_is_locked(number, write.stripe, write.stripe_length);
+  return unit.fault_tolerance_mode == raid_0 ||
+         stripe_is_locked(number, unit, write.stripe, write.stripe_length);
 }
 
 void finish_unsent(preq_struct& request, uint8_t driver_status) {

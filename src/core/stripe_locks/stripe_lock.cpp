@@ -254,8 +254,8 @@ uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
   return handle;
 }
 
-bool stripe_is_locked(uint32_t unit, uint64_t start, uint32_t length) {
-  const stripe_claim claim({start, length}, unit, ris_unit(unit));
+bool stripe_is_locked(uint32_t unit, const logical_cfg& layout, uint64_t start, uint32_t length) {
+  const stripe_claim claim({start, length}, unit, layout);
   spin_guard guard(stripe_lock_spin_lock);
   return find_stripe_lock_locked(claim) != nullptr;
 }

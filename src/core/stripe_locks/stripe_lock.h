@@ -9,6 +9,7 @@
 #include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 
+struct logical_cfg;  // src/ris/logical_cfg.h
 struct lreq_struct;  // src/resource/lreq.h
 struct preq_struct;  // src/resource/preq.h
 
@@ -51,7 +52,7 @@ std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t le
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 
 // Somebody holds a lock on blocks of the range.
-bool stripe_is_locked(uint32_t unit, uint64_t start, uint32_t length);
+bool stripe_is_locked(uint32_t unit, const logical_cfg& layout, uint64_t start, uint32_t length);
 
 // Pays one unlock. The last one releases the range. Those that waited for it are scheduled in here,
 // or by a thread that is already scheduling others of the unit.

@@ -296,9 +296,10 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
   }
   // A write to the row meanwhile would leave old data beside new parity. It takes the whole row, so
   // a lock on any part keeps it away.
-  REQUIRE_IN_TESTS(stripe_is_locked(unit_number, raid_drive_lba_to_row_lba(cdb_lba(failed), unit),
-                                    raid_blocks_per_member_row(unit)),
-                   LOCKUP_REQ_INVALID_INTERNAL);
+  REQUIRE_IN_TESTS(
+      stripe_is_locked(unit_number, unit, raid_drive_lba_to_row_lba(cdb_lba(failed), unit),
+                       raid_blocks_per_member_row(unit)),
+      LOCKUP_REQ_INVALID_INTERNAL);
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
     const bool parity_follows = makes_parity_anew(failed, unit);
