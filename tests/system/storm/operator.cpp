@@ -219,9 +219,10 @@ bool StormRun::delete_unit(disk_array& array) {
   return true;
 }
 
-// Disks that were away when a unit was deleted may bring it back at a start.
+// Disks that were away when a unit was deleted may bring it back at a start, and so may those that
+// a power cut kept from hearing of it. It can have another number then.
 void StormRun::delete_returned_units() {
-  for (uint8_t number = 0; deletion_was_missed_ && number < most_units; number++) {
+  for (uint8_t number = 0; number < most_units; number++) {
     const auto is_known = [=](const unit_model& each) { return each.number == number; };
     if (std::ranges::any_of(units_, is_known) || !unit(number).layout()) continue;
     note("deleted units that came back", std::to_string(number));
@@ -238,6 +239,7 @@ void StormRun::forget_unit(disk_array& array) {
   const unit_model* const doomed = &array.unit;
   arrays_.remove_if([&](const disk_array& each) { return &each == &array; });
   units_.remove_if([&](const unit_model& each) { return &each == doomed; });
+  delete_returned_units();
   // It may have made a member of the spare that it shared with others.
   for (const unsigned spare : layout.spares) {
     if (layout.exchanges_spares && is_in_use(spare)) hurt(spare);

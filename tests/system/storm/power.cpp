@@ -246,7 +246,7 @@ void StormRun::power_on() {
 // What must hold after every start.
 void StormRun::settle_in() {
   allow_more_time(time_to_take_in_a_disk);
-  delete_returned_units();
+  if (deletion_was_missed_) delete_returned_units();
   follow_layouts();
   check_states();
   // A unit that says it is whole must not have a member that missed a write.
