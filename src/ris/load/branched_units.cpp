@@ -16,7 +16,6 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
-#include "src/ris/state/unit_identity.h"
 
 namespace {
 
@@ -29,26 +28,6 @@ struct branch {
   config_load& load;
   std::array<uint16_t, MAX_BMIC_DRIVES> now;  // by the index in the copy; or no_such_drive
 };
-
-// By their identifiers, since a unit may have been laid out anew. Older firmware gave it none.
-bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
-  if (a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type) {
-    return std::ranges::equal(a.page_83_data, b.page_83_data);
-  }
-  const bool same_groups = a.num_parity_groups == b.num_parity_groups &&
-                           a.drives_per_parity_group == b.drives_per_parity_group;
-  return a.configuration_signature == b.configuration_signature &&
-         a.data_distribution_mode == b.data_distribution_mode &&
-         a.physical_drive_count == b.physical_drive_count &&
-         a.primary_drive_count == b.primary_drive_count &&
-         a.fault_tolerance_mode == b.fault_tolerance_mode &&
-         a.backed_out_write_drives == b.backed_out_write_drives &&
-         a.parity_distribution_mode == b.parity_distribution_mode && a.strip_size == b.strip_size &&
-         a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
-         a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
-         a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
-         (same_groups || a.data_distribution_mode != distribution_parity_groups);
-}
 
 uint32_t find_same_unit(const logical_cfg& wanted) {
   for (const uint32_t unit : existing_units()) {

@@ -10,6 +10,7 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/state/unit_identity.h"
 
 namespace {
 
@@ -58,8 +59,7 @@ uint32_t idle_spares(const ris_metadata& copy) {
 
 const logical_cfg* find_unit(const ris_metadata& copy, const logical_cfg& wanted) {
   for (const ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
-    const bool exists = entry.cfg.volume_state != volume_UNUSED;
-    if (exists && std::ranges::equal(entry.cfg.page_83_data, wanted.page_83_data))
+    if (entry.cfg.volume_state != volume_UNUSED && is_same_unit(entry.cfg, wanted))
       return &entry.cfg;
   }
   return nullptr;
@@ -171,6 +171,25 @@ bool shares_its_name(uint32_t drive) {
 }
 
 }  // namespace
+
+bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
+  if (a.page_83_data[0] >> 4 == page_83_naa_type && b.page_83_data[0] >> 4 == page_83_naa_type) {
+    return std::ranges::equal(a.page_83_data, b.page_83_data);
+  }
+  const bool same_groups = a.num_parity_groups == b.num_parity_groups &&
+                           a.drives_per_parity_group == b.drives_per_parity_group;
+  return a.configuration_signature == b.configuration_signature &&
+         a.data_distribution_mode == b.data_distribution_mode &&
+         a.physical_drive_count == b.physical_drive_count &&
+         a.primary_drive_count == b.primary_drive_count &&
+         a.fault_tolerance_mode == b.fault_tolerance_mode &&
+         a.backed_out_write_drives == b.backed_out_write_drives &&
+         a.parity_distribution_mode == b.parity_distribution_mode && a.strip_size == b.strip_size &&
+         a.operating_system == b.operating_system && a.blocks_per_row == b.blocks_per_row &&
+         a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
+         a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
+         (same_groups || a.data_distribution_mode != distribution_parity_groups);
+}
 
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const drive_ris_data& record = drives[drive];
