@@ -210,11 +210,12 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
 }
 
 // Gives a bit for each unit of the image that it has added or replaced.
-uint64_t alloc_and_init_new_array(const branch& from) {
+uint64_t alloc_and_init_new_array(const branch& from, uint32_t left_out) {
   if (from.copy.array.expand_unit_count) return 0;
   uint64_t merged = 0;
   for (uint32_t origin = 0; origin < max_configured_units; origin++) {
     if (from.copy.array.logical[origin].cfg.volume_state == volume_UNUSED) continue;
+    if (has_bit(left_out, origin)) continue;
     const uint32_t unit = merge_unit(from, origin);
     if (unit != no_unit) merged |= uint64_t{1} << unit;
   }
@@ -236,13 +237,27 @@ uint32_t unknown_units(const branch& from) {
 
 // Only whole units come along, and only into free space. Some members of this one are missing, have
 // missed writes, or have the place of a missing member.
-bool would_leave_a_unit_behind(const branch& from) {
+bool can_come_along(const branch& from, const logical_cfg& theirs) {
   member_indexes members;
-  for (const uint32_t unit : set_bits(unknown_units(from))) {
-    const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
-    if (!find_members(from, cfg, no_unit, members) || !has_room(cfg, no_unit, members)) return true;
+  return find_members(from, theirs, no_unit, members) && has_room(theirs, no_unit, members);
+}
+
+// A bit for each unit of the copy that stays where it is. So do those that share a drive with it:
+// the drives of a unit that comes along forget all others.
+uint32_t units_to_leave_out(const branch& from) {
+  const uint32_t unknown = unknown_units(from);
+  uint32_t left_out = 0;
+  uint32_t drives = 0;  // of theirs
+  for (uint32_t before = ~0u; before != left_out;) {
+    before = left_out;
+    for (const uint32_t unit : set_bits(unknown & ~left_out)) {
+      const logical_cfg& cfg = from.copy.array.logical[unit].cfg;
+      if (!(member_bitmap(cfg) & drives) && can_come_along(from, cfg)) continue;
+      left_out |= 1u << unit;
+      drives |= member_bitmap(cfg);
+    }
   }
-  return false;
+  return left_out;
 }
 
 }  // namespace
@@ -264,11 +279,12 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
+    const uint32_t left_out = from.is_earlier ? 0 : units_to_leave_out(from);
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
-    const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
-    if (!may_be_ours || !would_leave_a_unit_behind(from)) {
-      const uint64_t merged = alloc_and_init_new_array(from);
+    const bool may_be_ours = load.drives[first].config_sig_match;
+    if (!left_out || !may_be_ours) {
+      const uint64_t merged = alloc_and_init_new_array(from, left_out);
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
       load.merged_units |= merged;
     }

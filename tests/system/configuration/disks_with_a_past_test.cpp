@@ -549,6 +549,17 @@ TEST_F(DisksWithAPast, AnArrayThatArrivesWithADiskMissingCostsUsNothing) {
   EXPECT_TRUE(some_unit_holds(3)) << "the mirror that came whole";
 }
 
+TEST_F(DisksWithAPast, UnitsThatShareADiskArriveTogether) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 2, 2);
+  make(1, {.level = raid5, .members = {0, 1, 2}, .first_block = blocks}, 3, 2);
+  start_with({{5, 5}});
+  make(0, {.members = {5}}, 1);
+  start_with({{0, 0}, {1, 1}, {5, 5}});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {5, 5}});
+  for (const uint64_t fill : {1, 2, 3}) EXPECT_TRUE(some_unit_holds(fill));
+}
+
 TEST_F(DisksWithAPast, AnArrayIsTakenOverEvenIfThePowerGoesMeanwhile) {
   start_with({{3, 3}, {4, 4}, {5, 5}});
   make(0, {.level = raid5, .members = {3, 4, 5}}, 2, 0x777);
