@@ -13,7 +13,6 @@
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
-#include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/listings.h"
@@ -34,17 +33,12 @@ struct label_parameters {
 };
 static_assert(sizeof(label_parameters) == 68);
 
-bool would_fail(logical_cfg& cfg) {
-  const auto volume_status = raid_methods_of(cfg).volume_status;
-  bool data_lost = false;
-  return volume_status && volume_status(cfg, data_lost, false) == volume_FAILED;
-}
-
 // A cable can be plugged in again; once its unit has been evaluated without it, that is too late.
 bool loose_cable_would_fail_a_unit() {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state != volume_LOOSE_CABLE) continue;
-    if (would_fail(ris_unit(unit)) || would_fail(ris_previous_unit(unit))) return true;
+    if (ris_volume_would_fail(ris_unit(unit)) || ris_volume_would_fail(ris_previous_unit(unit)))
+      return true;
   }
   return false;
 }

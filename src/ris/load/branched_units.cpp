@@ -166,7 +166,8 @@ bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit
     const uint32_t drive = ours.drive_map[position];
     const bool is_there =
         from.now[old] == drive && from.load.index_in_image[drive] != no_such_drive;
-    is_equal = (is_there || from.now[old] == no_such_drive) &&
+    const bool is_away = from.now[old] == no_such_drive && !drive_params[drive].drive_present;
+    is_equal = (is_there || is_away) &&
                ours.drive_state[drive].number() == theirs.drive_state[old].number();
   }
   return is_equal;
@@ -279,10 +280,14 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    const uint32_t left_out = from.is_earlier ? 0 : units_to_leave_out(from);
+    // What only its own copy has was deleted while it was listed.
+    const uint32_t outdated = drives_where(carriers, [&](uint32_t drive) {
+      return from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
+    });
+    const uint32_t left_out = outdated == carriers ? 0 : units_to_leave_out(from);
     // It may be our own configuration, and the adopted one a stranger's. Then it comes back
     // unchanged when the stranger is pulled.
-    const bool may_be_ours = load.drives[first].config_sig_match;
+    const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
     if (!left_out || !may_be_ours) {
       const uint64_t merged = alloc_and_init_new_array(from, left_out);
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
@@ -291,12 +296,9 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     const bool has_unknown_units = unknown_units(from) != 0;
     for (const uint32_t drive : set_bits(carriers)) {
       if (load.standing[drive] != drive_standing::free) continue;
-      // What only its own copy has was deleted while it was listed.
-      const bool is_outdated =
-          from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
       if (may_have_newer_data(winner, load.drives, drive)) {
         load.standing[drive] = drive_standing::to_keep;
-      } else if (has_unknown_units && !is_outdated) {
+      } else if (has_unknown_units && !has_bit(outdated, drive)) {
         const bool is_ours = load.drives[drive].config_sig_match;
         load.standing[drive] = is_ours ? drive_standing::to_keep : drive_standing::foreign;
       }

@@ -196,6 +196,12 @@ bool ris_volume_is_online(const logical_cfg& unit) {
          state_serves_data(ris_effective_volume_state(unit));
 }
 
+bool ris_volume_would_fail(logical_cfg& unit) {
+  const auto volume_status = raid_methods_of(unit).volume_status;
+  bool data_lost = false;
+  return volume_status && volume_status(unit, data_lost, false) == volume_FAILED;
+}
+
 bool ris_set_volume_state(uint32_t unit, uint8_t state) {
   stack_lock_guard lock;
   if (!global_ris || ris_unit(unit).volume_state == state) return false;

@@ -14,6 +14,9 @@ uint8_t ris_effective_volume_state(const logical_cfg& unit);
 // The unit serves host I/O.
 bool ris_volume_is_online(const logical_cfg& unit);
 
+// If it were evaluated now.
+bool ris_volume_would_fail(logical_cfg& unit);
+
 // True when it logged an event: the state changed, and events are not suppressed.
 bool ris_set_volume_state(uint32_t unit, uint8_t state);
 

@@ -560,6 +560,19 @@ TEST_F(DisksWithAPast, UnitsThatShareADiskArriveTogether) {
   for (const uint64_t fill : {1, 2, 3}) EXPECT_TRUE(some_unit_holds(fill));
 }
 
+TEST_F(DisksWithAPast, TwoArraysOfAnotherServerVisitTheSameBaysInTurn) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 2, 2);
+  make(1, {.level = raid1, .members = {2, 3}, .first_block = blocks}, 3, 2);
+  start_with({{5, 5}});
+  make(0, {.members = {5}}, 1);
+  start_with({{5, 5}, {0, 0}, {1, 1}});
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+  start_with({{5, 5}, {2, 0}, {3, 1}});
+  EXPECT_TRUE(some_unit_holds(3));
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+}
+
 TEST_F(DisksWithAPast, AnArrayIsTakenOverEvenIfThePowerGoesMeanwhile) {
   start_with({{3, 3}, {4, 4}, {5, 5}});
   make(0, {.level = raid5, .members = {3, 4, 5}}, 2, 0x777);

@@ -31,7 +31,8 @@ void Journey::TestBody() {
 }
 
 void Journey::make(travelling_array& array) {
-  unit_layout layout = {.level = array.level, .blocks = array.blocks};
+  unit_layout layout = {
+      .level = array.level, .blocks = array.blocks, .first_block = array.first_block};
   for (const unsigned disk : array.disks) layout.members.push_back(bay_of_[disk]);
   layout.signature = signature_;
   uint8_t number = 0;

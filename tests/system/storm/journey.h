@@ -19,6 +19,7 @@ struct travelling_array {
   // A disk that has missed writes, or is being rebuilt. The array can't spare another one.
   std::optional<unsigned> weak = {};
   bool away = false;
+  uint64_t first_block = 0;  // of each disk
 
   bool redundant() const { return level != host::raid_level::raid0; }
   bool has(unsigned disk) const { return std::ranges::count(disks, disk) > 0; }

@@ -37,6 +37,7 @@ class AmongStrangers : public Journey {
       use_our_units();
     }
     if (!HasFailure()) bring_all_disks_home();
+    if (!HasFailure()) expect_strangers_together();
   }
 
  private:
@@ -49,6 +50,8 @@ class AmongStrangers : public Journey {
     begin_life();
     strangers_ = {{raid_level::raid1, {6, 7}, 1024}, {raid_level::raid5, {8, 9, 10}, 1152}};
     if (dice_.one_in(2)) strangers_.push_back({raid_level::raid0, {11}, 1280});
+    strangers_.push_back(
+        {.level = raid_level::raid1, .disks = {8, 9}, .blocks = 1664, .first_block = 1024});
     for (travelling_array& array : strangers_) make(array);
     save(dice_.below(dice_.of({2, 15})));
     end_life();
@@ -202,6 +205,19 @@ class AmongStrangers : public Journey {
     }
   }
 
+  // The copy of a disk that has become ours may lack both of the units that shared it, but not one.
+  void expect_strangers_together() {
+    end_life();
+    for (const unsigned disk : {8, 9, 10}) {
+      const StoredCopy copy(server.drive(disk));
+      const auto lists = [&copy](const travelling_array& array) {
+        return array.has(8) && number_in(copy, array);
+      };
+      EXPECT_NE(std::ranges::count_if(strangers_, lists), 1)
+          << "disk " << disk << " has forgotten a unit";
+    }
+  }
+
   void plug_in_kept_half_again(const travelling_array& array) {
     if (array.level != raid_level::raid1) return;
     const uint32_t failed = find(array)->status().failed;
@@ -215,14 +231,19 @@ class AmongStrangers : public Journey {
     }
   }
 
+  static std::optional<unsigned> number_in(const StoredCopy& copy, const travelling_array& array) {
+    for (unsigned number = 0; number < most_units; number++) {
+      if (copy.get(unit_at(number) + blocks_in_unit, 8) == array.blocks) return number;
+    }
+    return {};
+  }
+
   // By its own record, the mirror's other disk has failed.
   bool has_run_alone(unsigned disk, const travelling_array& mirror) {
     const StoredCopy copy(server.drive(disk));
-    for (unsigned number = 0; number < most_units; number++) {
-      if (copy.get(unit_at(number) + blocks_in_unit, 8) != mirror.blocks) continue;
-      for (unsigned drive = 0; drive < bays; drive++) {
-        if (copy.get(drive_state_at(number, drive)) == 1) return true;
-      }
+    const std::optional<unsigned> number = number_in(copy, mirror);
+    for (unsigned drive = 0; number && drive < bays; drive++) {
+      if (copy.get(drive_state_at(*number, drive)) == 1) return true;
     }
     return false;
   }
