@@ -96,9 +96,9 @@ struct PAL_DEVICE_INFO {
   uint8_t PersistPosBusy;
   uint8_t External;
   uint32_t LF_LastErrTime;
-  uint32_t LF_LastCmdTmOTime;
+  uint32_t LF_LastCmdTmOTime;  // the heartbeat second of the last reset for a time-out
   uint8_t LF_ErrCtr;
-  uint8_t LF_ErrPersistCtr;
+  uint8_t LF_ErrPersistCtr;  // such resets, each within a minute of the one before
   uint16_t TempIndex;
   uint32_t Time;
   uint32_t DevResetTime;  // the heartbeat second at which the current reset started, 0: none

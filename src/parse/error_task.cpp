@@ -28,6 +28,7 @@
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 event_group error_events;
 lreq_struct* error_task_lreq;
@@ -169,6 +170,14 @@ void give_drive_up(resolution& work, monitoring_counter counter, failure_reason 
   }
 }
 
+// To try the drive with each command that failed would keep all others from this task for minutes,
+// and so each change of the configuration. So it goes, unless a unit can't do without it.
+bool is_too_slow(const resolution& work) {
+  return work.request.iop_error == SMGR_ERR_CMD_TMO && keeps_timing_out_alone(work.drive) &&
+         drive_params[work.drive].drive_present && ris_drive_is_configured(work.drive) &&
+         !removal_loses_data(work.drive);
+}
+
 void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
@@ -284,6 +293,7 @@ progress resolve(preq_struct& request) {
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
+  if (is_too_slow(work)) give_drive_up(work, mp_timeouts, failure_timeout);
   if (request.operation_type == RECOVER_OPERATION) {
     raid5_regenerate_parity_range(request);
   } else if (!work.avoid_drive && recovery_applies(request)) {

@@ -7,6 +7,7 @@
 #include "src/cli/print/severity.h"
 #include "src/cli/request_report.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/issue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_control.h"
@@ -93,6 +94,21 @@ struct request_place {
   const uint32_t path;
   const PAL_DEVICE_INFO& device;
 };
+
+bool has_timed_out_lately(const PAL_DEVICE_INFO& device) {
+  constexpr uint32_t minute = 60;
+  return device.LF_ErrPersistCtr != 0 && heartbeat_seconds - device.LF_LastCmdTmOTime <= minute;
+}
+
+// For each reset of a drive that doesn't answer. What waits behind a long command of the host says
+// nothing about the drive.
+void count_timeout(uint32_t drive) {
+  PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
+  if (!has_timed_out_lately(device)) device.LF_ErrPersistCtr = 0;
+  device.LF_LastCmdTmOTime = heartbeat_seconds;
+  device.LF_ErrPersistCtr++;
+  if (drive_runs_long_host_command(drive)) device.LF_ErrPersistCtr = 0;
+}
 
 struct action_row {
   uint32_t bit;  // of DevState
@@ -239,6 +255,13 @@ void bus_reset_ended(bus_reset_state& reset) {
 
 }  // namespace
 
+bool keeps_timing_out_alone(uint32_t drive) {
+  for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
+    if (other != drive && has_timed_out_lately(PALMGR.PALDeviceInfo[other])) return false;
+  }
+  return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr > 1;
+}
+
 void timeout_handler_stage1_abort(preq_struct* request) {
   if (!timeout_list_rearm(request, 3, timeout_handler_stage2_reset, preq_timed_out)) return;
   if (!abort_may_help(*request)) return;
@@ -252,6 +275,7 @@ void timeout_handler_stage2_reset(preq_struct* request) {
     return;
   }
   if (!can_be_reset(at.device) || at.device.DevState & DevState::blocked) return;
+  count_timeout(at.drive);
   if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
     at.escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
   } else {

@@ -16,6 +16,10 @@ void timeout_handler_stage3_nexus_reset(preq_struct* request);
 void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
+// The drive has been reset for time-outs twice within a minute, and no other one has been reset:
+// else it may be the host, a cable or the power that holds them up.
+bool keeps_timing_out_alone(uint32_t drive);
+
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
 // Marks the device for the action; the next tick of the heartbeat starts it.
 void request_device_action(uint32_t device, uint32_t path, device_action action);

@@ -114,6 +114,7 @@ TEST_F(RequestPathTest, PassingFaultsOfEveryKindCostNeitherDataNorADrive) {
       ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
       EXPECT_TRUE(drive.rules_applied() > applied || &fault == &faults[3]);
       drive.clear_rules();
+      sleep_for(61s);  // two time-outs within a minute would cost the drive
     }
     EXPECT_TRUE(xor_is_zero(members, 0, 256));
     expect_no_stripe_locks();

@@ -171,6 +171,43 @@ TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForASickDiskUnderLoad) {
   server.kernel().join_spawned();
 }
 
+// Each command takes nearly as long as it may, and the stack's questions come in between.
+TEST_P(SickDiskTest, ADiskThatStaysSlowIsGivenUpBeforeAllOthersHaveToWaitForIt) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}, .cached = false}, sick);
+  bool over = false;
+  for (uint64_t at = 0; at < 27 * 8; at += 8) {
+    server.kernel().spawn("writer", [&, at] {
+      for (; !over; sleep_for(20ms)) write(at, 8, 1, sick);
+    });
+  }
+  sleep_for(1s);
+  server.drive(sick).delay(16500ms);
+  server.drive(sick).add_rule(
+      {.opcodes = {ata_identify_device, ata_read_log, ata_check_power_mode}, .times = always});
+  sleep_for(16s);
+  const pending_reply configured = controller->begin(deeds().at("a unit is configured"));
+  EXPECT_LT(slowest_of_other(120s), 60s);
+  EXPECT_TRUE(controller->await(configured).good());
+  EXPECT_EQ(unit(sick).state(), unit_state::degraded);
+  over = true;
+  server.kernel().join_spawned();
+  EXPECT_TRUE(holds(0, 27 * 8, 1, sick));
+}
+
+TEST_P(SickDiskTest, ALongCommandOfTheHostCostsNoDisk) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}, .cached = false}, sick);
+  server.drive(sick).add_rule(
+      {.opcodes = {ata_read_verify}, .times = always, .action = rule_action::hold});
+  const pending_reply verify =
+      controller->begin({.lun = drive_lun(sick), .cdb = {0x2F, 0, 0, 0, 0, 9, 0, 0, 1, 0}});
+  sleep_for(1s);
+  write(0, 64, 2, sick);
+  EXPECT_FALSE(controller->await(verify).good());
+  EXPECT_EQ(unit(sick).state(), unit_state::ok);
+}
+
 // The ERROR task tries to start the disk, and nobody else must wait for that.
 TEST_P(SickDiskTest, AFlushOfADiskThatFailsEveryCommandHoldsNobodyUp) {
   ASSERT_TRUE(unit(sick).remove().good());
