@@ -60,7 +60,7 @@ bool sizes_fit(uint32_t read_memory, uint32_t write_memory) {
   const uint32_t read_lines = read_memory * lines_per_mib;
   const uint32_t write_lines = write_memory * lines_per_mib;
   return (read_lines == 0 || read_lines >= line_list_size) &&
-         (write_lines == 0 || write_lines >= std::max(line_list_size, cache.num_status_lines));
+         (write_lines == 0 || write_lines >= line_list_size);
 }
 
 bool leaves_some_unit(const uint32_t (&disabled)[8]) {
@@ -115,6 +115,8 @@ void reserve_status_lines() {
 }
 
 void rebuild(uint32_t read_lines, uint32_t write_lines) {
+  // In a module that has grown, the data that it kept begins where the old size has put it.
+  if (write_lines != 0) cache_place_status_lines(write_lines);
   lay_out_regions(read_lines, write_lines);
   clear_lines();
   reserve_status_lines();

@@ -105,7 +105,7 @@ void write_armed_signature() {
 void clear_cache_status_lines() {
   if (wcxc_size == 0) return;
   stack_lock_guard lock;
-  memset(cache_status_lines, 0, wcxc_size / line_size * sizeof(cache_status_line));
+  memset(cache_status_lines, 0, cache.num_status_lines * line_size - preserved_header_size);
   status_lines_are_inherited = false;
 }
 

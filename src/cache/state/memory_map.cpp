@@ -35,14 +35,18 @@ void map_memory() {
   cache_status_lines = reinterpret_cast<cache_status_line*>(config_start + preserved_header_size);
   cache_memory_base = write_region_present ? wcxc_start : reinterpret_cast<uint64_t>(rc_start);
   cache.num_real_cache_lines = cache_size * lines_per_mib;
-  const uint32_t status_bytes = wcxc_size / line_size * uint32_t{sizeof(cache_status_line)};
-  cache.num_status_lines = (preserved_header_size + status_bytes + line_size - 1) / line_size;
-  cache.first_status_line = 0;
-  cache.last_status_line = cache.num_status_lines - 1;
+  cache_place_status_lines(wcxc_size / line_size);
   expand_buffer_offset = cache.num_real_cache_lines * line_size - expand_buffer_bytes;
 }
 
 }  // namespace
+
+void cache_place_status_lines(uint32_t write_lines) {
+  const uint32_t status_bytes = write_lines * uint32_t{sizeof(cache_status_line)};
+  cache.num_status_lines = (preserved_header_size + status_bytes + line_size - 1) / line_size;
+  cache.first_status_line = 0;
+  cache.last_status_line = cache.num_status_lines - 1;
+}
 
 uint32_t cache_preinit() {
   debug_printf(0, "Pre-initializing Cache...\n");

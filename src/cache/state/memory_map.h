@@ -17,6 +17,9 @@ extern cache_status_line* cache_status_lines;  // one for each write line
 extern uint64_t cache_memory_base;  // the write region's bus address; without one rc_start
 extern uint32_t expand_buffer_offset;
 
+// The front of the write region holds the status records of so many write lines.
+void cache_place_status_lines(uint32_t write_lines);
+
 inline uint32_t read_region_mib() { return non_battery_backed_bytes >> 20; }
 inline uint32_t write_region_mib() { return cache_size - read_region_mib(); }
 

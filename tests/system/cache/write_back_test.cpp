@@ -139,6 +139,19 @@ TEST_F(LargeModuleTest, ThePowerMayFailAsSoonAsTheCacheOrALargerModuleIsThere) {
   }
 }
 
+TEST_F(LargeModuleTest, AModuleThatHasGrownGivesBackAllThatItHeld) {
+  constexpr uint64_t blocks = 512;
+  module.offer(8);
+  start_quietly(mirror);
+  hold_writes(mirror.members, 0, blocks);
+  write(0, blocks);
+  controller->cut_power();
+  for (const unsigned drive : mirror.members) server.drive(drive).clear_rules();
+  module.offer(64);
+  start();
+  EXPECT_TRUE(holds(0, blocks));
+}
+
 class WideUnitTest : public WriteBackTest {
  protected:
   WideUnitTest() : WriteBackTest({.mib = 64}, 5) {}
