@@ -266,8 +266,11 @@ bool cease_cache_activity(bool retry_activity);
 // The same under load. What it has written out stays the last posted data until the caller leaves
 // the stack lock.
 bool write_out_posted_data();
-// For those who need the memory: failed units lose their data, too.
+// The same for those who need the memory: false also while data waits for the return of a failed
+// unit.
 bool vacate_cache(bool retry_activity);
+// The caller holds the stack lock.
+bool cache_holds_posted_data();
 // Once a second: how many lines of the write cache each unit may hold.
 void update_cache_unit_shares();
 // The memory has failed: the cache is disabled, and so is every unit that had dirty data in it.

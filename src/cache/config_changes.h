@@ -6,7 +6,8 @@
 // Forgets every line of the unit, dirty or not.
 void invalidate_unit_cache(uint32_t unit);
 // Sizes in MiB; the map has a bit for each unit that the cache must not serve.
-// Empties the cache. When it fails, the cache is as before.
+// Empties the cache. When it fails, as it does while a failed unit's data waits in the cache, this
+// is as before.
 bool configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
 // With the sizes and the map that the image has.
 bool configure_cache_as_stored();

@@ -48,13 +48,13 @@ void invalidate_units(uint64_t units, uint32_t awaited_unit) {
 
 }  // namespace
 
-bool state_discards_cached_data(uint8_t state) {
+bool state_is_out_of_service(uint8_t state) {
   return state == volume_FAILED || state == volume_UNUSED || state == volume_EJECTED ||
          state == volume_ERASING || state == volume_RPI_ONGOING || state == volume_RPI_PENDING;
 }
 
 bool state_allows_flushing(uint8_t state) {
-  return !state_discards_cached_data(state) && state != volume_WRONG_REPLACE &&
+  return !state_is_out_of_service(state) && state != volume_WRONG_REPLACE &&
          state != volume_LOOSE_CABLE && state != volume_SCSI_ID_CONFLICT;
 }
 
@@ -88,7 +88,7 @@ void invalidate_failed_units_cache() {
   if (!global_ris || !may_hold_data()) return;
   uint64_t units = 0;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (state_discards_cached_data(ris_unit(unit).volume_state)) units |= uint64_t{1} << unit;
+    if (state_is_out_of_service(ris_unit(unit).volume_state)) units |= uint64_t{1} << unit;
   }
   invalidate_units(units, any_unit);
 }

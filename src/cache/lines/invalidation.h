@@ -5,14 +5,14 @@
 
 #include "src/cache/config_changes.h"
 
-// A unit in this state forfeits what the cache holds for it once the memory is needed.
-bool state_discards_cached_data(uint8_t volume_state);
+// What the cache holds for a unit in this state waits for the return of its drives.
+bool state_is_out_of_service(uint8_t volume_state);
 bool state_allows_flushing(uint8_t volume_state);
 
 // Forgets the line's data, dirty or not, and wakes those who wait for its flush. The caller holds
 // the stack lock. True when requests wait for write lines and this is one.
 bool free_cache_line(uint32_t line);
-// invalidate_unit_cache for every unit whose state discards cached data.
+// invalidate_unit_cache for every unit that is out of service.
 void invalidate_failed_units_cache();
 // Until no flush of the unit (or of any_unit) is in flight, no fill and no transfer. Leaves the
 // stack lock meanwhile.

@@ -31,7 +31,7 @@ bool usable_unit_has_stuck_lines() {
   for (uint32_t line = 0; line < cache.num_real_cache_lines && cache.lines_perm_locked; line++) {
     if (!(cache.line_usage[line] & Stuck_)) continue;
     const uint32_t unit = tag_unit(cache.line_table[line].tag);
-    if (!global_ris || !state_discards_cached_data(ris_unit(unit).volume_state)) return true;
+    if (!global_ris || !state_is_out_of_service(ris_unit(unit).volume_state)) return true;
   }
   return false;
 }
@@ -114,10 +114,10 @@ bool write_out_posted_data() {
 
 bool vacate_cache(bool retry_activity) {
   stack_lock_guard lock;
-  if (!cease_cache_activity(retry_activity)) return false;
-  if (cache.lines_perm_locked) invalidate_failed_units_cache();
-  return cache.lines_perm_locked == 0 && dirtyq_length() == 0;
+  return cease_cache_activity(retry_activity) && !cache_holds_posted_data();
 }
+
+bool cache_holds_posted_data() { return cache.lines_perm_locked != 0 || dirtyq_length() != 0; }
 
 bool cache_shutdown_occurred() { return cache.shutdown_occurred; }
 

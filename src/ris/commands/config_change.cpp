@@ -90,8 +90,8 @@ void configure_cache_from_image() {
   const ris_ctlr_cache& settings = global_ris->ctlr.cache;
   if (!(settings.cache_status & cache_status_configured)) return;
   if (configure_cache_as_stored()) return;
-  // The cache goes on with the lines that it has. It must still keep away from the units that are
-  // now excluded, and flush those that are new.
+  // The cache goes on with the lines that it has, some of which may wait for a failed unit. It must
+  // still keep away from the units that are now excluded, and flush those that are new.
   cache_set_unit_disable_map(settings.logical_drive_disable_map);
   cache_set_unit_flush_params();
 }

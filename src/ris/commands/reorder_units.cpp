@@ -8,6 +8,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
+#include "src/cache/cache.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -131,6 +132,7 @@ void follow_with_running_work(const unit_order& order) {
 // The lock is held throughout: a drive that failed meanwhile would be noted under the old numbers.
 bool apply(const unit_order& order, ris_logical& scratch) {
   stack_lock_guard lock;
+  if (cache_holds_posted_data()) return false;
   reorder_image(order, scratch);
   follow_with_running_work(order);
   surface_init();

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
+#include <numeric>
 
 #include "tests/support/occurrences.h"
 #include "tests/system/fixtures/module_fixture.h"
@@ -488,6 +489,25 @@ TEST_F(WriteBackTest, FlushesKeepTheDataOfAFailedUnitForItsReturn) {
   for (const unsigned drive : mirror.members) server.drive(drive).plug();
   start();
   EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_TRUE(holds(100, 8));
+}
+
+TEST_F(WriteBackTest, ChangesOfTheConfigurationKeepTheDataOfAFailedUnit) {
+  start_quietly({.level = raid_level::raid0, .members = {0}});
+  create({.level = raid_level::raid0, .members = {1}}, 1);
+  write(100, 8);
+  server.drive(0).unplug();
+  wait_for(unit_state::failed);
+  create({.level = raid_level::raid0, .members = {2}}, 2);
+  std::vector<uint8_t> order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  std::swap(order[0], order[1]);
+  EXPECT_FALSE(controller->write_management(BMIC_REORDER_UNITS, order).good());
+  EXPECT_FALSE(controller->write_management(BMIC_SET_CACHE, std::vector<uint8_t>(32)).good());
+
+  controller->cut_power();
+  server.drive(0).plug();
+  start();
   EXPECT_TRUE(holds(100, 8));
 }
 
