@@ -272,7 +272,12 @@ TEST_F(WriteBackTest, DataOlderThanTheConfigurationIsDiscarded) {
   EXPECT_FALSE(is_on_mirror(40, 8));
 }
 
-TEST_F(WriteBackTest, DataOfAnotherConfigurationIsKeptButNeverWritten) {
+class BackupPowerTest : public WriteBackTest {
+ protected:
+  BackupPowerTest() : WriteBackTest({.power_source = true}) {}
+};
+
+TEST_F(BackupPowerTest, DataOfAnotherConfigurationIsKeptButNeverWritten) {
   ASSERT_NO_FATAL_FAILURE(cut_power_within_completion());
   constexpr size_t configuration_signature = 4;
   module.memory()[configuration_signature] ^= 1;
