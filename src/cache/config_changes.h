@@ -22,6 +22,11 @@ void release_cache_tables();
 void cache_store_config_signature();
 // The same for the count of its saves.
 void cache_store_update_count(uint32_t count);
+// A bit for each unit whose posted data the module holds but can't give back, since a part of its
+// memory is missing. These units aren't available.
+uint64_t cache_units_with_withheld_data();
+// The unit goes on without that data.
+void cache_give_up_withheld_data(uint32_t unit);
 // A unit may serve I/O again: what could not be flushed to it is tried anew.
 void release_stuck_cache_lines();
 // A cache that was suspended for data that matched no configuration may go on.

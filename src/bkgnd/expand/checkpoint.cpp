@@ -52,7 +52,9 @@ uint64_t buffer_need(uint32_t unit) {
 
 // The drives of a unit that was moving may only be late, or the module away from its server for a
 // while: what it holds stays for the start that finds them.
-bool memory_is_anothers() { return !global_ris || cache.wrong_configuration_signature; }
+bool memory_is_anothers() {
+  return !global_ris || cache.wrong_configuration_signature || cache.not_enough_memory;
+}
 
 // The record goes first: one that names a buffer makes the next start discard what the cache holds.
 void expand_release_buffer() {

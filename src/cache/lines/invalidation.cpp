@@ -80,6 +80,7 @@ bool free_cache_line(uint32_t line) {
 
 void invalidate_unit_cache(uint32_t unit) {
   stack_lock_guard lock;
+  cache_give_up_withheld_data(unit);
   if (may_hold_data()) invalidate_units(uint64_t{1} << unit, unit);
 }
 

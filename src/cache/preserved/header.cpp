@@ -114,7 +114,7 @@ void cache_store_config_signature() {
   if (!preserved_memory_is_usable()) return;
   stack_lock_guard lock;
   if (cache.wrong_configuration_signature) return;
-  if (status_lines_are_inherited) clear_cache_status_lines();
+  if (status_lines_are_inherited && !cache.not_enough_memory) clear_cache_status_lines();
   store(header().configuration_signature, global_ris->array.configuration_signature);
 }
 

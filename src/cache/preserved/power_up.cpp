@@ -1,5 +1,7 @@
 // What becomes of the data that the write region has kept from the previous life: found by the
 // scan, examined once the configuration is loaded, and made dirty lines again.
+#include <algorithm>
+#include <span>
 #include <utility>
 
 #include "src/base/set_bits.h"
@@ -23,6 +25,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/volume_state.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {
@@ -84,6 +87,27 @@ void look_for_data(bool memory_had_power) {
   dma_ecc_error_flag = 0;
 }
 
+uint32_t stored_write_mib() { return global_ris ? global_ris->ctlr.cache.posted_write_memory : 0; }
+
+std::span<cache_status_line> withheld_records() {
+  if (!cache.not_enough_memory) return {};
+  const size_t in_reach = (wcxc_size - preserved_header_size) / sizeof(cache_status_line);
+  return {cache_status_lines, std::min<size_t>(stored_write_mib() * lines_per_mib, in_reach)};
+}
+
+// A part of the module's memory is missing, but maybe only this time. Units that served without
+// their newest data would be overwritten with it once the memory is back.
+void withhold_data() {
+  cache.valid_data_found_at_reset = 0;
+  cache.not_enough_memory = 1;
+  const uint64_t units = cache_units_with_withheld_data();
+  if (units == 0) cache.not_enough_memory = preserved_data_found = false;
+  for (const uint32_t unit : set_bits(units)) {
+    log_alert("U%02u waits for a cache module of %u MiB\n", unit, stored_write_mib());
+    ris_evaluate_unit(unit, host_paths::leave);
+  }
+}
+
 void check_owner_and_age() {
   if (!cache_data_matches_config()) {
     debug_printf(0, "dirty cache does not match data for this controller!\n");
@@ -93,6 +117,8 @@ void check_owner_and_age() {
     debug_printf(0, "dirty cache data obsolete!\n");
     cache.valid_data_found_at_reset = 0;
     cache.obsolete_data_discarded = 1;
+  } else if (stored_write_mib() > write_region_mib() && !cache_has(cache_suspended)) {
+    withhold_data();
   }
   if (backend_lost_data()) cache.valid_data_found_at_reset = 0;
 }
@@ -210,7 +236,8 @@ void examine_preserved_data(bool memory_test) {
   stack_lock_guard lock;
   if (cache.valid_data_found_at_reset) check_owner_and_age();
   if (global_ris) take_over_recorded_losses();
-  const bool retained = cache.valid_data_found_at_reset || cache.wrong_configuration_signature;
+  const bool retained = cache.valid_data_found_at_reset || cache.wrong_configuration_signature ||
+                        cache.not_enough_memory;
   if (!retained) start_afresh(memory_test);
   cache.initialized = 1;
   if (preserved_data_found && !retained && !cache.obsolete_data_discarded) name_cause_of_loss();
@@ -227,6 +254,24 @@ void restore_preserved_data() {
   if (!cache.valid_data_found_at_reset && !cache_has(cache_suspended) &&
       !cache.wrong_configuration_signature) {
     cache_disarm_data_preservation();
+  }
+}
+
+uint64_t cache_units_with_withheld_data() {
+  stack_lock_guard lock;
+  uint64_t units = 0;
+  for (const cache_status_line& record : withheld_records()) {
+    if (record.dirty_blocks != 0 && tag_unit(record.tag) < unit_count) {
+      units |= uint64_t{1} << tag_unit(record.tag);
+    }
+  }
+  return units;
+}
+
+void cache_give_up_withheld_data(uint32_t unit) {
+  stack_lock_guard lock;
+  for (cache_status_line& record : withheld_records()) {
+    if (record.dirty_blocks != 0 && tag_unit(record.tag) == unit) record = {};
   }
 }
 

@@ -1,6 +1,7 @@
 // What the write region keeps over a power loss: a header, and a status record for each line.
 //
 // The start decides by them whether what it finds is ours, obsolete or another configuration's.
+// While a part of the module's memory is missing, the units that have data in it aren't available.
 // Even a disabled cache may hold dirty lines, so on a board with a write region every host request
 // is shown to it. SYNCHRONIZE CACHE drains it only when a drive of the unit has its own cache on.
 #pragma once

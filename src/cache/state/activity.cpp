@@ -1,5 +1,6 @@
 // Brings the cache to rest, and empties it after it was disabled.
 #include "src/cache/cache.h"
+#include "src/cache/config_changes.h"
 #include "src/cache/flush/dirty_queue.h"
 #include "src/cache/host_requests.h"
 #include "src/cache/io/waits.h"
@@ -117,7 +118,10 @@ bool vacate_cache(bool retry_activity) {
   return cease_cache_activity(retry_activity) && !cache_holds_posted_data();
 }
 
-bool cache_holds_posted_data() { return cache.lines_perm_locked != 0 || dirtyq_length() != 0; }
+bool cache_holds_posted_data() {
+  return cache.lines_perm_locked != 0 || dirtyq_length() != 0 ||
+         cache_units_with_withheld_data() != 0;
+}
 
 bool cache_shutdown_occurred() { return cache.shutdown_occurred; }
 

@@ -115,6 +115,7 @@ void exclude_direct_path_units(ris_ctlr_cache& settings) {
 }
 
 void update_sizes(ris_ctlr_cache& settings) {
+  if (cache.not_enough_memory) return;
   const bool read_region_changed = settings.non_battery_backed_memory != read_region_mib();
   // Retained data lies where the stored write size has put it.
   if (cache.valid_data_found_at_reset) {

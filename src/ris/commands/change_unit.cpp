@@ -8,6 +8,7 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
+#include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
@@ -114,6 +115,7 @@ bool bypass_unit_state(uint32_t unit) {
   if (global_ris && loose_cable_would_fail_a_unit()) return false;
   clear_abnormal_volume_state();
   if (!global_ris) return false;
+  cache_give_up_withheld_data(unit);
   if (is_in_state(unit, volume_FAILED)) {
     revive_failed_unit(unit);
   } else {

@@ -153,6 +153,29 @@ TEST_F(LargeModuleTest, AModuleThatHasGrownGivesBackAllThatItHeld) {
   EXPECT_TRUE(holds(0, blocks));
 }
 
+TEST_F(LargeModuleTest, AUnitWaitsForTheMissingPartOfTheModuleThatHoldsItsData) {
+  const auto start_with_module_of = [this](uint32_t mib) {
+    controller->cut_power();
+    module.offer(mib);
+    start();
+  };
+  start_quietly(mirror);
+  write(0, 8);
+  start_with_module_of(8);
+  EXPECT_EQ(unit().state(), unit_state::not_available);
+  create({.level = raid_level::raid0, .members = {2}}, 1);
+  EXPECT_EQ(unit().state(), unit_state::not_available);
+  start_with_module_of(64);
+  EXPECT_TRUE(holds(0, 8));
+
+  write(0, 8, 2);
+  start_with_module_of(8);
+  ASSERT_TRUE(controller->run(management_command(BMIC_BYPASS_UNIT_STATE, 0, {}, true)).good());
+  write(0, 4, 3);
+  start_with_module_of(64);
+  EXPECT_TRUE(holds(0, 4, 3)) << "what the operator had given up came back";
+}
+
 class WideUnitTest : public WriteBackTest {
  protected:
   WideUnitTest() : WriteBackTest({.mib = 64}, 5) {}
