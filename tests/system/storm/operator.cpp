@@ -308,6 +308,8 @@ bool StormRun::change_spare(disk_array& array) {
 
 // Two units change their numbers, or one takes a free one.
 bool StormRun::renumber_units(disk_array&) {
+  // Refused while the module holds posted data of a failed unit.
+  if (module_ && std::ranges::any_of(units_, &unit_model::may_fail)) return false;
   unit_model& one = dice_.among(units_);
   const auto from = one.number, to = static_cast<uint8_t>(dice_.below(most_units));
   if (from == to) return false;

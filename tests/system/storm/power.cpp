@@ -148,6 +148,8 @@ void StormRun::cut_power_before_failure_is_saved(disk_array& array) {
 // Most of a start goes by before it touches a disk: count from its first read or write of one.
 void StormRun::cut_power_in_start() {
   note("power cuts in starts");
+  // Nothing is written in such a life, so a part of the module may be missing.
+  if (module_ && dice_.one_in(2)) module_->offer(smallest_module);
   load();
   counts_["lives"]++;
   disk& watched = server.drive(dice_.among(dice_.among(arrays_).members));
@@ -163,6 +165,7 @@ void StormRun::cut_power_in_start() {
   controller->start();
   server.kernel().join_spawned();
   controller->cut_power();
+  if (module_) module_->offer(module_mib_);
 }
 
 void StormRun::power_off() {
@@ -233,6 +236,10 @@ void StormRun::follow_disks() {
 }
 
 void StormRun::power_on() {
+  if (module_ && module_mib_ < largest_module && dice_.one_in(8)) {
+    note("larger modules");
+    module_->offer(module_mib_ = largest_module);
+  }
   // On the wall clock, the time-outs of these faults would take too long.
   while (server.kernel().options().clock == clock_kind::simulated) {
     if (dice_.one_in(3)) tamper_while_off(dice_.among(arrays_));

@@ -35,7 +35,10 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
       gentle_(!dice_.one_in(4)) {
-  if (kind == board::with_cache_module) module_.emplace(server, module_options{});
+  if (kind == board::with_cache_module) {
+    module_.emplace(server, module_options{.mib = largest_module});
+    module_->offer(module_mib_);
+  }
   load_.on_broken_write = [this] { account_for_damage(); };
   load_.on_write = [this](unit_model& unit, block_span blocks) { account_for_write(unit, blocks); };
 }

@@ -29,8 +29,9 @@ class StormRun : public UnitTest {
 
  private:
   static constexpr unsigned disk_count = 8;
-  static constexpr uint64_t data_blocks = 5120;                      // of each disk
-  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};  // at most
+  static constexpr uint64_t data_blocks = 5120;                        // of each disk
+  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};    // at most
+  static constexpr uint32_t smallest_module = 8, largest_module = 24;  // MiB
 
   // What the storm knows of the disk in a bay.
   struct bay_record {
@@ -207,6 +208,7 @@ class StormRun : public UnitTest {
   void check_refuses(const disk_array& array);
 
   std::optional<module_board> module_;
+  uint32_t module_mib_ = smallest_module;
   tally& counts_;
   dice dice_;
   std::list<unit_model> units_;

@@ -69,7 +69,7 @@ const std::vector<std::string> faults_and_changes = {
 // What becomes of posted writes.
 const std::vector<std::string> changes_with_posted_writes = {
     "starts with preserved data", "units deleted under load", "units renumbered under load",
-    "sleeps under load",          "controller resets",
+    "sleeps under load",          "controller resets",        "larger modules",
 };
 
 void blow_storms(board kind, uint64_t usual_seeds, const std::vector<std::string>& wanted) {
