@@ -47,6 +47,7 @@ uint32_t cache_expansion_buffer_blocks() {
 uint64_t expand_reserve_buffer(uint32_t blocks) {
   if (blocks == 0 || blocks > cache_expansion_buffer_blocks()) return no_expand_buffer;
   stack_lock_guard lock;
+  // The background asks again and again: a failed unit's data must not cost the cache each time.
   release_stuck_cache_lines();
   if (cache.lines_perm_locked) return no_expand_buffer;
   if (!cache_has(cache_suspended)) drain_and_suspend();

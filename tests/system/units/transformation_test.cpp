@@ -150,6 +150,26 @@ class TransformationTest : public WithQueuedUnit<ModuleTest> {
   RandomLoad load{{.blocks = blocks}};
 };
 
+TEST_F(TransformationTest, TheMoveWaitsUntilTheCacheHoldsNoDataOfAFailedUnit) {
+  queue({raid5_of_3, mirror, false}, [&] {
+    ASSERT_TRUE(load.fill(*controller));
+    create({.level = raid_level::raid0, .members = {3}}, 1);
+    ASSERT_TRUE(controller->write_management(BMIC_SET_CACHE, std::vector<uint8_t>(32)).good());
+    sleep_for(10s);
+    write(0, 8, 1, 1);
+    server.drive(3).unplug();
+  });
+  start();
+  sleep_for(10s);
+  EXPECT_EQ(unit().state(), needs_expand);
+  controller->cut_power();
+  server.drive(3).plug();
+  start();
+  EXPECT_TRUE(holds(0, 8, 1, 1));
+  await_end();
+  EXPECT_TRUE(load.verify(*controller));
+}
+
 class MoveTest : public TransformationTest, public testing::WithParamInterface<transformation> {};
 
 TEST_P(MoveTest, DataStaysRightUnderLoadAndAfterwards) {
