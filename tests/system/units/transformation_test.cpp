@@ -125,7 +125,9 @@ TEST_F(WithoutCacheMemoryTest, AWriteToAZoneThatTheRebuildOfAQueuedUnitHasSkippe
 
 class TransformationTest : public WithQueuedUnit<ModuleTest> {
  protected:
-  TransformationTest() : WithQueuedUnit(module_options{.power_source = true}) {}
+  TransformationTest() : WithQueuedUnit(module_options{.mib = 64, .power_source = true}) {
+    module.offer(8);
+  }
 
   void queue_filled(const transformation& move) {
     queue(move, [&] { ASSERT_TRUE(load.fill(*controller)); });
@@ -215,6 +217,7 @@ TEST_F(TransformationTest, PowerCutsLoseNothing) {
   sleep_for(50ms);
   controller->cut_power();
   server.drive(3).clear_rules();
+  module.offer(64);
 
   // The third iteration is being read, and the host has written behind it.
   start_until_held(1, ata_reads, 2688);
