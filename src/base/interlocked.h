@@ -33,6 +33,8 @@ class interlocked {
   // Each in one step, so writers need no common lock. The exchange returns the old value.
   Number operator++() { return __atomic_add_fetch(&value_, 1, __ATOMIC_ACQ_REL); }
   Number operator--() { return __atomic_sub_fetch(&value_, 1, __ATOMIC_ACQ_REL); }
+  void operator+=(Number number) { __atomic_fetch_add(&value_, number, __ATOMIC_ACQ_REL); }
+  void operator-=(Number number) { __atomic_fetch_sub(&value_, number, __ATOMIC_ACQ_REL); }
   void operator&=(uint64_t bits) {
     __atomic_fetch_and(&value_, static_cast<Number>(bits), __ATOMIC_ACQ_REL);
   }

@@ -13,6 +13,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/request_pool.h"
 #include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
@@ -112,6 +113,7 @@ void lreq_free(lreq_struct* request) {
   if (auto* const count = std::exchange(request->flush_count, nullptr); count && --*count == 0) {
     wake_flushes();
   }
+  if (request->pool_share) give_share_back(*request);
   reset(*request);
   pool.give_back(request);
 }

@@ -149,6 +149,7 @@ struct alignas(64) lreq_struct {
   uint8_t single_retries;  // counts the retries that logical_retry_once allows
   uint8_t counted_as_flagged;
   interlocked<uint32_t>* flush_count;  // of those that a flush may wait for; null: not counted
+  uint32_t pool_share;                 // what it holds of its unit's share of the pools
 
   // `status` is a code up to last_good_status, and a set of logical_status bits above it.
   bool failed() const { return status > last_good_status; }

@@ -9,7 +9,9 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/resource/xrram.h"
 #include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -93,6 +95,11 @@ void xor_on_completion(preq_struct& read, void* target) {
   read.parity_buffer_address = target;
 }
 
+uint8_t* take_buffer(lreq_struct& owner, uint32_t blocks, xrram_node** node, uint32_t holders) {
+  count_in_share(owner, 0, blocks);
+  return static_cast<uint8_t*>(XRRAM_Alloc(blocks, node, holders));
+}
+
 void zero_blocks(void* data, uint32_t count) {
   dma_xfer_status fill = {.sequence_count = 1};
   HAL_API_DMA_ZeroFill(reinterpret_cast<uint64_t>(data), count * block_size, &fill, 0);
@@ -132,6 +139,7 @@ void fail_chain(const request_chain& chain) {
 
 void piece_counter::announce(uint32_t requests, bool last) {
   const bool first = announced_ == 0;
+  if (const uint32_t from_pool = requests - first) count_in_share(request_, from_pool, 0);
   announced_ += requests;
   if (first) {
     request_.physical_count = last ? announced_ : count_not_known;

@@ -33,6 +33,9 @@ struct strip_pattern {
 };
 void use_logical_list(preq_struct& request, uint32_t offset, strip_pattern pattern = {});
 void use_buffer(preq_struct& request, void* data, xrram_node* node);
+// A buffer for the owner's requests, for which the task may wait. Each of the `holders` releases
+// `node` once.
+uint8_t* take_buffer(lreq_struct& owner, uint32_t blocks, xrram_node** node, uint32_t holders);
 // When the read succeeds its data is XORed into `target`.
 void xor_on_completion(preq_struct& read, void* target);
 

@@ -15,6 +15,7 @@
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/parse_task.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/intake/put_off.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
@@ -71,8 +72,8 @@ void dispatch_debug_request() {
 
 bool has_deferred_work() {
   return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
-         cache_has_queued_requests() || has_flush_to_continue() || has_put_off_commands() ||
-         kivo_channel.periodic_sampling_command_ready_for_parse;
+         cache_has_queued_requests() || has_flush_to_continue() || some_share_came_free() ||
+         has_put_off_commands() || kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
 void note_end_of_work() {
@@ -155,6 +156,7 @@ void process_deferred_work() {
     resubmit_cache_waiters();
   }
   dispatch_queued_requests();
+  dispatch_waiting_for_share();
   continue_flushes();
   note_end_of_work();
 }

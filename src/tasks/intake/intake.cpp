@@ -15,6 +15,7 @@
 #include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/intake/put_off.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
@@ -50,7 +51,7 @@ request_ring parse_ring;
 
 void begin(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
-  dispatch_logical_request(request);
+  if (!wait_for_share(request)) dispatch_logical_request(request);
 }
 
 [[gnu::always_inline]] inline void submit(lreq_struct& request) {

@@ -211,7 +211,7 @@ TEST_F(RescanTest, ARebuildThatRunsAgainAfterSleepRestsForTheRescan) {
   }
 }
 
-TEST_F(RescanTest, WaitingWritesThatHoldAllTransferBuffersDoNotStopTheRescanForGood) {
+TEST_F(RescanTest, WritesThatWaitForAMemberAndForMemoryDoNotStopTheRescanForGood) {
   constexpr uint16_t strip = 512;
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
@@ -219,16 +219,9 @@ TEST_F(RescanTest, WaitingWritesThatHoldAllTransferBuffersDoNotStopTheRescanForG
   sleep_for(60s);  // until its parity is made
   hold_events();
   bounce(0);
-  const auto largest_free_KiB = [&] {
-    const std::string pools = controller->cli("show mem_info");
-    return std::stoul(pools.substr(pools.find("large=") + std::strlen("large=")));
-  };
   std::vector<pending_reply> writes;
-  // A write takes three times its size: this many blocks, three quarters of what is left.
-  for (uint64_t left; (left = largest_free_KiB()) >= 16;) {
-    ASSERT_LT(writes.size(), 200u);
-    const uint64_t blocks = std::min<uint64_t>(strip - 1, left / 2);
-    writes.push_back(controller->begin(unit().write_command(0, buffer(pattern(0, blocks)))));
+  for (int i = 0; i < 200; i++) {
+    writes.push_back(controller->begin(unit().write_command(0, buffer(pattern(0, strip - 1)))));
   }
   const pending_reply released = controller->begin(release_hot_plug_events());
   sleep_for(60s);

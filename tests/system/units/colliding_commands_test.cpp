@@ -176,7 +176,7 @@ TEST_F(RequestPathTest, ADriveThatNeverAnswersForOneBlockIsGivenUpAndTheHostServ
   EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), timed_out);
 }
 
-TEST_F(RequestPathTest, WritesThatUseUpAllPhysicalRequestsStillFindStripeLocks) {
+TEST_F(RequestPathTest, WritesThatNeedMorePhysicalRequestsThanThereAreHoldNoTaskUp) {
   constexpr uint64_t row = 64, rows = 500;  // each strip takes a request and a lock
   start();
   create({.members = {0, 1, 2, 3}, .strip = 16, .cached = false});
@@ -188,8 +188,7 @@ TEST_F(RequestPathTest, WritesThatUseUpAllPhysicalRequestsStillFindStripeLocks) 
     writes.push_back(controller->begin(unit().write_command(i * row, data)));
   }
   for (const pending_reply& each : writes) ASSERT_TRUE(controller->await(each).good());
-  EXPECT_THAT(controller->cli("show globals"),
-              ContainsRegex("alloc_physical_stall_cnt += 0x0*[1-9A-F]"));
+  EXPECT_THAT(controller->cli("show globals"), ContainsRegex("alloc_physical_stall_cnt += 0x0+ "));
 }
 
 // The server complains of a stack that gets too deep.

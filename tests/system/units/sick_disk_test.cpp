@@ -42,6 +42,19 @@ class SickDiskTest : public UnitTest, public testing::WithParamInterface<bool> {
     sleep_for(5s);  // the configuration is saved
   }
 
+  // To a RAID 5 with a disk that hangs.
+  std::vector<pending_reply> write_more_than_fits() {
+    EXPECT_TRUE(unit(sick).remove().good());
+    create({.level = raid_level::raid5, .members = {sick, 3, 4}, .strip = 128}, sick);
+    server.drive(sick).hang();
+    std::vector<pending_reply> writes;
+    for (uint64_t i = 0; i < 200; i++) {
+      const uint64_t at = i * 1024 % 16384;
+      writes.push_back(controller->begin(unit(sick).write_command(at, buffer(pattern(at, 1024)))));
+    }
+    return writes;
+  }
+
   // The slowest of the other unit's reads and flushes in that time.
   nanoseconds slowest_of_other(nanoseconds time) {
     nanoseconds slowest = 0ns;
@@ -225,6 +238,21 @@ TEST_P(SickDiskTest, AFlushOfADiskThatFailsEveryCommandHoldsNobodyUp) {
   EXPECT_LT(slowest_of_other(15s), 1s);
   EXPECT_TRUE(controller->await(written).good());
   EXPECT_TRUE(controller->await(flush).good());
+}
+
+TEST_P(SickDiskTest, LargeWritesToASickDiskLeaveTheOthersTheirMemory) {
+  const std::vector<pending_reply> writes = write_more_than_fits();
+  EXPECT_LT(slowest_of_other(10s), 1s);
+  EXPECT_TRUE(controller->run(reset_unit(sick)).good());
+  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+}
+
+TEST_P(SickDiskTest, WritesThatWaitForMemoryEndWhenTheirUnitFails) {
+  const std::vector<pending_reply> writes = write_more_than_fits();
+  sleep_for(1s);
+  server.drive(3).unplug();
+  server.drive(4).unplug();
+  for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
 }
 
 TEST_P(SickDiskTest, NothingElseWaitsBehindACommandThatWaitsForASickDisk) {

@@ -9,7 +9,6 @@
 #include "src/raid/common/raid1.h"
 #include "src/raid/common/striping.h"
 #include "src/resource/memory.h"
-#include "src/resource/xrram.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 
@@ -32,7 +31,7 @@ bool finish_write(const striped_request& io, const raid_stripe_map_entry& entry,
 bool finish_buffered_write(const striped_request& io, const raid_stripe_map_entry& entry,
                            preq_struct& write) {
   xrram_node* node;
-  auto* const data = static_cast<uint8_t*>(XRRAM_Alloc(entry.blocks, &node, io.requests_per_entry));
+  uint8_t* const data = take_buffer(io.request, entry.blocks, &node, io.requests_per_entry);
   const uint32_t other_columns = io.unit.blocks_per_row - io.unit.strip_size;
   uint32_t status = 0;
   for (uint32_t done = 0, from = entry.buffer_offset, piece = entry.first_piece_blocks; piece;) {

@@ -8,7 +8,6 @@
 #include "src/base/management_codes.h"
 #include "src/core/scatter_gather.h"
 #include "src/raid/common/parity/piece.h"
-#include "src/resource/xrram.h"
 
 namespace {
 
@@ -108,7 +107,7 @@ class parity_write {
     const uint32_t read = modifies_ ? range_.size() + blocks_ : columns_ * range_.size() - blocks_;
     uint32_t holders = 1;
     for_each_written([&](uint32_t, strip_part, uint32_t) { holders++; });
-    parity_ = static_cast<uint8_t*>(XRRAM_Alloc(range_.size() + copied + read, &node_, holders));
+    parity_ = take_buffer(request_, range_.size() + copied + read, &node_, holders);
     new_data_ = parity_ + range_.size() * block_size;
     read_room_ = new_data_ + copied * block_size;
   }

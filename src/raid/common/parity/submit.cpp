@@ -10,7 +10,6 @@
 #include "src/raid/common/parity/operations.h"
 #include "src/raid/common/parity/piece.h"
 #include "src/raid/common/raid5.h"
-#include "src/resource/xrram.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
@@ -73,8 +72,7 @@ uint32_t read_by_regeneration(const raid5_piece& piece, const regeneration& read
   note_degraded_service(request);
 
   xrram_node* node;
-  auto* const strips =
-      static_cast<uint8_t*>(XRRAM_Alloc(uint64_t{read.count} * (columns + 1), &node, 1));
+  uint8_t* const strips = take_buffer(request, read.count * (columns + 1), &node, 1);
   const auto strip = [&](uint32_t column) { return strips + column * read.count * block_size; };
   zero_blocks(strip(read.lost_column), read.count);
 

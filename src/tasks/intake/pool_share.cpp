@@ -1,0 +1,87 @@
+#include "src/tasks/intake/pool_share.h"
+
+#include <utility>
+
+#include "src/base/intrusive.h"
+#include "src/base/set_bits.h"
+#include "src/parse/dispatch.h"
+#include "src/resource/lreq.h"
+#include "src/resource/memory.h"
+#include "src/resource/preq.h"
+#include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
+
+namespace {
+
+// Both pools are counted as one, in physical requests: so many buffers count as one as there are
+// for each. Every logical request has a physical one of its own, which is in no pool.
+constexpr uint32_t pool_size = physical_request_count - logical_request_count;
+
+// Units don't share cache lines.
+struct alignas(64) unit_share {
+  interlocked<uint32_t> held;
+  intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> waiting;  // for the PARSE task
+
+  bool leaves_enough() const;
+};
+constinit unit_share shares[unit_count] = {};
+constinit interlocked<uint32_t> held_by_all{0};
+interlocked<uint64_t> waiting_units;  // changed by the PARSE task
+interlocked<uint8_t> came_free;
+
+bool unit_share::leaves_enough() const { return held + held_by_all <= pool_size; }
+
+void note_free_share() {
+  if (!came_free.exchange(1)) request_deferred_work();
+}
+
+[[gnu::cold, gnu::noinline]] bool keep_waiting(lreq_struct& request) {
+  unit_share& share = shares[request.unit];
+  have_flushes_wait_for(request);
+  share.waiting.push_back(request);
+  waiting_units |= uint64_t{1} << request.unit;
+  // What was given back before that has woken nobody.
+  if (share.leaves_enough()) note_free_share();
+  return true;
+}
+
+}  // namespace
+
+bool wait_for_share(lreq_struct& request) {
+  if (!(request.request_type & req_unit) || request.block_count == 0) return false;
+  if (request.unit >= unit_count) return false;
+  const unit_share& share = shares[request.unit];
+  if (share.leaves_enough() && share.waiting.empty()) return false;
+  return keep_waiting(request);
+}
+
+void dispatch_waiting_for_share() {
+  if (!came_free.exchange(0)) return;
+  for (const uint32_t unit : set_bits(waiting_units)) {
+    unit_share& share = shares[unit];
+    while (!share.waiting.empty() && share.leaves_enough()) {
+      dispatch_logical_request(*share.waiting.pop_front());
+    }
+    if (share.waiting.empty()) waiting_units &= ~(uint64_t{1} << unit);
+  }
+}
+
+bool some_share_came_free() { return came_free; }
+
+void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors) {
+  if (!(request.request_type & req_host)) return;
+  const uint32_t sectors_for_each = shared_memory.transfer_sectors / pool_size;
+  const uint32_t taken = physicals + sectors / sectors_for_each;
+  if (taken == 0) return;
+  request.pool_share += taken;
+  shares[request.unit].held += taken;
+  held_by_all += taken;
+}
+
+void give_share_back(lreq_struct& request) {
+  const uint32_t taken = std::exchange(request.pool_share, 0);
+  shares[request.unit].held -= taken;
+  held_by_all -= taken;
+  if (waiting_units) note_free_share();
+}

@@ -1,0 +1,19 @@
+// Requests to units take physical requests and transfer buffers from pools that all units share. A
+// unit may hold as much of them as it leaves free; its reads and writes that come then wait until
+// some of it is given back. So a unit whose disk doesn't answer can't have the PARSE task wait for
+// an empty pool, and all other units with it.
+#pragma once
+
+#include <cstdint>
+
+struct lreq_struct;
+
+// For the PARSE task. True: the request waits, and is dispatched when its unit's turn has come.
+[[nodiscard]] bool wait_for_share(lreq_struct& request);
+void dispatch_waiting_for_share();
+bool some_share_came_free();
+
+// Any task: what was taken from the pools for a host's request. It counts until the request is
+// freed.
+void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors);
+void give_share_back(lreq_struct& request);
