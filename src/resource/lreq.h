@@ -73,8 +73,6 @@ constexpr uint32_t cache_sg_elements = 66;
 
 // `wake_id` of a request that nobody waits for.
 constexpr uint16_t wake_nobody = 21;
-// `wake_id` of a failed request that its waiter, the PARSE task, is to dispatch again.
-constexpr uint16_t wake_to_retry = 22;
 
 // What the completion of a logical request does once its callback has run.
 enum class callback_result : uint32_t {

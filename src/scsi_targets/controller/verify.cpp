@@ -1,25 +1,24 @@
 #include "src/scsi_targets/controller/verify.h"
 
 #include <cstring>
+#include <utility>
 
-#include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/byte_order.h"
 #include "src/base/management_codes.h"
 #include "src/base/scsi_codes.h"
 #include "src/cache/host_requests.h"
-#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/dispatch.h"
+#include "src/raid/common/pieces.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
-#include "src/resource/transfer_buffer.h"
+#include "src/resource/xrram.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_state.h"
-#include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/runtime/task_table.h"
 
 namespace {
 
@@ -50,32 +49,42 @@ bool has_invalid_field(const lreq_struct& request) {
          request.block_count > transfer_budget / 2;
 }
 
-// Returns the status of the read.
-uint8_t read_unit(const lreq_struct& request, uint64_t block, uint32_t count, void* buffer) {
+bool compares(const lreq_struct& request) {
+  const comparison kind = comparison_of(request);
+  return kind == comparison::each_block || kind == comparison::one_block_with_all;
+}
+
+// What is read at once.
+uint32_t chunk_of(const lreq_struct& request) {
+  return comparison_of(request) == comparison::one_block_with_all ? 1 : request.block_count;
+}
+
+callback_result hand_over(lreq_struct* read, void* command, uint8_t) {
+  auto& request = *static_cast<lreq_struct*>(command);
+  request.private_ = read;
+  queue_for_dispatch(&request);
+  return callback_result::taken_over;
+}
+
+// The command's handler is called again after the read, so that nobody waits for the drives.
+handler_result read_chunk(lreq_struct& request, uint64_t block) {
+  const uint32_t count = chunk_of(request);
   lreq_struct& read = *lreq_alloc();
-  read.request_type = req_unit | req_task_waits;
-  read.volume_data = request.volume_data;
+  read.request_type = req_unit;
   read.unit = request.unit;
   read.command = BMIC_READ;
   read.status = SMGR_OK;
   read.block = block;
   read.block_count = count;
   read.retry_count = 3;
-  read.wake_id = static_cast<uint16_t>(current_task());
+  read.callback = hand_over;
+  read.private_ = &request;
   read.transfer.sg = read.transfer.simple_array;
-  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(buffer), count * block_size, 0};
+  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(request.xrram_buffer_index->start),
+                         count * block_size, 0};
   read.transfer.sg_count = 1;
-
-  // The read may have to wait for a transformation, which would wait for our lock.
-  const bool locks = !IoPathVars.expand_needed;
-  if (locks) read.request_type |= req_own_stripe_locks;
-  const uint16_t lock = locks ? lock_stripe_range_wait(block, count, request.unit, read) : 0;
   dispatch_logical_request(read);
-  wait_for_logical_request(read);
-  if (locks) unlock_stripe(request.unit, lock);
-  const uint8_t status = read.status;
-  lreq_free(&read);
-  return status;
+  return handler_result::kept;
 }
 
 handler_result refuse_with_status(lreq_struct& request, sense_code sense, uint8_t status) {
@@ -94,33 +103,17 @@ handler_result report_troubled_read(lreq_struct& request, uint8_t status) {
   return refuse_with_status(request, sense_read_with_effort, NON_FATAL_ERROR);
 }
 
-// `expected` is null when there is nothing to compare.
-handler_result verify_in_chunks(lreq_struct& request, uint32_t chunk, void* found, void* expected) {
+// The buffer has what is read, and behind it what it is compared with.
+handler_result read_first_chunk(lreq_struct& request) {
+  const uint32_t chunk = chunk_of(request);
+  uint8_t* const found =
+      take_buffer(request, compares(request) ? 2 * chunk : chunk, &request.xrram_buffer_index, 1);
   const uint32_t length = chunk * block_size;
-  if (expected && !fetch(request, expected, length)) return handler_result::done;
-  for (uint32_t done = 0; done < request.block_count; done += chunk) {
-    const uint8_t status = read_unit(request, request.block + done, chunk, found);
-    const bool miscompared =
-        status > last_good_status ? done == 0 : expected && memcmp(found, expected, length) != 0;
-    if (miscompared) return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
-    if (status != SMGR_OK) return report_troubled_read(request, status);
-  }
-  return good(request);
+  if (compares(request) && !fetch(request, found + length, length)) return handler_result::done;
+  return read_chunk(request, request.block);
 }
 
-handler_result verify_range(lreq_struct& request) {
-  const comparison kind = comparison_of(request);
-  const bool compares = kind == comparison::each_block || kind == comparison::one_block_with_all;
-  const uint32_t chunk = kind == comparison::one_block_with_all ? 1 : request.block_count;
-  const uint32_t length = chunk * block_size;
-  const transfer_buffer memory(compares ? 2 * length : length);
-  uint8_t* const found = memory.bytes().data();
-  return verify_in_chunks(request, chunk, found, compares ? found + length : nullptr);
-}
-
-}  // namespace
-
-handler_result scsi_verify(lreq_struct& request) {
+handler_result begin_verify(lreq_struct& request) {
   if (!global_ris || request.unit >= unit_count) return refuse(request, sense_no_such_unit);
   logical_cfg& unit = ris_unit(request.unit);
   request.volume_data = &unit;
@@ -137,5 +130,33 @@ handler_result scsi_verify(lreq_struct& request) {
   if (has_invalid_field(request)) return refuse(request, sense_invalid_field);
 
   prepare_cache_bypass(request, compute_cache_line_span(request));
-  return verify_range(request);
+  return read_first_chunk(request);
+}
+
+handler_result continue_verify(lreq_struct& request) {
+  auto* const read = static_cast<lreq_struct*>(request.private_);
+  const uint8_t status = read->status;
+  const uint64_t begin = read->block;
+  lreq_free(read);
+
+  const uint32_t length = chunk_of(request) * block_size;
+  const uint8_t* const found = request.xrram_buffer_index->start;
+  const bool miscompared = status > last_good_status
+                               ? begin == request.block
+                               : compares(request) && memcmp(found, found + length, length) != 0;
+  if (miscompared) return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
+  if (status != SMGR_OK) return report_troubled_read(request, status);
+  const uint64_t next = begin + chunk_of(request);
+  return next == request.block + request.block_count ? good(request) : read_chunk(request, next);
+}
+
+}  // namespace
+
+handler_result scsi_verify(lreq_struct& request) {
+  const handler_result result =
+      request.xrram_buffer_index ? continue_verify(request) : begin_verify(request);
+  if (result == handler_result::done && request.xrram_buffer_index) {
+    XRRAM_Free(std::exchange(request.xrram_buffer_index, nullptr));
+  }
+  return result;
 }

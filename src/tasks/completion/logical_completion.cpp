@@ -44,16 +44,13 @@ void run_first_callback(lreq_struct& request) {
 
 // The waiting task frees the request, perhaps before it is even woken.
 void wake_waiter(lreq_struct& request) {
-  const uint16_t task = request.wake_id;
-  uint16_t reason = wake_nobody;
   if (request.request_type & req_transformation) {
     run_first_callback(request);
   } else if (request.status & logical_retry && request.retry_count) {
-    // Only PARSE serves the retry queue, so it can't wait for a request in there.
-    if (task != task_PARSE) return retry_logical_request(request);
-    reason = wake_to_retry;
+    return retry_logical_request(request);
   }
-  request.wake_id = reason;
+  const uint16_t task = request.wake_id;
+  request.wake_id = wake_nobody;
   wake_suspended_task(task);
 }
 
@@ -182,14 +179,8 @@ void logical_request_complete(lreq_struct* request) {
 }
 
 void wait_for_logical_request(lreq_struct& request) {
-  while (true) {
-    suspend_until_complete();
-    const uint16_t reason = request.wake_id;
-    if (reason == wake_nobody) return;
-    if (reason != wake_to_retry) continue;  // woken for something else
-    request.wake_id = task_PARSE;
-    retry_logical_request_now(request);
-  }
+  do suspend_until_complete();
+  while (request.wake_id != wake_nobody);  // woken for something else
 }
 
 void return_request_to_host(lreq_struct* request) {

@@ -6,7 +6,7 @@ struct lreq_struct;
 // The request may be gone afterwards.
 void logical_request_complete(lreq_struct* request);
 // Waits until the request is complete. It has req_task_waits set, and the calling task in its
-// wake_id. When that is the PARSE task, it dispatches the retries of its request in here.
+// wake_id. Not for the PARSE task, which dispatches the request again if it fails.
 void wait_for_logical_request(lreq_struct& request);
 // Answers the host at once, even while data of the request still moves.
 void return_request_to_host(lreq_struct* request);

@@ -35,11 +35,6 @@ lreq_struct* take_first(Queue& queue) {
   return queue.pop_front();
 }
 
-void use_up_retry(lreq_struct& request) {
-  request.retry_count--;
-  request.status = SMGR_ERR_ABORTED;
-}
-
 void dispatch_again(lreq_struct& request) {
   stack_lock_pause outside;  // the transfer can't end without the lock
   while (request.Cache_XOR_Status.flags & CACHE_DMA_NO_WAIT &&
@@ -106,7 +101,8 @@ void retry_logical_request(lreq_struct& request) {
   bool was_empty;
   {
     stack_lock_guard lock;
-    use_up_retry(request);
+    request.retry_count--;
+    request.status = SMGR_ERR_ABORTED;
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
       total_flush_lgcl_retries++;
@@ -119,16 +115,6 @@ void retry_logical_request(lreq_struct& request) {
     }
   }
   if (was_empty) request_deferred_work();
-}
-
-void retry_logical_request_now(lreq_struct& request) {
-  {
-    stack_lock_guard lock;
-    use_up_retry(request);
-    total_logical_retries++;
-    uncount_host_io(request);
-  }
-  dispatch_again(request);
 }
 
 bool queue_debug_request(lreq_struct& request) {

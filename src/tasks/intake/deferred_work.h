@@ -12,8 +12,6 @@ void queue_for_dispatch(lreq_struct* request);
 void dispatch_queued_requests();
 // For a failed request that is to be tried again.
 void retry_logical_request(lreq_struct& request);
-// The same without the queue, for the PARSE task itself.
-void retry_logical_request_now(lreq_struct& request);
 extern uint32_t total_logical_retries;     // without those of cache flushes
 extern uint32_t total_flush_lgcl_retries;  // of cache flushes
 // For the debug command line, one at a time: dispatched like a host command, once no other command

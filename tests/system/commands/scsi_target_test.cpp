@@ -324,7 +324,6 @@ TEST_F(ScsiTargetTest, VerifyReadsAndCompares) {
   EXPECT_TRUE(verify(3, 60, 8, one_block).good());
   EXPECT_EQ(verify(3, 60, 9, one_block).sense, sense(0x0E, 0x1D));
 
-  // The failed read is dispatched again by the very task that waits for it.
   EXPECT_THAT(controller->cli("test mark_ure 0 40"), HasSubstr("mark_ure succeed to drive D000"));
   EXPECT_EQ(verify(0, 0, 128).sense, sense(0x0E, 0x1D));
   EXPECT_EQ(verify(3, 60, 8, one_block).sense, sense(3, 0x11));

@@ -255,6 +255,19 @@ TEST_P(SickDiskTest, WritesThatWaitForMemoryEndWhenTheirUnitFails) {
   for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
 }
 
+// More often than there is memory for.
+TEST_P(SickDiskTest, NobodyElseWaitsWhileAUnitIsVerified) {
+  server.drive(sick).hang();
+  std::vector<pending_reply> each;
+  for (int i = 0; i < 100; i++) {
+    each.push_back(
+        controller->begin({.lun = unit_lun(sick), .cdb = {0x2F, 0, 0, 0, 0, 0, 0, 0x10, 0, 0}}));
+  }
+  EXPECT_LT(slowest_of_other(15s), 1s);
+  server.drive(sick).wake();
+  for (const pending_reply& verified : each) EXPECT_TRUE(controller->await(verified).good());
+}
+
 TEST_P(SickDiskTest, NothingElseWaitsBehindACommandThatWaitsForASickDisk) {
   server.drive(sick).delay(18s);
   std::vector<pending_reply> waiting;

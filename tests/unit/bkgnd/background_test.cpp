@@ -228,20 +228,6 @@ lreq_struct& no_op_for(task_id waiter) {
   return request;
 }
 
-TEST_F(BackgroundTest, TheParseTaskDispatchesTheRetryOfWhatItWaitsFor) {
-  start(task_PARSE, [] {
-    lreq_struct& request = no_op_for(task_PARSE);
-    request.retry_count = 3;
-    request.status = logical_fatal | logical_retry;
-    logical_request_complete(&request);
-    wait_for_logical_request(request);
-    EXPECT_FALSE(request.failed());
-    EXPECT_EQ(request.retry_count, 2);
-    lreq_free(&request);
-  });
-  join();
-}
-
 TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
   // The surface scan's last operation, and the background's rest, each wait for a dispatch.
   const auto after_a_dispatch = [](interlocked<uint32_t>* done_at_0) {
