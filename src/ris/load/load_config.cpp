@@ -86,7 +86,14 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
         (ris_drive_is_member(index, any_unit) || ris_drive_is_old_member(index, any_unit));
     index_in_image[drive] = holds_its_data ? index : uint16_t{no_such_drive};
   }
+  uint64_t failed_units = 0;
+  for (const uint32_t unit : existing_units()) {
+    if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
+  }
   ris_repair_copies(winner, index_in_image);
+  // A drive that refuses its copies is failed, and that evaluates its units. But whether a failed
+  // one may serve again is decided later, with all that is known of its drives.
+  for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;
 }
 
 // The copy was written for a drive of another name: one that has been cloned, or got new firmware.
