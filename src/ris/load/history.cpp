@@ -302,6 +302,9 @@ const ris_metadata* latest_copy(drive_records drives) {
 
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata* const own = drives[drive].ris;
-  return own == &copy ||
-         (own && counts_on(copy, drives, drive) && counts_on_carrier(*own, drives, copy));
+  if (!own || own == &copy) return own == &copy;
+  const uint32_t at_hand = members_in_service(*own) | idle_spares(*own);
+  return counts_on(copy, drives, drive) && any_carrier(copy, drives, [&](uint32_t carrier) {
+           return has_bit(at_hand, index_in(*own, drives, carrier));
+         });
 }

@@ -8,8 +8,8 @@
 //    lists a drive of the other and has more saves; then the one that misses the fewest of its
 //    drives; then the one that most drives carry.
 // 4. A drive that carries another copy holds what the elected one says, if each of the two counts
-//    on a drive with the other. Then the power went during a save, and a write that the drive has
-//    missed was never acknowledged.
+//    on a drive with the other; the drive's own may also have it as a spare. Then the power went
+//    during a save, and a write that the drive has missed was never acknowledged.
 // 5. All other copies may have units of their own. Those are taken over if their members are
 //    there, and those of the units that share a drive with them. Under our signature the elected
 //    copy may still be a stranger's, so then all of them are taken over or none: everything is back

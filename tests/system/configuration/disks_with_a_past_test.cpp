@@ -452,6 +452,17 @@ TEST_F(DisksWithAPast, AMemberAndItsCopyAreNeverTakenForEachOther) {
   }
 }
 
+TEST_F(DisksWithAPast, ASpareMayBeTheOnlyOneThatKnowsOfALostMember) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  cut_save({1}, [this] {
+    server.drive(0).unplug();
+    sleep_for(2s);
+  });
+  start();
+  expect_to_keep(1);
+}
+
 // Only the disk of the other unit has been told, and local NVRAM hasn't.
 TEST_F(DisksWithAPast, ADeletionUnderANewSignatureMayBeCut) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
