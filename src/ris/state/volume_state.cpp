@@ -130,10 +130,10 @@ void store_state(uint32_t unit, verdict judged) {
   } else if (map_has(global_ris->ctlr.cache.cache_failure_map, unit) ||
              map_has(global_ris->array.expand_failure_map, unit)) {
     ris_set_volume_state(unit, volume_FAILED);
-  } else if (has_bit(cache_units_with_withheld_data(), unit)) {
-    ris_set_volume_state(unit, volume_NOT_AVAILABLE);
   } else if (ris_state_checks_enabled && (judged.data_lost || media_exchanged)) {
     fail_for_lost_data(unit, judged.state);
+  } else if (has_bit(cache_units_with_withheld_data(), unit)) {
+    ris_set_volume_state(unit, volume_NOT_AVAILABLE);
   } else {
     const bool was_gone = media_exchanged || current == volume_FAILED || is_unreachable(current);
     if (was_gone && !is_unreachable(judged.state))
