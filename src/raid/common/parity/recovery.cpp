@@ -254,14 +254,29 @@ bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, u
   });
 }
 
-// Returns the status of the regeneration.
-uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block) {
+// Nobody judges the drives by the commands of this task. One that doesn't answer would cost each of
+// the blocks some seconds.
+void give_silent_drive_up(uint32_t since) {
+  constexpr uint32_t longest_silence = 30 * ticks_per_second;
+  const preq_struct& last = *recovery.own;
+  const uint32_t drive = last.actual_drive;
+  const bool is_silent = last.iop_error == SMGR_ERR_SEL_TMO || last.iop_error == SMGR_ERR_CMD_TMO;
+  if (!is_silent || OS_time_get() - since < longest_silence) return;
+  if (!drive_is_gone(drive) && !removal_loses_data(drive)) {
+    fail_device(drive, nullptr, failure_timeout);
+  }
+}
+
+// Returns the status of the regeneration, which began at this time for the first block.
+uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block,
+                             uint32_t began) {
   const uint32_t member = parity_write.drive;
   preq_struct* const writes = parity_write.sequence;
   uint8_t status =
       regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
   if (command_failed(status))
     status = regenerate_parity_sector_using_bow(member, block, unit, writes);
+  if (command_failed(status)) give_silent_drive_up(began);
 
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
@@ -338,12 +353,13 @@ void raid5_regenerate_parity_range(preq_struct& parity_write) {
   const uint32_t count = cdb_blocks(parity_write);
   debug_printf(0, "RPS: Regenerating parity, D%03u 0x%llX/%04X\n", parity_write.actual_drive, first,
                count);
+  const uint32_t began = OS_time_get();
   uint8_t status = 0;
   for (uint64_t block = first; block < first + count && unit.volume_state != volume_FAILED;
        block++) {
     uint64_t address;
     if (is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address)) {
-      status |= rewrite_parity_block(parity_write, unit, block);
+      status |= rewrite_parity_block(parity_write, unit, block, began);
     }
   }
   parity_write.driver_status = unit.volume_state == volume_FAILED ? FATAL_ERROR : NON_FATAL_ERROR;
