@@ -382,13 +382,14 @@ enum class entry_buffers : uint8_t { release, keep };  // keep: somebody else ha
 void drive_params_clear_entry(uint32_t drive, entry_part part,
                               entry_buffers buffers = entry_buffers::release);
 
+// Tells the drive from another one at its index.
+uint32_t drive_fingerprint(uint32_t drive);
+
 // What a device is. All predicates take any index and are false for one outside the table.
 
 // In service as a disk or as a non-disk device.
 bool drive_or_non_disk_present(uint32_t device);
 // Disks that are kept out of arrays, as non-disk devices, without being failed.
-// Tells the drive from another one at its index.
-uint32_t drive_fingerprint(uint32_t drive);
 bool drive_is_held_4k(uint32_t drive);  // 4096-byte logical blocks
 bool drive_is_held_zoned(uint32_t drive);
 bool drive_is_held_secured(uint32_t drive);  // one of `support_security_hold`

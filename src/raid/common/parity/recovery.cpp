@@ -151,6 +151,10 @@ bool deliver_regenerated_data(preq_struct& failed) {
   return copy_sg_data(*failed.logical, recovery.area, bytes, transfer.sg_offset, copy_to_list) == 0;
 }
 
+void fail_unless_needed(uint32_t drive, failure_reason reason) {
+  if (!drive_is_gone(drive) && !removal_loses_data(drive)) fail_device(drive, nullptr, reason);
+}
+
 // False: the drive is gone, and nobody knows yet whether it comes back with what it had; or a unit
 // can't do without it.
 bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, uint32_t drive) {
@@ -161,9 +165,7 @@ bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, ui
       drive_write_command(drive, cdb_lba(read), reinterpret_cast<void*>(transfer.sg[0].address),
                           transfer.bytes_to_transfer);
   if (!command_failed(internal_command_retry(write, store_attempts))) return true;
-  if (!drive_is_gone(drive) && !removal_loses_data(drive)) {
-    fail_device(drive, nullptr, failure_error_task_gave_up);
-  }
+  fail_unless_needed(drive, failure_error_task_gave_up);
   return unit.drive_state[drive] == drive_failed;
 }
 
@@ -259,11 +261,9 @@ bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, u
 void give_silent_drive_up(uint32_t since) {
   constexpr uint32_t longest_silence = 30 * ticks_per_second;
   const preq_struct& last = *recovery.own;
-  const uint32_t drive = last.actual_drive;
   const bool is_silent = last.iop_error == SMGR_ERR_SEL_TMO || last.iop_error == SMGR_ERR_CMD_TMO;
-  if (!is_silent || OS_time_get() - since < longest_silence) return;
-  if (!drive_is_gone(drive) && !removal_loses_data(drive)) {
-    fail_device(drive, nullptr, failure_timeout);
+  if (is_silent && OS_time_get() - since >= longest_silence) {
+    fail_unless_needed(last.actual_drive, failure_timeout);
   }
 }
 
