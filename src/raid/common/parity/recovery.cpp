@@ -274,9 +274,10 @@ uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit,
   preq_struct* const writes = parity_write.sequence;
   uint8_t status =
       regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
-  if (command_failed(status))
+  if (command_failed(status)) {
+    give_silent_drive_up(began);
     status = regenerate_parity_sector_using_bow(member, block, unit, writes);
-  if (command_failed(status)) give_silent_drive_up(began);
+  }
 
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
