@@ -126,6 +126,16 @@ bool went_on_without(const ris_metadata& copy, drive_records drives, const ris_m
       copy, [&](const logical_cfg& unit) { return served_without(copy, drives, unit, other); });
 }
 
+// The other copy still counts on the drives that carry this one, which calls its drives failed.
+bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  const auto has_failed = [&](uint32_t drive) {
+    const uint32_t index = index_in(copy, drives, drive);
+    return index != no_such_drive && copy.array.global_drive_state[index] == drive_failed;
+  };
+  return any_carrier(other, drives, has_failed) && !counts_on_carrier(copy, drives, other) &&
+         counts_on_carrier(other, drives, copy);
+}
+
 // One that carries no copy has been wiped or replaced since, though it may be listed.
 int count_missing_drives(const ris_metadata& copy, drive_records drives) {
   int missing = std::popcount(members_in_service(copy));
@@ -235,7 +245,9 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   const bool is_more_senior = seniority_of(copy, drives) > seniority_of(other, drives);
   if (share_a_unit(copy, other)) {
     const bool went_on = went_on_without(copy, drives, other);
-    return went_on != went_on_without(other, drives, copy) ? went_on : is_more_senior;
+    if (went_on != went_on_without(other, drives, copy)) return went_on;
+    if (has_given_up(copy, drives, other)) return true;
+    return is_more_senior && !has_given_up(other, drives, copy);
   }
   if (signature_of(copy) != signature_of(other)) return false;
   const bool counts_on_other = counts_on_carrier(copy, drives, other);

@@ -611,6 +611,23 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayIsTakenBackEvenIfThePowerGoesMeanwhile)
   }
 }
 
+// Its disks got saves that ours missed when the power went. And we have lost a disk since.
+TEST_F(DisksWithAPast, AnArrayThatWasAwayKnowsLessOfOursThanWeDo) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.level = raid5, .members = {3, 4, 5}}, 2);
+  controller.reset();
+  for (const unsigned disk : {3, 4, 5}) {
+    patch_copies(server.drive(disk),
+                 [](StoredCopy& copy) { copy.set(update_count_at, 4, copy.update_count() + 9); });
+  }
+  start_with({{0, 0}, {1, 1}});
+  write(0, blocks, 3);
+  start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}, {5, 5}});
+  expect_to_keep(3);
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
 TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
