@@ -161,7 +161,8 @@ bool needs_block_repair(const resolution& work) {
 
 void give_drive_up(resolution& work, monitoring_counter counter, failure_reason reason) {
   mp_increment_counter(work.drive, counter);
-  fail_device(work.drive, &work.request, reason);
+  // Once it has been pulled, it may be on its way back.
+  if (drive_params[work.drive].drive_present) fail_device(work.drive, &work.request, reason);
   if (!work.has_redundancy()) {
     work.request.driver_status = FATAL_ERROR;
   } else if (work.redundant_write && !work.unit_failed() &&

@@ -258,6 +258,7 @@ void rebuild() {
 }
 
 void rebuild_forget_drive_locked(uint32_t drive) {
+  rebuild_failed_drives &= ~(1u << drive);  // its next rebuild is another one
   if (global_ris && rebuild_checkpoint().drive_rebuilding == drive) rebuild_checkpoint() = {};
   if (!IoPathVars.rebuild_running || drive != target()) return;
   rebuild_target_lost = true;

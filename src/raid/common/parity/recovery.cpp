@@ -152,7 +152,9 @@ bool deliver_regenerated_data(preq_struct& failed) {
 }
 
 void fail_unless_needed(uint32_t drive, failure_reason reason) {
-  if (!drive_is_gone(drive) && !removal_loses_data(drive)) fail_device(drive, nullptr, reason);
+  if (drive_params[drive].drive_present && !drive_is_gone(drive) && !removal_loses_data(drive)) {
+    fail_device(drive, nullptr, reason);
+  }
 }
 
 // False: the drive is gone, and nobody knows yet whether it comes back with what it had; or a unit
