@@ -299,8 +299,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       if (may_have_newer_data(winner, load.drives, drive)) {
         load.standing[drive] = drive_standing::to_keep;
       } else if (has_unknown_units && !has_bit(outdated, drive)) {
-        const bool is_ours = load.drives[drive].config_sig_match;
-        load.standing[drive] = is_ours ? drive_standing::to_keep : drive_standing::foreign;
+        load.standing[drive] = drive_standing::to_keep;
       }
     }
   }

@@ -118,15 +118,6 @@ void note_sudden_absence(config_load& load, uint32_t drive) {
   }
 }
 
-// A unit that has failed can't rebuild it.
-bool is_of_use(uint32_t drive) {
-  for (const uint32_t unit : existing_units()) {
-    if (ris_drive_is_spare(drive, unit)) return true;
-    if (ris_drive_is_member(drive, unit) && !ris_volume_would_fail(ris_unit(unit))) return true;
-  }
-  return false;
-}
-
 failure_reason objection_to(const config_load& load, uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
   if (!entry.drive_present) {
@@ -138,9 +129,7 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
     return failure_none;
   }
   // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
-  const drive_standing standing = load.standing[drive];
-  if (standing == drive_standing::to_keep ||
-      (standing == drive_standing::foreign && !is_of_use(drive))) {
+  if (load.standing[drive] == drive_standing::to_keep) {
     return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
   }
   if (!valid_replacement_type(drive)) return failure_replacement_wrong_type;

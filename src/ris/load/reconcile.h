@@ -13,7 +13,6 @@ enum class drive_standing : uint8_t {
   free,          // it may be overwritten
   holds_data,    // it holds what the image says of it
   brings_units,  // and holds nothing else
-  foreign,       // it has a part of another server's unit, but may replace a member that is gone
   to_keep,       // it may have data that no other drive has
 };
 
