@@ -54,15 +54,22 @@ uint32_t claim_free_unit(const branch& from, uint32_t origin) {
 
 using member_indexes = std::array<uint16_t, MAX_BMIC_DRIVES>;  // by position
 
-// False if a member is missing, or if all data was on spares that stood in for them. A member that
-// had failed already may be missing, if the image still has an index for it.
+// The spare that stood in for a member, or no_such_drive. Nobody has used it since: it carries the
+// copy.
+uint16_t substitute_for(const branch& from, uint32_t old_member) {
+  const uint16_t spare = from.copy.disk.global_spare_map[old_member];
+  return spare == old_member ? uint16_t{no_such_drive} : from.now[spare];
+}
+
+// False if a member is missing, or if nothing is left but some that had failed. One that had failed
+// already may be missing, if the image still has an index for it.
 bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
                   member_indexes& found) {
   uint32_t in_service = 0;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
     const bool had_failed = theirs.drive_state[old] == drive_failed;
-    in_service += !had_failed;
+    in_service += !had_failed || substitute_for(from, old) != no_such_drive;
     found[position] = from.now[old];
     if (found[position] != no_such_drive) continue;
     if (unit == no_unit || !had_failed) return false;
@@ -89,6 +96,24 @@ bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& fo
   return true;
 }
 
+// Its data counts only while it stands in for nobody else.
+void put_substitute_in_service(const branch& from, const logical_cfg& theirs, uint32_t old_member,
+                               uint32_t member, logical_cfg& ours) {
+  const uint16_t old_spare = from.copy.disk.global_spare_map[old_member];
+  const uint16_t spare = substitute_for(from, old_member);
+  if (spare == no_such_drive || ris_drive_is_member(spare, any_unit)) return;
+  const bool is_at_work = ris_drive_for(member) == spare;
+  if (!is_at_work && (ris_drive_for(member) != member || spare_serves_a_member(spare))) return;
+  global_spare_map[member] = spare;
+  ours.drive_state[spare] = theirs.drive_state[old_spare].number();
+  global_ris->array.global_drive_state[spare] = from.copy.array.global_drive_state[old_spare];
+  if (map_has(ours.spare_assignment_map, old_spare)) {
+    map_remove(ours.spare_assignment_map, old_spare);
+    map_add(ours.spare_assignment_map, spare);
+  }
+  from.load.standing[spare] = drive_standing::brings_units;
+}
+
 void note_members(const branch& from, const logical_cfg& theirs) {
   for (const uint32_t old : theirs.members()) {
     const uint16_t drive = from.now[old];
@@ -99,7 +124,6 @@ void note_members(const branch& from, const logical_cfg& theirs) {
 // By position, and from the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
-  // A spare that stood in for a member may have served other units since: its data counts no more.
   for (auto& state : ours.drive_state) state = drive_failed;
   std::ranges::fill(ours.replaced_marked_ok_map, 0);
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
@@ -114,6 +138,9 @@ void translate_members(const branch& from, const logical_cfg& theirs, const memb
   // The old indexes may belong to other drives here, whose substitutes have to stay.
   for (const uint16_t old : theirs.members()) {
     if (!ris_drive_is_member(old, any_unit)) global_spare_map[old] = old;
+  }
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    put_substitute_in_service(from, theirs, theirs.drive_map[position], found[position], ours);
   }
 }
 

@@ -257,16 +257,19 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 
 bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata& own = *drives[drive].ris;
-  // Else it has been replaced, and the unit's drives went on from its data.
-  const auto may_have_run_alone = [&](const logical_cfg& unit) {
-    return saves_of(own) > saves_of(copy) || any_carrier(copy, drives, [&](uint32_t other) {
+  return any_unit_of(own, [&](const logical_cfg& unit) {
+    return has_part_of(unit, drives[drive]) && served_without(own, drives, unit, copy);
+  });
+}
+
+bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  const ris_metadata& own = *drives[drive].ris;
+  const auto lists_successor = [&](const logical_cfg& unit) {
+    return has_part_of(unit, drives[drive]) && any_carrier(copy, drives, [&](uint32_t other) {
              return has_part_of(unit, drives[other]) && lists(own, drives, other);
            });
   };
-  return any_unit_of(own, [&](const logical_cfg& unit) {
-    return has_part_of(unit, drives[drive]) && is_mirror_level(unit.fault_tolerance_mode) &&
-           served_without(own, drives, unit, copy) && may_have_run_alone(unit);
-  });
+  return saves_of(own) <= saves_of(copy) && !any_unit_of(own, lists_successor);
 }
 
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) {

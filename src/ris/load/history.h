@@ -15,13 +15,15 @@
 // 5. All other copies may have units of their own. Those are taken over if their members are
 //    there, and those of the units that share a drive with them. Under our signature the elected
 //    copy may still be a stranger's, so then all of them are taken over or none: everything is back
-//    once the stranger has been pulled. A unit that has failed in the elected copy comes back, too.
+//    once the stranger has been pulled. A unit that has failed in the elected copy comes back, too,
+//    with the spares that stood in for its members.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
-// 7. If each half of a mirror has been served without the other, nothing tells which has the newer
-//    data. So the one that isn't elected is left as it is, too, and so is a spare that stood in for
-//    a member of a unit which has failed without it. This also holds for drives that arrive later.
+// 7. If a unit has been served by some drives without the others, and by those without the first,
+//    nothing tells which have the newer data. So those that aren't elected are left as they are,
+//    too, and so is a spare that stood in for a member of a unit which has failed without it. This
+//    also holds for drives that arrive later, but not for one whose unit has replaced it.
 #pragma once
 
 #include <cstdint>
@@ -47,6 +49,8 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 const ris_metadata* latest_copy(drive_records drives);
 // By rule 7.
 bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// It knows none of the drives that serve its unit by now: they went on from its data.
+bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
 // By another copy, the unit has gone on without those of its drives that carry this one.
 bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit);

@@ -37,7 +37,9 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
     if (in_service) drives[other] = {.ris = global_ris, .bmic_index = static_cast<uint16_t>(other)};
   }
   drives[drive] = own;
-  return may_have_newer_data(*global_ris, drives, drive) || may_have_last_copy(*global_ris, own);
+  return (may_have_newer_data(*global_ris, drives, drive) &&
+          !was_replaced(*global_ris, drives, drive)) ||
+         may_have_last_copy(*global_ris, own);
 }
 
 }  // namespace

@@ -327,8 +327,6 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
     start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
     sleep_for(60s);
     EXPECT_TRUE(some_unit_holds(2));
-    EXPECT_EQ(server.drive(4).dump({0}, blocks), pattern(0, blocks, 9));
-    start_with({{4, 4}});
     EXPECT_TRUE(some_unit_holds(9));
     wipe_all_disks();
   }
@@ -508,6 +506,50 @@ TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+// All disks have been replaced since, and the old ones have gone on in another server.
+TEST_F(DisksWithAPast, AnOldDiskThatReturnsBesideItsSuccessorsHidesThemAtMost) {
+  for (const unsigned visitor : {0, 1}) {
+    SCOPED_TRACE(visitor);
+    const bytes nvram = server.local_nvram().read_back(0, nvram_size);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    for (const unsigned disk : {0, 1}) {
+      server.drive(disk).unplug();
+      sleep_for(5s);
+      server.drive(disk + 2).move_to(server.bay(disk), 0s);
+      sleep_for(20s);
+    }
+    write(0, blocks, 9);
+    controller.reset();
+    const bytes own_nvram = server.local_nvram().read_back(0, nvram_size);
+    server.local_nvram().overwrite(0, nvram);
+    start_with({{0, 0}, {1, 1}});
+    write(0, blocks, 5);
+    save(40);
+    controller.reset();
+    server.local_nvram().overwrite(0, own_nvram);
+    start_with({{2, 0}, {3, 1}, {visitor, 5}});
+    sleep_for(60s);
+    start_with({{2, 0}, {3, 1}});
+    expect_to_keep(9);
+    EXPECT_EQ(unit(0).state(), unit_state::ok);
+    wipe_all_disks();
+  }
+}
+
+// Nobody knows whether the unit that it stands for still lives elsewhere.
+TEST_F(DisksWithAPast, AStrangersMissingDisksDoNotCostUsOurs) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{2, 0}, {3, 1}, {4, 2}, {5, 3}});
+  make(0, {.level = raid1, .members = {0, 1, 2, 3}}, 2, 0x777);
+  start_with({{4, 2}, {5, 3}});
+  start_with({{0, 0}, {1, 1}, {4, 2}, {5, 3}});
+  sleep_for(60s);
+  start_with({{0, 0}, {1, 1}});
+  expect_to_keep(1);
+}
+
 TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
@@ -608,6 +650,29 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayIsTakenBackEvenIfThePowerGoesMeanwhile)
     start();
     EXPECT_TRUE(some_unit_holds(1));
     ASSERT_TRUE(some_unit_holds(2));
+  }
+}
+
+TEST_F(DisksWithAPast, AnArrayThatWasAwayReturnsWithTheSpareThatHasItsData) {
+  for (const raid_level level : {raid1, raid5}) {
+    SCOPED_TRACE(name_of(level));
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0,
+         {.level = level,
+          .members = level == raid5 ? drive_set{0, 1, 2} : drive_set{0, 1},
+          .spares = {4}},
+         1);
+    make(1, {.members = {3}}, 2);
+    for (const unsigned lost : {0, 1}) {
+      server.drive(lost).unplug();
+      sleep_for(60s);
+    }
+    write(0, blocks, 9);
+    start_with({{3, 3}});
+    start_with({{2, 2}, {3, 3}, {4, 4}});
+    expect_to_keep(9);
+    EXPECT_TRUE(some_unit_holds(2));
+    wipe_all_disks();
   }
 }
 
