@@ -136,14 +136,6 @@ void forget_non_disk_device(uint32_t device, uint8_t reason) {
   }
 }
 
-void hold_writes_to_units_of(uint32_t drive) {
-  for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit)) {
-      ris_hold_writes_until_saved(unit);
-    }
-  }
-}
-
 void take_out_of_service(uint32_t drive, uint8_t reason) {
   drive_params_entry& params = drive_params[drive];
   if (params.drive_present.exchange(0)) params.offline = 0;
@@ -273,6 +265,14 @@ bool layout_needs_drive(uint32_t drive, const logical_cfg& layout) {
 
 }  // namespace
 
+void hold_writes_to_units_of(uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit)) {
+      ris_hold_writes_until_saved(unit);
+    }
+  }
+}
+
 bool removal_loses_data(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
     const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
@@ -308,10 +308,12 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
 
   rebuild_forget_drive_locked(drive);
   take_out_of_service(drive, reason);
+  const uint32_t arrival = pal_device(drive).UpdateCntr;
   take_out_of_units(drive, reason);
 
   override_for_certification(drive, reason);
-  stop_device(drive);
+  // The save may have waited for another drive, and a new one may have come in place of this one.
+  if (pal_device(drive).UpdateCntr == arrival) stop_device(drive);
   drive_led_request_update(drive);
   tell_direct_path(drive);
 }

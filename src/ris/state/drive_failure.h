@@ -59,6 +59,8 @@ enum failure_reason : uint8_t {
   failure_no_reason_given = 127,
 };
 
+// Their acknowledged writes must not miss the drive while the saved image calls it good.
+void hold_writes_to_units_of(uint32_t drive);
 // A unit is on its last drives, and this is one of them.
 bool removal_loses_data(uint32_t drive);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,

@@ -5,7 +5,6 @@
 #include "src/bkgnd/rebuild.h"
 #include "src/drive/common/drive_params.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/drive_failure.h"
@@ -75,7 +74,7 @@ void dismiss_substitute_of(uint32_t member) {
 
 void release(logical_cfg& layout, uint32_t member) {
   // From now on the spare misses writes, though the drives' image may call it good.
-  ris_hold_writes_until_saved(any_unit);
+  hold_writes_to_units_of(member);
   const uint32_t substitute = ris_drive_for(member);
   auto& state = layout.drive_state[substitute];
   if (state != drive_failed) state = drive_rebuilding;

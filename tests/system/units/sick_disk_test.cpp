@@ -55,12 +55,13 @@ class SickDiskTest : public UnitTest, public testing::WithParamInterface<bool> {
     return writes;
   }
 
-  // The slowest of the other unit's reads and flushes in that time.
+  // The slowest of the other unit's reads, writes and flushes in that time.
   nanoseconds slowest_of_other(nanoseconds time) {
     nanoseconds slowest = 0ns;
     for (const nanoseconds end = now() + time; now() < end; sleep_for(100ms)) {
       const nanoseconds begun = now();
       EXPECT_TRUE(holds(0, 8, 1, other));
+      write(64, 8, 1, other);
       EXPECT_TRUE(unit(other).synchronize().good());
       slowest = std::max(slowest, now() - begun);
     }
@@ -137,6 +138,37 @@ TEST_P(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {
   server.drive(third).unplug();
   EXPECT_LT(slowest_of_other(40s), 1s);
   controller->await(held);
+}
+
+// The image is being saved meanwhile, which waits for the sick disk.
+TEST_P(SickDiskTest, ASpareThatIsLostAtWorkHoldsUpItsOwnUnitsOnly) {
+  ASSERT_TRUE(unit(third).remove().good());
+  create({.level = raid_level::raid1, .members = {third, 3}, .spares = {4}}, third);
+  server.drive(sick).add_rule(
+      {.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  server.drive(3).unplug();
+  sleep_for(800ms);
+  server.drive(4).unplug();
+  EXPECT_LT(slowest_of_other(40s), 1s);
+  server.drive(sick).release();
+}
+
+TEST_P(SickDiskTest, ANewDiskIsRebuiltThoughTheFailureOfTheOldOneIsStillBeingSaved) {
+  ASSERT_TRUE(unit(third).remove().good());
+  create({.level = raid_level::raid1, .members = {third, 3}}, third);
+  write(0, 8, 1, third);
+  sleep_for(5s);
+  server.drive(sick).add_rule(
+      {.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  server.drive(3).add_rule({.times = always});
+  const pending_reply load = controller->begin(unit(third).write_command(0, buffer(pattern(0, 8))));
+  ASSERT_TRUE(controller->wait_for_log("Fail device: D003")) << log_tail();
+  server.drive(3).clear_rules();
+  server.drive(3).replace();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003")) << log_tail();
+  server.drive(sick).release();
+  EXPECT_TRUE(controller->await(load).good());
+  EXPECT_TRUE(controller->wait_for_log("Ending rebuild U02 D003 status=0x0")) << log_tail();
 }
 
 // Right after it was given a command.

@@ -60,7 +60,6 @@ test_progress ask_progress(uint32_t drive, void* buffer) {
                                                        : test_progress::over;
 }
 
-// During any command to a failed drive, a new one may be put in its place.
 bool is_back_in_service(uint32_t drive) {
   return drive_params[drive].drive_present && !in_hd_cert_mode();
 }
@@ -93,8 +92,13 @@ void drive_set_failed_state(uint32_t drive, lreq_struct& request) {
   if (drive >= MAX_BMIC_DRIVES) return;
   stack_lock_guard lock;
   drive_forget_self_test(drive);
-  if (!is_back_in_service(drive)) spin_down_drive(drive, &request);
-  if (!is_back_in_service(drive)) PAL_API_SetDeviceState(drive, DevState::FAILED);
+  if (is_back_in_service(drive)) return;
+  const uint32_t arrival = pal_device(drive).UpdateCntr;
+  spin_down_drive(drive, &request);
+  // Meanwhile a new one may have come in its place.
+  if (pal_device(drive).UpdateCntr == arrival && !is_back_in_service(drive)) {
+    PAL_API_SetDeviceState(drive, DevState::FAILED);
+  }
 }
 
 void drive_self_test_control(uint32_t drive) {
