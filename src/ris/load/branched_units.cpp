@@ -288,6 +288,22 @@ uint32_t units_to_leave_out(const branch& from) {
   return left_out;
 }
 
+void keep_drives_that_may_have_newer_data(config_load& load) {
+  const uint32_t serving = drives_where(present_drives(), [&load](uint32_t drive) {
+    return load.holds_data(drive) || load.standing[drive] == drive_standing::brings_units;
+  });
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    const drive_ris_data& record = load.drives[drive];
+    if (!record.ris || load.standing[drive] != drive_standing::free) continue;
+    if (!may_have_newer_data(load.drives, serving, drive) &&
+        !may_have_last_copy(*global_ris, record)) {
+      continue;
+    }
+    load.standing[drive] = drive_standing::to_keep;
+    load.latest_save = std::max(load.latest_save, saves_of(*record.ris));
+  }
+}
+
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
@@ -320,21 +336,13 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
       load.merged_units |= merged;
     }
-    const bool has_unknown_units = unknown_units(from) != 0;
-    for (const uint32_t drive : set_bits(carriers)) {
-      if (load.standing[drive] != drive_standing::free) continue;
-      if (may_have_newer_data(winner, load.drives, drive)) {
-        load.standing[drive] = drive_standing::to_keep;
-      } else if (has_unknown_units && !has_bit(outdated, drive)) {
+    if (!unknown_units(from)) continue;
+    for (const uint32_t drive : set_bits(carriers & ~outdated)) {
+      if (load.standing[drive] == drive_standing::free) {
         load.standing[drive] = drive_standing::to_keep;
       }
     }
   }
-  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-    if (load.drives[drive].ris && load.standing[drive] == drive_standing::free &&
-        may_have_last_copy(*global_ris, load.drives[drive])) {
-      load.standing[drive] = drive_standing::to_keep;
-    }
-  }
+  keep_drives_that_may_have_newer_data(load);
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -255,10 +255,15 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   return is_counted_on && (!counts_on_other || is_more_senior);
 }
 
-bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive) {
   const ris_metadata& own = *drives[drive].ris;
   return any_unit_of(own, [&](const logical_cfg& unit) {
-    return has_part_of(unit, drives[drive]) && served_without(own, drives, unit, copy);
+    const auto ran_without = [&](uint32_t other) {
+      return has_part_of(unit, drives[other]) &&
+             served_without(own, drives, unit, *drives[other].ris);
+    };
+    return state_serves_data(unit.volume_state) && has_part_of(unit, drives[drive]) &&
+           drives_where(serving, ran_without) != 0;
   });
 }
 

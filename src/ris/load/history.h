@@ -47,8 +47,8 @@ bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives);
 // By rule 3; null without copies.
 const ris_metadata* latest_copy(drive_records drives);
-// By rule 7.
-bool may_have_newer_data(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// By rule 7. `serving` are the drives that have the units' data now.
+bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive);
 // It knows none of the drives that serve its unit by now: they went on from its data.
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);

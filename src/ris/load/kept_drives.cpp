@@ -30,14 +30,17 @@ bool may_be_written(uint32_t drive) {
 // The live image is on the drives that are in service.
 bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
   drive_ris_data drives[MAX_BMIC_DRIVES] = {};
+  uint32_t serving = 0;
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
     const bool in_service = drive_params[other].drive_present &&
                             ris_drive_is_member(other, any_unit) &&
                             global_ris->array.global_drive_state[other] != drive_failed;
-    if (in_service) drives[other] = {.ris = global_ris, .bmic_index = static_cast<uint16_t>(other)};
+    if (!in_service || other == drive) continue;
+    drives[other] = {.ris = global_ris, .bmic_index = static_cast<uint16_t>(other)};
+    serving |= 1u << other;
   }
   drives[drive] = own;
-  return (may_have_newer_data(*global_ris, drives, drive) &&
+  return (may_have_newer_data(drives, serving, drive) &&
           !was_replaced(*global_ris, drives, drive)) ||
          may_have_last_copy(*global_ris, own);
 }
@@ -59,6 +62,9 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   ris_read_drive_copy(drive, own, scratch);
   const bool result = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive) &&
                       is_newer_than_ours(drive, own);
+  // What is served now is the later state from here on.
+  uint32_t& saves = global_ris->array.updates_since_set_config;
+  if (result) saves = std::max(saves, saves_of(*own.ris));
   XRRAM_Free(copy_node);
   XRRAM_Free(scratch_node);
   return result;

@@ -36,6 +36,15 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
          load.standing[drive] != drive_standing::brings_units && !drive_is_on_hba_connector(drive);
 }
 
+// A drive that has brought units along holds the data of those only. And one of the image's own may
+// have failed in a unit that has come back without it.
+bool has_data_of_unit(const config_load& load, uint32_t drive, uint32_t unit) {
+  const bool has_come_back = has_bit(load.merged_units, unit);
+  if (load.standing[drive] == drive_standing::brings_units) return has_come_back;
+  return load.holds_data(drive) &&
+         !(has_come_back && ris_unit(unit).drive_state[drive] == drive_failed);
+}
+
 void take_as_replacement(config_load& load, uint32_t drive) {
   global_ris->array.remap.remapped_blocks[drive] = 0;
   global_state_of(drive) = drive_rebuilding;
@@ -43,21 +52,17 @@ void take_as_replacement(config_load& load, uint32_t drive) {
     const bool member = ris_drive_is_member(drive, unit);
     if (!member && !ris_drive_is_spare(drive, unit)) continue;
     if (ris_drive_serves_only_others(drive, unit)) continue;
-    if (member && load.standing[drive] == drive_standing::brings_units &&
-        has_bit(load.merged_units, unit)) {
-      continue;
-    }
+    if (member ? has_data_of_unit(load, drive, unit) : load.holds_data(drive)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
     load.units_to_evaluate |= uint64_t{1} << unit;
     load.ris_update_needed |= member;
   }
 }
 
-// A drive that has brought units along holds the data of those only.
 bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
-  if (load.standing[drive] != drive_standing::brings_units) return false;
+  if (load.standing[drive] != drive_standing::brings_units && !load.holds_data(drive)) return false;
   for (const uint32_t unit : existing_units()) {
-    if (ris_drive_is_member(drive, unit) && !has_bit(load.merged_units, unit)) return true;
+    if (ris_drive_is_member(drive, unit) && !has_data_of_unit(load, drive, unit)) return true;
   }
   return false;
 }

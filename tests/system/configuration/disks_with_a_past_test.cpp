@@ -298,6 +298,38 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStal
   }
 }
 
+TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince) {
+  for (const unsigned saves : {0, 1, 5}) {
+    SCOPED_TRACE(saves);
+    start_with({{0, 0}, {1, 1}, {3, 3}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    make(1, {.members = {3}}, 2);
+    start_with({{1, 1}});
+    write(0, blocks, 9);
+    save(saves);
+    start_with({{0, 0}, {3, 3}});
+    start_with({{3, 3}});
+    start_with({{0, 0}, {1, 1}, {3, 3}});
+    sleep_for(60s);
+    EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 9));
+    EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 1));
+    wipe_all_disks();
+  }
+}
+
+TEST_F(DisksWithAPast, TheHalfThatServesStaysTheNewerOneWhenTheOtherIsPluggedIn) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{1, 1}});
+  save(30);
+  start_with({{0, 0}});
+  server.drive(1).move_to(server.bay(1), 0s);
+  sleep_for(20s);
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}});
+  expect_to_keep(9);
+}
+
 // Two mirrors share it. It stands in for disk 0 when disk 1 is lost, too.
 TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOverlooked) {
   enum class absence { of_a_moment, at_one_start, at_a_start_with_a_stale_disk };
