@@ -23,7 +23,8 @@
 // 7. If a unit has been served by some drives without the others, and by those without the first,
 //    nothing tells which have the newer data. So those that aren't elected are left as they are,
 //    too, and so is a spare that stood in for a member of a unit which has failed without it. This
-//    also holds for drives that arrive later, but not for one whose unit has replaced it.
+//    also holds for drives that arrive later, but not for one whose unit has replaced it. What is
+//    served beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>
