@@ -163,6 +163,14 @@ bool outdoes(const ris_metadata& copy, const ris_metadata& other, drive_records 
           any_carrier(other, drives, is_listed));
 }
 
+// By the drive's own copy of the unit, which may have failed since. One member of a RAID 5 can't
+// serve alone.
+bool may_have_served(const logical_cfg& unit, const drive_ris_data& record) {
+  return state_serves_data(unit.volume_state) ||
+         (is_mirror_level(unit.fault_tolerance_mode) &&
+          unit.drive_state[record.bmic_index] == drive_good);
+}
+
 ptrdiff_t count_carriers(const ris_metadata& copy, drive_records drives) {
   return std::ranges::count(drives, &copy, &drive_ris_data::ris);
 }
@@ -262,7 +270,7 @@ bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive)
       return has_part_of(unit, drives[other]) &&
              served_without(own, drives, unit, *drives[other].ris);
     };
-    return state_serves_data(unit.volume_state) && has_part_of(unit, drives[drive]) &&
+    return may_have_served(unit, drives[drive]) && has_part_of(unit, drives[drive]) &&
            drives_where(serving, ran_without) != 0;
   });
 }
@@ -294,7 +302,7 @@ bool is_superseded(const ris_metadata& copy, drive_records drives, const logical
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
     if (!record.ris || record.ris == &copy) return false;
     const logical_cfg* const theirs = find_unit(*record.ris, unit);
-    return theirs && state_serves_data(theirs->volume_state) &&
+    return theirs && may_have_served(*theirs, record) &&
            served_without(*record.ris, drives, *theirs, copy) &&
            (!served_without(copy, drives, unit, *record.ris) ||
             saves_of(*record.ris) > saves_of(copy));

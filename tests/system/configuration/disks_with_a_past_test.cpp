@@ -317,6 +317,24 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince
   }
 }
 
+TEST_F(DisksWithAPast, TheHalfThatWasPutAsideDoesNotReplaceTheOtherOneThatHasSlippedOut) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  start_with({{1, 1}});
+  start_with({{0, 0}});
+  save(30);
+  start_with({{0, 0}, {1, 1}});
+  write(0, blocks, 9);
+  server.drive(0).unplug();
+  sleep_for(1s);
+  server.drive(0).plug();
+  sleep_for(20s);
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_EQ(unit(0).state(), unit_state::failed);
+  ASSERT_TRUE(unit(0).accept_media().good());
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, TheHalfThatServesStaysTheNewerOneWhenTheOtherIsPluggedIn) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
@@ -359,6 +377,10 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
     start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
     sleep_for(60s);
     EXPECT_TRUE(some_unit_holds(2));
+    if (away == absence::at_a_start_with_a_stale_disk) {
+      EXPECT_EQ(server.drive(4).dump({0}, blocks), pattern(0, blocks, 9));
+      start_with({{4, 4}});
+    }
     EXPECT_TRUE(some_unit_holds(9));
     wipe_all_disks();
   }
