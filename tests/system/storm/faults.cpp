@@ -45,6 +45,10 @@ void StormRun::account_for_write(unit_model& unit, block_span blocks) {
       const uint64_t offset = unit.offset_of(block);
       if (unit.block_at(position, offset) != block) continue;
       counts_["blocks in the write hole"] += unit.must_be_computed(position, offset, 1, now);
+      // The disk may fail with this very write, which then lives in the parity alone.
+      const auto sore = array->sore_blocks.find(offset);
+      if (array->level != raid_level::raid5 || sore == array->sore_blocks.end()) continue;
+      if (sore->second.size() > 1) unit.lose(block, now);
     }
   }
 }

@@ -175,7 +175,7 @@ class ReplacedDisks : public Journey {
           note("disks replaced that were of no use");
           const auto disk = static_cast<unsigned>(refused - bay_of_.begin());
           take_out(disk);
-          if (!array.has(disk)) drawer_.push_back(disk);
+          if (!array.has(disk) && !neighbour_.has(disk)) drawer_.push_back(disk);
         }
         put_new_disk_into(bay);
         sleep_for(20s);
