@@ -223,7 +223,8 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
 
   uint64_t changed = 0;
   for (uint32_t each = 0; each < unit_count; each++) {
-    if (!ris_drive_is_spare(spare, each)) continue;
+    // One that has failed keeps its members: the spare has none of its data, and gets none.
+    if (!ris_drive_is_spare(spare, each) || !takes_spares(each)) continue;
     swap_roles(each, member, spare, source);
     changed |= uint64_t{1} << each;
   }

@@ -18,10 +18,10 @@ class DriveFailureTest : public UnitTest {
  protected:
   DriveFailureTest() : UnitTest(server_with_disks(5, 4096)) { start(); }
 
-  void create_with_exchange(const unit_layout& layout) {
+  void create_with_exchange(const unit_layout& layout, uint8_t number = 0) {
     std::vector<uint8_t> configuration = configuration_buffer(layout);
     configuration[26] |= 1;
-    ASSERT_TRUE(unit().configure(configuration).good()) << log_tail();
+    ASSERT_TRUE(unit(number).configure(configuration).good()) << log_tail();
   }
 
   // Until the next rebuild of that drive has ended.
@@ -70,6 +70,26 @@ TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
   wait_for(unit_state::degraded);
   EXPECT_TRUE(holds(0, 1024, 2));
   EXPECT_TRUE(holds(1024, 3072));
+}
+
+TEST_F(DriveFailureTest, AFailedUnitKeepsAMemberThatItsNeighbourExchangesForASpare) {
+  create_with_exchange(
+      {.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 1024});
+  create_with_exchange({.level = raid_level::raid1,
+                        .members = {0, 1},
+                        .spares = {3},
+                        .blocks = 1024,
+                        .first_block = 1024},
+                       1);
+  write(0, 1024);
+  server.drive(2).unplug();
+  server.drive(0).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U01 D003 status=0x0")) << log_tail();
+  server.drive(2).plug();
+  server.drive(0).plug();
+  sleep_for(20s);
+  ASSERT_TRUE(unit().accept_media().good());
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(DriveFailureTest, TheSpareIsFreeAgainOnceANewMemberIsRebuilt) {
