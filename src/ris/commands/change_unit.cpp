@@ -49,7 +49,8 @@ void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
   for (const uint32_t member : cfg.members()) {
     auto& state = cfg.drive_state[ris_drive_for(member)];
-    if (unit_pending_flags[unit].media_exchanged && state == drive_rebuilding) state = drive_good;
+    const bool is_new = state == drive_rebuilding || state == drive_wrong_replacement;
+    if (unit_pending_flags[unit].media_exchanged && is_new) state = drive_good;
   }
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
