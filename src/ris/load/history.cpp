@@ -10,6 +10,7 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
 namespace {
@@ -171,6 +172,15 @@ bool may_have_served(const logical_cfg& unit, const drive_ris_data& record) {
           unit.drive_state[record.bmic_index] == drive_good);
 }
 
+// By rule 7.
+bool has_put_aside(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return any_carrier(other, drives, [&](uint32_t drive) {
+    const uint32_t index = index_in(copy, drives, drive);
+    return index != no_such_drive &&
+           copy.array.last_failure_reason[index] == failure_wrong_replacement;
+  });
+}
+
 ptrdiff_t count_carriers(const ris_metadata& copy, drive_records drives) {
   return std::ranges::count(drives, &copy, &drive_ris_data::ris);
 }
@@ -302,7 +312,8 @@ bool is_superseded(const ris_metadata& copy, drive_records drives, const logical
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
     if (!record.ris || record.ris == &copy) return false;
     const logical_cfg* const theirs = find_unit(*record.ris, unit);
-    return theirs && may_have_served(*theirs, record) &&
+    return theirs &&
+           (state_serves_data(theirs->volume_state) || has_put_aside(*record.ris, drives, copy)) &&
            served_without(*record.ris, drives, *theirs, copy) &&
            (!served_without(copy, drives, unit, *record.ris) ||
             saves_of(*record.ris) > saves_of(copy));

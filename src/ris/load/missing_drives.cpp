@@ -7,6 +7,7 @@
 #include "src/cli/print/severity.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
+#include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/kept_drives.h"
@@ -36,13 +37,16 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
          load.standing[drive] != drive_standing::brings_units && !drive_is_on_hba_connector(drive);
 }
 
-// A drive that has brought units along holds the data of those only. And one of the image's own may
-// have failed in a unit that has come back without it.
+// A drive that has brought units along holds the data of those only. And a member that the image
+// knows may have failed in a unit that has come back without it. If it is half of a mirror, it may
+// have been put aside there: the next start looks at it.
 bool has_data_of_unit(const config_load& load, uint32_t drive, uint32_t unit) {
   const bool has_come_back = has_bit(load.merged_units, unit);
   if (load.standing[drive] == drive_standing::brings_units) return has_come_back;
-  return load.holds_data(drive) &&
-         !(has_come_back && ris_unit(unit).drive_state[drive] == drive_failed);
+  const logical_cfg& cfg = ris_unit(unit);
+  const bool was_left_behind = has_come_back && cfg.drive_state[drive] == drive_failed &&
+                               !is_mirror_level(cfg.fault_tolerance_mode);
+  return load.holds_data(drive) && !was_left_behind;
 }
 
 void take_as_replacement(config_load& load, uint32_t drive) {
@@ -113,6 +117,7 @@ bool was_in_service(uint32_t drive) {
 // at a later start with a valid copy and stale data.
 void note_sudden_absence(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_failed;
+  global_ris->array.last_failure_reason[drive] = failure_removed;
   load.ris_update_needed = true;
   for (const uint32_t unit : existing_units()) {
     if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
