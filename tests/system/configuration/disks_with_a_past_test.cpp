@@ -335,6 +335,23 @@ TEST_F(DisksWithAPast, TheHalfThatWasPutAsideDoesNotReplaceTheOtherOneThatHasSli
   expect_to_keep(9);
 }
 
+TEST_F(DisksWithAPast, ALookAtTheOtherHalfOfAMirrorCostsNeither) {
+  start_with({{0, 0}, {1, 1}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {3}}, 2);
+  start_with({{1, 1}});
+  write(0, blocks, 9);
+  save(5);
+  start_with({{0, 0}, {3, 3}});
+  write(0, blocks, 4);
+  for (int look = 0; look < 2; look++) {
+    start_with({{0, 0}, {1, 1}, {3, 3}});
+    expect_to_keep(9);
+    EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 4));
+    start_with({{0, 0}, {3, 3}});
+  }
+}
+
 TEST_F(DisksWithAPast, TheHalfThatServesStaysTheNewerOneWhenTheOtherIsPluggedIn) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
