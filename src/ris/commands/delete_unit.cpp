@@ -11,7 +11,6 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/ris/commands/config_change.h"
-#include "src/ris/image/device_records.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
@@ -90,7 +89,6 @@ bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then) {
   stamp_config_change();
   clear_abnormal_volume_state();
   ris_group_arrays();
-  ris_update_device_record(all_ris_devices);
 
   if (then == after_deletion::save) evaluate_neighbours(ris_unit(unit));
   reset_write_caches_of_freed(drives);

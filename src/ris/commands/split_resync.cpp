@@ -17,7 +17,6 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/commands/delete_unit.h"
 #include "src/ris/commands/validate_config.h"
-#include "src/ris/image/device_records.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/load/load_config.h"
@@ -242,7 +241,6 @@ bool apply(const mirror_change& change) {
   cache_store_config_signature();
   stamp_config_change();
   clear_abnormal_volume_state();
-  ris_update_device_record(all_ris_devices);
   return ris_save_change_for_host();
 }
 

@@ -1,6 +1,7 @@
 // Disks that were used before, that come back, or that come from another server. All servers give
 // their configurations the same signature here, unless a test says otherwise.
 #include "host/kernel/clock.h"
+#include "src/base/management_codes.h"
 #include "tests/system/fixtures/config_fixture.h"
 
 using namespace host;
@@ -619,6 +620,23 @@ TEST_F(DisksWithAPast, AStrangersMissingDisksDoNotCostUsOurs) {
   sleep_for(60s);
   start_with({{0, 0}, {1, 1}});
   expect_to_keep(1);
+}
+
+TEST_F(DisksWithAPast, ADiskThatWasExchangedDoesNotReturnAsItsSuccessor) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {2, 2}, {5, 3}});
+  ASSERT_EQ(unit(1).state(), unit_state::wrong_replacement);
+  ASSERT_TRUE(controller->run(management_command(BMIC_BYPASS_UNIT_STATE, 1)).good());
+  wait_for(unit_state::ok, 1);
+  write(0, blocks, 9, 1);
+  start_with({{1, 1}, {2, 2}, {3, 3}});
+  EXPECT_EQ(unit(1).state(), unit_state::wrong_replacement);
+  start_with({{1, 1}, {2, 2}, {5, 3}});
+  expect_to_keep(9);
 }
 
 TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
