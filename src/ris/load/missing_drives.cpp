@@ -117,7 +117,9 @@ bool was_in_service(uint32_t drive) {
 // at a later start with a valid copy and stale data.
 void note_sudden_absence(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_failed;
-  global_ris->array.last_failure_reason[drive] = failure_removed;
+  if (!drive_params[drive].init_failure_reason) {
+    global_ris->array.last_failure_reason[drive] = failure_removed;
+  }
   load.ris_update_needed = true;
   for (const uint32_t unit : existing_units()) {
     if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
