@@ -62,9 +62,10 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   ris_read_drive_copy(drive, own, scratch);
   const bool result = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive) &&
                       is_newer_than_ours(drive, own);
-  // What is served now is the later state from here on.
-  uint32_t& saves = global_ris->array.updates_since_set_config;
-  if (result) saves = std::max(saves, saves_of(*own.ris));
+  if (result) {  // what is served now is the later state from here on
+    uint32_t& saves = global_ris->array.updates_since_set_config;
+    saves = std::max(saves, saves_of(*own.ris));
+  }
   XRRAM_Free(copy_node);
   XRRAM_Free(scratch_node);
   return result;
