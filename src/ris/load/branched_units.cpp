@@ -290,8 +290,8 @@ uint32_t units_to_leave_out(const branch& from) {
 
 void keep_drives_that_may_have_newer_data(config_load& load) {
   const uint32_t serving = drives_where(present_drives(), [&load](uint32_t drive) {
-    return load.drives[drive].ris &&  // a new member may have missed its first save
-           (load.holds_data(drive) || load.standing[drive] == drive_standing::brings_units);
+    // A new member may have missed its first save.
+    return load.drives[drive].ris && load.has_units_data(drive);
   });
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     const drive_ris_data& record = load.drives[drive];

@@ -127,14 +127,23 @@ bool went_on_without(const ris_metadata& copy, drive_records drives, const ris_m
       copy, [&](const logical_cfg& unit) { return served_without(copy, drives, unit, other); });
 }
 
+// For the indexes under which the copy lists the drives that carry the other.
+template <class Test>
+bool any_listed_carrier(const ris_metadata& copy, drive_records drives, const ris_metadata& other,
+                        Test passes) {
+  return any_carrier(other, drives, [&](uint32_t drive) {
+    const uint32_t index = index_in(copy, drives, drive);
+    return index != no_such_drive && passes(index);
+  });
+}
+
 // The other copy still counts on the drives that carry this one, which calls its drives failed.
 bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
-  const auto has_failed = [&](uint32_t drive) {
-    const uint32_t index = index_in(copy, drives, drive);
-    return index != no_such_drive && copy.array.global_drive_state[index] == drive_failed;
+  const auto has_failed = [&copy](uint32_t index) {
+    return copy.array.global_drive_state[index] == drive_failed;
   };
-  return any_carrier(other, drives, has_failed) && !counts_on_carrier(copy, drives, other) &&
-         counts_on_carrier(other, drives, copy);
+  return any_listed_carrier(copy, drives, other, has_failed) &&
+         !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy);
 }
 
 // One that carries no copy has been wiped or replaced since, though it may be listed.
@@ -174,10 +183,8 @@ bool may_have_served(const logical_cfg& unit, const drive_ris_data& record) {
 
 // By rule 7.
 bool has_put_aside(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
-  return any_carrier(other, drives, [&](uint32_t drive) {
-    const uint32_t index = index_in(copy, drives, drive);
-    return index != no_such_drive &&
-           copy.array.last_failure_reason[index] == failure_wrong_replacement;
+  return any_listed_carrier(copy, drives, other, [&copy](uint32_t index) {
+    return copy.array.last_failure_reason[index] == failure_wrong_replacement;
   });
 }
 

@@ -33,8 +33,7 @@ bool some_member_is_known_failed() {
 // It is there, but nothing says that it holds the data of its index.
 bool is_newcomer(const config_load& load, uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && !load.holds_data(drive) &&
-         load.standing[drive] != drive_standing::brings_units && !drive_is_on_hba_connector(drive);
+  return entry.drive_present && !load.has_units_data(drive) && !drive_is_on_hba_connector(drive);
 }
 
 // A drive that has brought units along holds the data of those only. And a member that the image
@@ -64,7 +63,7 @@ void take_as_replacement(config_load& load, uint32_t drive) {
 }
 
 bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
-  if (load.standing[drive] != drive_standing::brings_units && !load.holds_data(drive)) return false;
+  if (!load.has_units_data(drive)) return false;
   for (const uint32_t unit : existing_units()) {
     if (ris_drive_is_member(drive, unit) && !has_data_of_unit(load, drive, unit)) return true;
   }

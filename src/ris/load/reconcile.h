@@ -30,6 +30,10 @@ struct config_load {
   uint64_t units_to_evaluate = 0;
 
   bool holds_data(uint32_t drive) const { return standing[drive] == drive_standing::holds_data; }
+  // The image's, or those that it has brought along.
+  bool has_units_data(uint32_t drive) const {
+    return holds_data(drive) || standing[drive] == drive_standing::brings_units;
+  }
 };
 
 // Keeps the numbers and drive indexes of configured boxes that are missing free for them.
