@@ -609,7 +609,7 @@ TEST_F(DisksWithAPast, AnOldDiskThatReturnsBesideItsSuccessorsHidesThemAtMost) {
   }
 }
 
-// Nobody knows whether the unit that it stands for still lives elsewhere.
+// Ours come back into the bays that two of its disks had.
 TEST_F(DisksWithAPast, AStrangersMissingDisksDoNotCostUsOurs) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
