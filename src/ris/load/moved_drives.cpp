@@ -30,6 +30,25 @@ bool has_only_unwritten_units(uint32_t index) {
   return ris_drive_is_member(index, any_unit) && !ris_drive_is_old_member(index, any_unit);
 }
 
+// A new drive may sit at the index that is left for a missing one. If that was a good member, it
+// would look as if somebody had exchanged it.
+void keep_missing_members_from_newcomers(renumbering& now, const config_load& load) {
+  const auto is_free = [&now](uint32_t index) {
+    return now[index] == index && !drive_params[index].drive_present &&
+           !ris_drive_is_configured(index);
+  };
+  for (uint32_t index = 0; index < now.size(); index++) {
+    const uint32_t left = now[index];
+    const bool is_newcomers = left != index && drive_params[left].drive_present &&
+                              load.index_in_image[left] == no_such_drive;
+    const bool was_good = global_ris->array.global_drive_state[index] == drive_good;
+    if (!is_newcomers || !was_good || !ris_drive_is_member(index, any_unit)) continue;
+    uint32_t other = 0;
+    while (other < now.size() && !is_free(other)) other++;
+    if (other < now.size()) std::swap(now[index], now[other]);
+  }
+}
+
 // A drive that has moved takes its index along. Whatever the image had at the index that it
 // occupies now goes to an index that was vacated: else two drives would share one.
 renumbering renumber(const config_load& load) {
@@ -44,6 +63,7 @@ renumbering renumber(const config_load& load) {
     while (load.index_in_image[vacated] != no_such_drive) vacated = load.index_in_image[vacated];
     now[index] = vacated;
   }
+  keep_missing_members_from_newcomers(now, load);
   return now;
 }
 

@@ -578,6 +578,19 @@ TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+TEST_F(DisksWithAPast, AnUnusedDiskIsNoWrongReplacementWhereOthersHaveMoved) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {3, 2}, {4, 3}});
+  EXPECT_TRUE(holds(0, blocks, 1, 0));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+  start_with({{1, 1}, {2, 3}, {3, 2}});
+  wait_for(unit_state::ok, 1);
+}
+
 // All disks have been replaced since, and the old ones have gone on in another server.
 TEST_F(DisksWithAPast, AnOldDiskThatReturnsBesideItsSuccessorsHidesThemAtMost) {
   for (const unsigned visitor : {0, 1}) {
