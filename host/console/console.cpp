@@ -92,7 +92,8 @@ constexpr command_entry commands[] = {
      "off, although another one had failed. Cut the power again and put the old disk back. If it\n"
      "is lost, pull the new one instead, and insert it after `power on`.\n"
      "`cmd ctlr 27000000000052000000` (BYPASS_UNIT_STATE) ends the waiting at once and keeps the\n"
-     "new disk. A unit that can bear the exchange rebuilds it; any other has failed."},
+     "new disk. A unit that can bear the exchange rebuilds it, whatever was on it; any other has\n"
+     "failed."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
     {"stop", "", "the clean stop", stop_command},

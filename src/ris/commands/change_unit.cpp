@@ -78,14 +78,11 @@ void acknowledge_lost_paths(uint32_t unit) {
   }
 }
 
+// A failed unit goes on waiting for the host to accept what is on its drives.
 void evaluate_all_units_afresh() {
   for (const uint32_t unit : existing_units()) {
-    if (unit_pending_flags[unit].media_exchanged) {
-      take_data_as_it_is(unit);
-    } else {
-      ris_evaluate_unit(unit, host_paths::leave);
-      if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
-    }
+    ris_evaluate_unit(unit, host_paths::leave);
+    if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
     acknowledge_lost_paths(unit);
   }
   aio_reevaluate_paths();

@@ -185,17 +185,24 @@ void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
   if (last_tried) set_spare_bitmap(cfg, found);
 }
 
+// No write has gone past these drives since. One that was out of service may be anywhere, if it
+// still is.
 bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   const logical_cfg& ours = ris_unit(unit);
   bool is_equal = ours.physical_drive_count == theirs.physical_drive_count;
   for (uint32_t position = 0; is_equal && position < theirs.physical_drive_count; position++) {
     const uint32_t old = theirs.drive_map[position];
     const uint32_t drive = ours.drive_map[position];
-    const bool is_there =
-        from.now[old] == drive && from.load.index_in_image[drive] != no_such_drive;
-    const bool is_away = from.now[old] == no_such_drive && !drive_params[drive].drive_present;
-    is_equal = (is_there || is_away) &&
-               ours.drive_state[drive].number() == theirs.drive_state[old].number();
+    const uint32_t state_there = theirs.drive_state[old];
+    const uint32_t state = ours.drive_state[drive];
+    if (from.now[old] != no_such_drive) {
+      is_equal = from.now[old] == drive && from.load.index_in_image[drive] != no_such_drive &&
+                 state == state_there;
+    } else if (state_there == drive_good) {
+      is_equal = state == drive_good && !drive_params[drive].drive_present;
+    } else {
+      is_equal = state != drive_good;
+    }
   }
   return is_equal;
 }

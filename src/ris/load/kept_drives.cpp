@@ -40,9 +40,7 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
     serving |= 1u << other;
   }
   drives[drive] = own;
-  return (may_have_newer_data(drives, serving, drive) &&
-          !was_replaced(*global_ris, drives, drive)) ||
-         may_have_last_copy(*global_ris, own);
+  return may_have_newer_data(drives, serving, drive) && !was_replaced(*global_ris, drives, drive);
 }
 
 }  // namespace
@@ -50,21 +48,22 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;
   if (!may_be_written(drive)) return false;
-  if (uint32_t* const kept = std::ranges::find(kept_drives, drive_fingerprint(drive));
-      kept != std::end(kept_drives)) {
-    *kept = 0;
-    return false;
-  }
   xrram_node *scratch_node, *copy_node;
   void* const scratch = XRRAM_Alloc(ris_image_sectors, &scratch_node, 1);
   drive_ris_data own = {
       .ris = static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &copy_node, 1))};
   ris_read_drive_copy(drive, own, scratch);
-  const bool result = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive) &&
-                      is_newer_than_ours(drive, own);
+  uint32_t* const kept = std::ranges::find(kept_drives, drive_fingerprint(drive));
+  const bool is_given_up = kept != std::end(kept_drives);
+  const bool has_copy = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive);
+  // Whoever plugs it in again wants it rebuilt, but its unit has nothing left to rebuild it from.
+  const bool result = has_copy && (may_have_last_copy(*global_ris, own) ||
+                                   (!is_given_up && is_newer_than_ours(drive, own)));
   if (result) {  // what is served now is the later state from here on
     uint32_t& saves = global_ris->array.updates_since_set_config;
     saves = std::max(saves, saves_of(*own.ris));
+  } else if (is_given_up) {
+    *kept = 0;
   }
   XRRAM_Free(copy_node);
   XRRAM_Free(scratch_node);
@@ -75,7 +74,7 @@ void ris_keep_drive(uint32_t drive) {
   stack_lock_guard lock;
   log_warning(
       "D%03u may have data that no other drive has, and is left as it is. To have it rebuilt, "
-      "plug it in again.\n",
+      "plug it in again once its unit serves without it.\n",
       drive);
   kept_drives[drive] = drive_fingerprint(drive);
   fail_device(drive, nullptr, failure_wrong_replacement);

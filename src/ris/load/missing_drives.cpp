@@ -37,14 +37,14 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
 }
 
 // A drive that has brought units along holds the data of those only. And a member that the image
-// knows may have failed in a unit that has come back without it. If it is half of a mirror, it may
-// have been put aside there: the next start looks at it.
+// knows may have failed in a unit that has come back without it. If it was put aside there, the
+// next start looks at it.
 bool has_data_of_unit(const config_load& load, uint32_t drive, uint32_t unit) {
   const bool has_come_back = has_bit(load.merged_units, unit);
   if (load.standing[drive] == drive_standing::brings_units) return has_come_back;
-  const logical_cfg& cfg = ris_unit(unit);
-  const bool was_left_behind = has_come_back && cfg.drive_state[drive] == drive_failed &&
-                               !is_mirror_level(cfg.fault_tolerance_mode);
+  const bool was_left_behind =
+      has_come_back && ris_unit(unit).drive_state[drive] == drive_failed &&
+      global_ris->array.last_failure_reason[drive] != failure_wrong_replacement;
   return load.holds_data(drive) && !was_left_behind;
 }
 

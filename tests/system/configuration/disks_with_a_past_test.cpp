@@ -368,9 +368,9 @@ TEST_F(DisksWithAPast, TheHalfThatServesStaysTheNewerOneWhenTheOtherIsPluggedIn)
 
 // Two mirrors share it. It stands in for disk 0 when disk 1 is lost, too.
 TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOverlooked) {
-  enum class absence { of_a_moment, at_one_start, at_a_start_with_a_stale_disk };
-  for (const absence away :
-       {absence::of_a_moment, absence::at_one_start, absence::at_a_start_with_a_stale_disk}) {
+  enum class absence { of_a_moment, of_two_moments, at_one_start, at_a_start_with_a_stale_disk };
+  for (const absence away : {absence::of_a_moment, absence::of_two_moments, absence::at_one_start,
+                             absence::at_a_start_with_a_stale_disk}) {
     SCOPED_TRACE(static_cast<int>(away));
     start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
     make(0, {.level = raid1, .members = {0, 1}, .spares = {4}}, 1);
@@ -380,9 +380,15 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
       sleep_for(60s);
     }
     write(0, blocks, 9);
-    if (away == absence::of_a_moment) {
+    if (away == absence::of_a_moment || away == absence::of_two_moments) {
       server.drive(4).unplug();
       sleep_for(20s);
+      if (away == absence::of_two_moments) {
+        server.drive(4).plug();
+        sleep_for(20s);
+        server.drive(4).unplug();
+        sleep_for(20s);
+      }
     } else if (away == absence::at_one_start) {
       start_with({{2, 2}, {3, 3}});
     } else {
@@ -589,6 +595,62 @@ TEST_F(DisksWithAPast, AnUnusedDiskIsNoWrongReplacementWhereOthersHaveMoved) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
   start_with({{1, 1}, {2, 3}, {3, 2}});
   wait_for(unit_state::ok, 1);
+}
+
+// Only the strangers' disks get that start's save, which also names a disk of ours as new.
+TEST_F(DisksWithAPast, AnArrayIsTakenOverThoughThePowerGoesAndOneOfOurDisksComesBackJustThen) {
+  start_with({{4, 4}, {5, 5}});
+  make(0, {.level = raid1, .members = {4, 5}}, 2);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  save(20);
+  server.drive(2).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  place({{0, 0}, {1, 1}, {2, 2}, {4, 4}, {5, 5}});
+  cut_start({0, 1, 2});
+  start();
+  expect_to_keep(9);
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
+TEST_F(DisksWithAPast, AStaleHalfIsRebuiltAlsoAfterAStartWithoutTheOther) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  start_with({{1, 1}, {2, 2}, {3, 3}});
+  EXPECT_EQ(unit().state(), unit_state::failed);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, 9, 0));
+}
+
+TEST_F(DisksWithAPast, AUnitThatIsToBeAcceptedStillIsWhenAWrongReplacementHasBeenSettled) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  make(2, {.members = {4}}, 3);
+  for (const unsigned lost : {3, 2}) {
+    server.drive(lost).unplug();
+    sleep_for(20s);
+  }
+  for (const unsigned back : {2, 3}) server.drive(back).plug();
+  sleep_for(20s);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {2, 2}, {3, 3}, {5, 4}});
+  ASSERT_EQ(unit(2).state(), unit_state::wrong_replacement);
+  for (int i = 0; i < 2; i++) {
+    ASSERT_TRUE(controller->run(management_command(BMIC_BYPASS_UNIT_STATE, 0)).good());
+    EXPECT_TRUE(holds(0, blocks, 1, 0));
+    for (const uint8_t waiting : {1, 2}) {
+      EXPECT_EQ(unit(waiting).state(), unit_state::failed);
+      EXPECT_TRUE(unit(waiting).status().media_exchanged);
+    }
+  }
 }
 
 // All disks have been replaced since, and the old ones have gone on in another server.
