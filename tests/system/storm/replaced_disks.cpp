@@ -88,6 +88,8 @@ class ReplacedDisks : public Journey {
       case 4:
         note("power cuts in changes of the signature");
         return change_under_new_signature(*find(array), *find(array)->layout());
+      case 5:
+        return be_left_with_a_spare(array);
       default:
         return;
     }
@@ -108,6 +110,49 @@ class ReplacedDisks : public Journey {
     }
     note("arrays whose first disks have all left", first);
     write_anew(array);
+  }
+
+  // Its plug is loose, too.
+  void be_left_with_a_spare(travelling_array& mirror) {
+    if (mirror.level != raid_level::raid1 || !have_names_ || !all_are_whole()) return;
+    if (new_disks_.size() <= mirror.disks.size()) return;
+    note("mirrors left with a spare", mirror.disks);
+    const unsigned spare = put_new_disk_into(free_bay());
+    sleep_for(20s);
+    set_spares(mirror, {bay_of_[spare]});
+    const unit_layout layout = *find(mirror)->layout();
+    for (const unsigned disk : mirror.disks) {
+      take_out(disk);
+      sleep_for(60s);
+    }
+    write_anew(mirror);
+    for (uint64_t times = dice_.between(1, 3); times; times--) {
+      server.drive(spare).unplug();
+      sleep_for(10s);
+      server.drive(spare).plug();
+      sleep_for(20s);
+    }
+    controller->cut_power();
+    controller.reset();
+    const unsigned old = dice_.among(mirror.disks);
+    if (dice_.one_in(2)) put_into(old, last_bay_of_[old]);
+    begin_life();
+    EXPECT_EQ(trouble_with(mirror), "") << text_of(mirror) << log_tail();
+
+    for (const unsigned bay : layout.members) {
+      if (!std::ranges::count(bay_of_, bay)) put_new_disk_into(bay);
+    }
+    sleep_for(20s);
+    if (HasFailure() || !wait_until_whole(mirror)) return;
+    set_spares(mirror, {});
+    drawer_.push_back(spare);
+  }
+
+  void set_spares(const travelling_array& array, const drive_set& spares) {
+    unit_layout layout = *find(array)->layout();
+    layout.spares = spares;
+    layout.signature = signature_;
+    EXPECT_TRUE(find(array)->configure(configuration_buffer(layout)).good()) << log_tail();
   }
 
   void serve_alone_for_weeks() {
@@ -494,9 +539,9 @@ TEST(TravellingDisks, ThatWereReplacedCostNoUnitItsData) {
        "disks replaced while the power is off", "disks that share a serial number",
        "disks without serial numbers", "members copied", "members whose copy takes their place",
        "old disks that come back", "power cuts in changes of the signature",
-       "power cuts in deletions", "halves of a mirror started one by one", "power cuts in starts",
-       "spoilt configuration areas", "starts with a part of the disks",
-       "units deleted while a disk is away"},
+       "power cuts in deletions", "halves of a mirror started one by one",
+       "mirrors left with a spare", "power cuts in starts", "spoilt configuration areas",
+       "starts with a part of the disks", "units deleted while a disk is away"},
       [](uint64_t seed, tally& counts) { ReplacedDisks(seed, counts).TestBody(); });
 }
 
