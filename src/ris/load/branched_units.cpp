@@ -16,6 +16,7 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/volume_state.h"
 
 namespace {
 
@@ -61,20 +62,43 @@ uint16_t substitute_for(const branch& from, uint32_t old_member) {
   return spare == old_member ? uint16_t{no_such_drive} : from.now[spare];
 }
 
-// False if a member is missing, or if nothing is left but some that had failed. One that had failed
-// already may be missing, if the image still has an index for it.
+// The image's unit has failed for want of the branch's drives, and no others have taken their
+// places. So it hasn't been written since.
+bool waits_for_drives_of(const branch& from, const logical_cfg& theirs, uint32_t unit) {
+  logical_cfg& ours = ris_unit(unit);
+  if (ours.volume_state != volume_FAILED || !ris_volume_lacks_data(ours)) return false;
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    const uint16_t drive = from.now[theirs.drive_map[position]];
+    const bool is_listed =
+        drive == no_such_drive ||
+        (ours.drive_map[position] == drive && from.load.index_in_image[drive] != no_such_drive);
+    if (!is_listed) return false;
+  }
+  return true;
+}
+
+bool kept_its_data(const branch& from, const logical_cfg& ours, uint32_t drive) {
+  return from.load.holds_data(drive) && ours.drive_state[drive] == drive_good &&
+         !map_has(ours.replaced_marked_ok_map, drive);
+}
+
+// False if a member with data is missing, or if none is left. Those that went on with the image
+// count, too, if the unit has only waited since. One without data may be missing, if the image
+// still has an index for it.
 bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
                   member_indexes& found) {
+  const bool has_waited = unit != no_unit && waits_for_drives_of(from, theirs, unit);
   uint32_t in_service = 0;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
     const uint16_t old = theirs.drive_map[position];
-    const bool had_failed = theirs.drive_state[old] == drive_failed;
-    in_service += !had_failed || substitute_for(from, old) != no_such_drive;
+    const bool had_data = theirs.drive_state[old] == drive_good;
+    in_service += had_data || substitute_for(from, old) != no_such_drive;
     found[position] = from.now[old];
     if (found[position] != no_such_drive) continue;
-    if (unit == no_unit || !had_failed) return false;
-    found[position] = ris_unit(unit).drive_map[position];
-    if (std::ranges::count(from.now, found[position])) return false;
+    if (unit == no_unit) return false;
+    const uint16_t drive = found[position] = ris_unit(unit).drive_map[position];
+    if (std::ranges::count(from.now, drive)) return false;
+    if (had_data && !(has_waited && kept_its_data(from, ris_unit(unit), drive))) return false;
   }
   return in_service != 0;
 }
@@ -295,6 +319,14 @@ uint32_t units_to_leave_out(const branch& from) {
   return left_out;
 }
 
+// Either copy may be the one that the host knows. Where the drives' caches were off, it counts on
+// each write.
+void keep_write_caches_off(const ris_metadata& copy) {
+  if (signature_of(copy) != signature_of(*global_ris)) return;
+  if (copy.ctlr.drive_cfg_flags & drive_cfg_write_caches_on) return;
+  global_ris->ctlr.drive_cfg_flags &= ~drive_cfg_write_caches_on;
+}
+
 void keep_drives_that_may_have_newer_data(config_load& load) {
   const uint32_t serving = drives_where(present_drives(), [&load](uint32_t drive) {
     // A new member may have missed its first save.
@@ -341,7 +373,10 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
     if (!left_out || !may_be_ours) {
       const uint64_t merged = alloc_and_init_new_array(from, left_out);
-      if (merged) load.latest_save = std::max(load.latest_save, saves_of(*copy));
+      if (merged) {
+        load.latest_save = std::max(load.latest_save, saves_of(*copy));
+        keep_write_caches_off(*copy);
+      }
       load.merged_units |= merged;
     }
     if (!unknown_units(from)) continue;

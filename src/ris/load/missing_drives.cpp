@@ -36,14 +36,14 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
   return entry.drive_present && !load.has_units_data(drive) && !drive_is_on_hba_connector(drive);
 }
 
-// A drive that has brought units along holds the data of those only. And a member that the image
-// knows may have failed in a unit that has come back without it. If it was put aside there, the
-// next start looks at it.
+// A drive that has brought units along holds the data of those only. And a unit that has come back
+// may have gone on without a member that the image knows. If that was put aside there, the next
+// start looks at it.
 bool has_data_of_unit(const config_load& load, uint32_t drive, uint32_t unit) {
   const bool has_come_back = has_bit(load.merged_units, unit);
   if (load.standing[drive] == drive_standing::brings_units) return has_come_back;
   const bool was_left_behind =
-      has_come_back && ris_unit(unit).drive_state[drive] == drive_failed &&
+      has_come_back && ris_unit(unit).drive_state[drive] != drive_good &&
       global_ris->array.last_failure_reason[drive] != failure_wrong_replacement;
   return load.holds_data(drive) && !was_left_behind;
 }

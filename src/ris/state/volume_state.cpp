@@ -143,6 +143,11 @@ void store_state(uint32_t unit, verdict judged) {
   }
 }
 
+uint8_t status_without_changes(logical_cfg& unit, bool& data_lost) {
+  const auto volume_status = raid_methods_of(unit).volume_status;
+  return volume_status ? volume_status(unit, data_lost, false) : uint8_t{volume_OK};
+}
+
 enum class layout_kind : uint8_t { before_expansion, current };
 
 verdict with_old_layout(uint32_t unit, verdict judged, verdict old) {
@@ -199,9 +204,13 @@ bool ris_volume_is_online(const logical_cfg& unit) {
 }
 
 bool ris_volume_would_fail(logical_cfg& unit) {
-  const auto volume_status = raid_methods_of(unit).volume_status;
   bool data_lost = false;
-  return volume_status && volume_status(unit, data_lost, false) == volume_FAILED;
+  return status_without_changes(unit, data_lost) == volume_FAILED;
+}
+
+bool ris_volume_lacks_data(logical_cfg& unit) {
+  bool data_lost = false;
+  return status_without_changes(unit, data_lost) == volume_FAILED || data_lost;
 }
 
 bool ris_set_volume_state(uint32_t unit, uint8_t state) {

@@ -16,6 +16,8 @@ bool ris_volume_is_online(const logical_cfg& unit);
 
 // If it were evaluated now.
 bool ris_volume_would_fail(logical_cfg& unit);
+// Also if it could go on with other data than what was written.
+bool ris_volume_lacks_data(logical_cfg& unit);
 
 // True when it logged an event: the state changed, and events are not suppressed.
 bool ris_set_volume_state(uint32_t unit, uint8_t state);

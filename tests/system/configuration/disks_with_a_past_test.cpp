@@ -628,6 +628,48 @@ TEST_F(DisksWithAPast, AStaleHalfIsRebuiltAlsoAfterAStartWithoutTheOther) {
   EXPECT_TRUE(holds(0, blocks, 9, 0));
 }
 
+TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSource) {
+  uint64_t fill = 0;
+  for (const raid_level level : {raid1, raid5}) {
+    for (const bool has_neighbour : {false, true}) {
+      SCOPED_TRACE(name_of(level) + (has_neighbour ? " beside another array" : ""));
+      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+      make(0, {.level = level, .members = level == raid1 ? drive_set{0, 1} : drive_set{0, 1, 2}},
+           ++fill);
+      if (has_neighbour) make(1, {.members = {3}}, 9);
+      server.drive(1).unplug();
+      sleep_for(20s);
+      server.drive(5).add_rule(
+          {.opcodes = ata_writes, .count = blocks, .action = rule_action::hold});
+      server.drive(5).move_to(server.bay(1), 0s);
+      sleep_for(20s);
+      EXPECT_EQ(unit().status().rebuilding, 0b10u);
+      controller->cut_power();
+      server.drive(5).clear_rules();
+      start_with({{5, 1}, {2, 2}, {3, 3}, {4, 4}});
+      EXPECT_EQ(unit().state(), unit_state::failed);
+      start_with({{0, 0}, {5, 1}, {2, 2}, {3, 3}, {4, 4}});
+      wait_for(unit_state::ok);
+      EXPECT_TRUE(holds(0, blocks, fill, 0));
+      wipe_all_disks();
+    }
+  }
+}
+
+TEST_F(DisksWithAPast, AnOldArrayThatReturnsTurnsNoDisksCacheOn) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  controller->cli("set drive_cfg_flags 1");
+  save(20);
+  start_with({{2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {2, 3}}, 2);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  for (const uint8_t number : {0, 1}) write(0, blocks, 8 + number, number);
+  controller->cut_power();
+  start();
+  for (const uint8_t number : {0, 1}) EXPECT_TRUE(holds(0, blocks, 8 + number, number));
+}
+
 TEST_F(DisksWithAPast, AUnitThatIsToBeAcceptedStillIsWhenAWrongReplacementHasBeenSettled) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
