@@ -336,7 +336,8 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
     const drive_ris_data& record = load.drives[drive];
     if (!record.ris || load.standing[drive] != drive_standing::free) continue;
     if (!may_have_newer_data(load.drives, serving, drive) &&
-        !may_have_last_copy(*global_ris, record)) {
+        !may_have_last_copy(*global_ris, record) &&
+        !was_left_by_failed_unit(*global_ris, record, drive)) {
       continue;
     }
     load.standing[drive] = drive_standing::to_keep;

@@ -10,6 +10,7 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
@@ -312,6 +313,15 @@ bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) 
     return state_serves_data(unit.volume_state) && now && now->volume_state == volume_FAILED &&
            unit.drive_state[record.bmic_index] == drive_good &&
            std::ranges::any_of(unit.members(), stands_in);
+  });
+}
+
+bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& record,
+                             uint32_t drive) {
+  return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
+    const logical_cfg* const now = find_unit(copy, unit);
+    return has_part_of(unit, record) && unit.drive_state[record.bmic_index] == drive_good && now &&
+           now->volume_state == volume_FAILED && !ris_drive_in_cfg(drive, now);
   });
 }
 

@@ -24,8 +24,9 @@
 // 7. If a unit has been served by some drives without the others, and by those without the first,
 //    nothing tells which have the newer data. So those that aren't elected are left as they are,
 //    too, and so is a spare that stood in for a member of a unit which has failed without it. This
-//    also holds for drives that arrive later, but not for one whose unit has replaced it. What is
-//    served beside them counts as the later state from then on.
+//    also holds for drives that arrive later, but not for one whose unit has replaced it, unless
+//    that unit has failed and the server just starts. What is served beside them counts as the
+//    later state from then on.
 #pragma once
 
 #include <cstdint>
@@ -54,6 +55,10 @@ bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive)
 // It knows none of the drives that serve its unit by now: they went on from its data.
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
+// It has data of a unit that has failed since, and has no place there any more. `drive` is its
+// index in the copy.
+bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& record,
+                             uint32_t drive);
 // By another copy, the unit has gone on without those of its drives that carry this one.
 bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit);
 // By rule 4, or because the drive carries the copy.

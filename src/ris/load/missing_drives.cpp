@@ -83,11 +83,20 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_wrong_replacement;
 }
 
+bool is_member_in_service(uint32_t drive) {
+  for (const uint32_t unit : existing_units()) {
+    if (ris_unit(unit).volume_state != volume_FAILED && ris_drive_is_member(drive, unit)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed) {
   if (ris_drive_is_member(drive, any_unit) || ris_drive_is_spare(drive, any_unit)) {
     rebuild_forget_drive_locked(drive);
     const bool is_exchanged =
-        ris_drive_is_member(drive, any_unit) && load.index_in_image[drive] == no_such_drive;
+        load.index_in_image[drive] == no_such_drive && is_member_in_service(drive);
     if (another_has_failed && global_state_of(drive) == drive_good && is_exchanged) {
       refuse_as_wrong_replacement(load, drive);
     } else {

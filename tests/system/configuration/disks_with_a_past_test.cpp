@@ -656,6 +656,29 @@ TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSou
   }
 }
 
+TEST_F(DisksWithAPast, ADiskOfAFailedUnitIsNotSpentOnAnotherOne) {
+  for (const bool as_spare : {false, true}) {
+    SCOPED_TRACE(as_spare ? "in the bay of a spare" : "in the bay of a failed member");
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.members = {0, 1}}, 1);
+    make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+    server.drive(1).unplug();
+    sleep_for(20s);
+    server.drive(5).move_to(server.bay(1), 0s);
+    sleep_for(20s);
+    const unsigned missing = as_spare ? 4 : 3, other = as_spare ? 3 : 4;
+    start_with({{0, 0}, {5, 1}, {2, 2}, {other, other}, {1, missing}});
+    sleep_for(60s);
+    server.drive(2).unplug();
+    sleep_for(60s);
+    start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+    EXPECT_TRUE(unit().accept_media().good());
+    EXPECT_TRUE(holds(0, blocks, 1, 0));
+    EXPECT_TRUE(holds(0, blocks, 2, 1));
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, AnOldArrayThatReturnsTurnsNoDisksCacheOn) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
