@@ -10,7 +10,6 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
@@ -107,7 +106,13 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
-// The copy's drives have served the unit without any of those that have the other's part of it.
+bool is_member_of(const logical_cfg& unit, const drive_ris_data& record) {
+  const logical_cfg* const own = find_unit(*record.ris, unit);
+  return own && has_bit(member_bitmap(*own), record.bmic_index);
+}
+
+// The copy's drives have served the unit without any of those that have the other's part of it. A
+// spare may have stood in for a member since, but if that is there, the data came from it.
 bool served_without(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
                     const ris_metadata& other) {
   const logical_cfg* const theirs = find_unit(other, unit);
@@ -115,7 +120,9 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
   const auto is_raid_0 = [](const logical_cfg& cfg) { return cfg.fault_tolerance_mode == raid_0; };
   if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
   const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
-  const uint32_t at_hand = members_in_service(copy) | idle_spares(copy);
+  const auto is_member = [&](uint32_t drive) { return is_member_of(unit, drives[drive]); };
+  const uint32_t spares = any_carrier(other, drives, is_member) ? 0 : idle_spares(copy);
+  const uint32_t at_hand = members_in_service(copy) | spares;
   const auto was_there = [&](uint32_t drive) {
     return has_a_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));
   };
@@ -321,7 +328,7 @@ bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
     const logical_cfg* const now = find_unit(copy, unit);
     return has_part_of(unit, record) && unit.drive_state[record.bmic_index] == drive_good && now &&
-           now->volume_state == volume_FAILED && !ris_drive_in_cfg(drive, now);
+           now->volume_state == volume_FAILED && !has_bit(member_bitmap(*now), drive);
   });
 }
 

@@ -318,6 +318,20 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince
   }
 }
 
+// The spare has heard of the other half's writes, but got its data from the stale one.
+TEST_F(DisksWithAPast, AStaleHalfThatStartsWithASpareDoesNotCostTheOtherItsData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2, 3}}, 1);
+  server.drive(1).unplug();
+  sleep_for(60s);
+  write(0, blocks, 9);
+  start_with({{1, 1}, {3, 3}});
+  sleep_for(60s);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  sleep_for(60s);
+  EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, TheHalfThatWasPutAsideDoesNotReplaceTheOtherOneThatHasSlippedOut) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
