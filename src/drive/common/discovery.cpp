@@ -104,8 +104,10 @@ enum class hotplug_hold_end : uint8_t { stays, ends };
 // is dropped any more.
 bool try_to_take_drives_over(hotplug_hold_end hold) {
   stack_lock_guard lock;
-  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
   if (!has_memory_for_discovery()) return false;
+  // Last, since that look may leave the lock: a removal that came before the pause would hold our
+  // own commands for ever.
+  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
   pause_event_task();
   if (hold == hotplug_hold_end::ends) disable_hotplug_events = 0;
   set_discovery_in_progress(true);

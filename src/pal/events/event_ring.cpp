@@ -189,6 +189,8 @@ void resume_event_task() {
   wake_event_task();
 }
 
+bool removals_hold_host_io() { return pending_hot_removals != 0; }
+
 PALMGR_EVT* oldest_event() { return read_index == write_index ? nullptr : &PALEvtBuff[read_index]; }
 
 void retire_oldest_event() {

@@ -9,6 +9,7 @@ void create_event_ring();
 void set_event_task_running(bool running);
 bool event_task_is_running();
 
+bool removals_hold_host_io();
 // The event keeps its place until it is retired. Null: none waits.
 PALMGR_EVT* oldest_event();
 // Whether it was handled or not: also lets go of the host I/O that it held.

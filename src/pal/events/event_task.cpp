@@ -315,7 +315,8 @@ uint32_t work_unless_paused() {
 
 bool pal_events_are_pending() {
   stack_lock_guard lock;
-  return oldest_event() || task_is_at_work;
+  // A removal holds the host's I/O shortly before its event waits.
+  return oldest_event() || removals_hold_host_io() || task_is_at_work;
 }
 
 void PAL_MGR_EventTask(uintptr_t) {
