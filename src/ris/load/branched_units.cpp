@@ -63,16 +63,18 @@ uint16_t substitute_for(const branch& from, uint32_t old_member) {
 }
 
 // The image's unit has failed for want of the branch's drives, and no others have taken their
-// places. So it hasn't been written since.
+// places. So it hasn't been written since. But if the branch knows a member without data, that may
+// have been rebuilt in a save that the branch has missed, and have served without it.
 bool waits_for_drives_of(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   logical_cfg& ours = ris_unit(unit);
   if (ours.volume_state != volume_FAILED || !ris_volume_lacks_data(ours)) return false;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
-    const uint16_t drive = from.now[theirs.drive_map[position]];
+    const uint16_t old = theirs.drive_map[position];
+    const uint16_t drive = from.now[old];
     const bool is_listed =
         drive == no_such_drive ||
         (ours.drive_map[position] == drive && from.load.index_in_image[drive] != no_such_drive);
-    if (!is_listed) return false;
+    if (!is_listed || theirs.drive_state[old] != drive_good) return false;
   }
   return true;
 }

@@ -644,29 +644,38 @@ TEST_F(DisksWithAPast, AStaleHalfIsRebuiltAlsoAfterAStartWithoutTheOther) {
 
 TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSource) {
   uint64_t fill = 0;
-  for (const raid_level level : {raid1, raid5}) {
-    for (const bool has_neighbour : {false, true}) {
-      SCOPED_TRACE(name_of(level) + (has_neighbour ? " beside another array" : ""));
-      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-      make(0, {.level = level, .members = level == raid1 ? drive_set{0, 1} : drive_set{0, 1, 2}},
-           ++fill);
-      if (has_neighbour) make(1, {.members = {3}}, 9);
-      server.drive(1).unplug();
-      sleep_for(20s);
-      server.drive(5).add_rule(
-          {.opcodes = ata_writes, .count = blocks, .action = rule_action::hold});
-      server.drive(5).move_to(server.bay(1), 0s);
-      sleep_for(20s);
-      EXPECT_EQ(unit().status().rebuilding, 0b10u);
-      controller->cut_power();
-      server.drive(5).clear_rules();
-      start_with({{5, 1}, {2, 2}, {3, 3}, {4, 4}});
-      EXPECT_EQ(unit().state(), unit_state::failed);
-      start_with({{0, 0}, {5, 1}, {2, 2}, {3, 3}, {4, 4}});
-      wait_for(unit_state::ok);
-      EXPECT_TRUE(holds(0, blocks, fill, 0));
-      wipe_all_disks();
-    }
+  for (const bool has_neighbour : {false, true}) {
+    SCOPED_TRACE(has_neighbour ? "beside another array" : "alone");
+    start_with({{0, 0}, {1, 1}, {3, 3}});
+    make(0, {.level = raid1, .members = {0, 1}}, ++fill);
+    if (has_neighbour) make(1, {.members = {3}}, 9);
+    server.drive(1).unplug();
+    sleep_for(20s);
+    server.drive(5).add_rule({.opcodes = ata_writes, .count = blocks, .action = rule_action::hold});
+    server.drive(5).move_to(server.bay(1), 0s);
+    sleep_for(20s);
+    EXPECT_EQ(unit().status().rebuilding, 0b10u);
+    controller->cut_power();
+    server.drive(5).clear_rules();
+    start_with({{5, 1}, {3, 3}});
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    start_with({{0, 0}, {5, 1}, {3, 3}});
+    wait_for(unit_state::ok);
+    EXPECT_TRUE(holds(0, blocks, fill, 0));
+    wipe_all_disks();
+  }
+}
+
+TEST_F(DisksWithAPast, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
+  for (const raid_level level : {raid0, raid5}) {
+    SCOPED_TRACE(name_of(level));
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = level, .members = {0, 1, 2}}, 1);
+    start_with({{1, 1}});
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    EXPECT_TRUE(holds(0, blocks, 1));
+    wipe_all_disks();
   }
 }
 
