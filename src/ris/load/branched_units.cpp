@@ -63,8 +63,8 @@ uint16_t substitute_for(const branch& from, uint32_t old_member) {
 }
 
 // The image's unit has failed for want of the branch's drives, and no others have taken their
-// places. So it hasn't been written since. But if the branch knows a member without data, that may
-// have been rebuilt in a save that the branch has missed, and have served without it.
+// places. So it hasn't been written since. That isn't certain if the branch knows a member without
+// data: its rebuild may have ended with a save that the branch has missed.
 bool waits_for_drives_of(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   logical_cfg& ours = ris_unit(unit);
   if (ours.volume_state != volume_FAILED || !ris_volume_lacks_data(ours)) return false;

@@ -7,7 +7,6 @@
 #include "src/cli/print/severity.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
-#include "src/raid/common/geometry.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/kept_drives.h"
