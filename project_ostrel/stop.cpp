@@ -5,6 +5,7 @@
 #include "project_ostrel/start.h"
 #include "src/base/set_bits.h"
 #include "src/bkgnd/pause.h"
+#include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
@@ -16,10 +17,17 @@
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
 
 interlocked<uint8_t> stop_has_begun;
 interlocked<uint8_t> shutdown_has_begun;
 interlocked<uint32_t> threads_stop_requested;
+
+void keep_background_progress() {
+  if (!IoPathVars.rebuild_running && !surface_hours_are_unsaved()) return;
+  rebuild_keep_position();
+  save_ris();
+}
 
 void stop_background_ios(stop_for purpose) {
   stop_has_begun = 1;

@@ -8,6 +8,9 @@ enum class stop_for {
   unload,    // the host lives on, without the stack
 };
 
+// What the background has done so far, the next start needn't do again. Call it when the host's I/O
+// and the background rest for good.
+void keep_background_progress();
 // Has the background park, flushes the cache and stops the I/O of root 0. Waits.
 void stop_background_ios(stop_for purpose);
 // Every task leaves; the last one shuts the adapters down.

@@ -80,6 +80,11 @@ bool bkgnd_acknowledge_pause() {
   return background_paused;
 }
 
+bool bkgnd_is_asked_to_pause() {
+  stack_lock_guard lock;
+  return background_pause_requested_by_kx || background_pause_requested_by_host;
+}
+
 void bkgnd_pause_for_config() {
   {
     stack_lock_guard lock;

@@ -28,6 +28,9 @@ bool bkgnd_rests_for_host();
 // The background task's side, once a cycle: acknowledges what is asked for. True: it has to pause.
 bool bkgnd_acknowledge_pause();
 
+// A long step ends early then.
+bool bkgnd_is_asked_to_pause();
+
 // Guarded by the stack lock.
 extern interlocked<uint32_t> background_pause_requested_by_kx;  // configuration changes under way
 extern interlocked<uint8_t> background_pause_requested_by_host;

@@ -60,6 +60,12 @@ extern uint8_t manual_rebuild_forced;    // the host asked for it
 void rebuild_resume();
 // One step of the running rebuild, or the start of the next one.
 void rebuild();
+// For a clean stop, when the host's I/O and the background rest for good: the next start goes on
+// from the position that the image has now. The caller saves it.
+void rebuild_keep_position();
+// The drive is being rebuilt, and no stored position counts on what it has got so far. Otherwise
+// its cache stays off, since a power cut could take a part of that.
+bool rebuild_may_use_cache_locked(uint32_t drive);
 void rebuild_show_progress();
 handler_result bmic_start_rebuild(lreq_struct& request);
 // The drive misses writes from now on: it has failed, or no longer stands in for a member. If it

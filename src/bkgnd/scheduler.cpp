@@ -1,7 +1,10 @@
 #include "src/bkgnd/scheduler.h"
 
+#include <algorithm>
+
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
@@ -16,9 +19,6 @@ uint8_t cascaded_rebuild_active;
 uint32_t cascaded_rebuild_state = cascaded_rebuild_when_idle;
 
 namespace {
-
-// Times in ticks.
-constexpr uint32_t hours = 3600 * ticks_per_second;
 
 uint32_t last_surface_step_time;
 
@@ -96,7 +96,12 @@ bool analyse_surface(uint32_t now, const host_load& host) {
   surface_wait_remaining = off || sa_safe_to_run ? 0 : delay - idle;
   if (!sa_safe_to_run) return false;
   if (!IoPathVars.expand_needed) {
-    surface_step(now);
+    const uint32_t longest_wait = delay * ticks_per_second / 10;
+    const uint32_t waited = std::min(now - last_surface_step_time, longest_wait);
+    uint32_t steps = surface_steps_due(waited);
+    do {
+      surface_step(now);
+    } while (--steps != 0 && !bkgnd_is_asked_to_pause());
     last_surface_step_time = OS_time_get();
   }
   return true;
@@ -107,6 +112,7 @@ bool analyse_surface(uint32_t now, const host_load& host) {
 bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
   stack_lock_guard lock;
   if (idle > delay || (sa.initialization_pass && idle >= 1)) return true;
+  const uint32_t hours = surface_scan_hour_seconds() * ticks_per_second;
   const uint32_t since_scan = now - sa.last_scan_completion_time;
   constexpr uint32_t usual_delay = 30;
   if (delay == usual_delay && since_scan > 48 * hours && idle > 720 * hours / since_scan) {

@@ -93,6 +93,9 @@ void surface_init();
 // For the BKGND task. Waits while every running unit has an operation in flight.
 void surface_step(uint32_t now);
 bool surface_is_running();
+// On a busy host a turn comes only now and then. This many steps in each, if the last one was so
+// many ticks ago, end the passes within their units' periods.
+uint32_t surface_steps_due(uint32_t ticks_since_last);
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
 // Stores in the unit's record how often its drives want to be scanned.
@@ -103,6 +106,8 @@ void surface_set_scan_period(uint32_t seconds);
 uint32_t surface_scan_hour_seconds();
 // For the periodic job: such an hour is over; a day is.
 void surface_timer_tick();
+// Hours have been counted since the image was last saved.
+bool surface_hours_are_unsaved();
 void surface_daily_report();
 void surface_info_show();
 // One sub-operation of the unit's asynchronous check is over. May run in completion context.

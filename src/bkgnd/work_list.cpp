@@ -25,8 +25,7 @@ bool is_listed(bkgnd_routine routine) {
 
 bkgnd_routine* latest_item() {
   stack_lock_guard lock;
-  const bool pause = background_pause_requested_by_kx || background_pause_requested_by_host;
-  return pause ? nullptr : next_item(nullptr);
+  return bkgnd_is_asked_to_pause() ? nullptr : next_item(nullptr);
 }
 
 }  // namespace

@@ -62,6 +62,19 @@ constexpr bool spins_down(const flush_parameters& parameters) {
          parameters.system_power_action == power_off;
 }
 
+constexpr bool stops_stack(const flush_parameters& parameters) {
+  switch (parameters.system_power_action) {
+    case power_shutdown:
+    case power_reset:
+    case power_off:
+    case power_stop_stack:
+    case power_stop_stack_too:
+      return true;
+    default:
+      return false;
+  }
+}
+
 // Nothing but the drives' caches is to be written.
 bool concerns_only_drives(const flush_parameters& parameters) {
   return !ends_service(parameters) && !parameters.disable_flag && !cache.flush_disable &&
@@ -168,12 +181,12 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
 
   kivo_polling_enable();
   if (pause_service) service_restart(service_task_management, 60000);
-  // The background would wake the drives. A sleep or a shutdown has a pause of its own.
+  // The background would wake the drives that are spun down, and go on beyond the position that is
+  // kept. A sleep has a pause of its own.
   std::optional<background_rest> background;
-  if (spins_down(parameters)) {
-    background.emplace();
-    spin_down_internal_drives_for_host();
-  }
+  if (spins_down(parameters) || stops_stack(parameters)) background.emplace();
+  if (stops_stack(parameters)) keep_background_progress();
+  if (spins_down(parameters)) spin_down_internal_drives_for_host();
   // Even when data could not be written: the system goes down anyway.
   stop_stack(parameters.system_power_action);
   return handler_result::done;

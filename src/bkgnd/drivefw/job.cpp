@@ -133,11 +133,7 @@ void ddff_model::unload() {
   image = {};
 }
 
-bool ddff_must_make_way() {
-  stack_lock_guard lock;
-  return background_pause_requested_by_kx || background_pause_requested_by_host ||
-         threads_stop_requested;
-}
+bool ddff_must_make_way() { return bkgnd_is_asked_to_pause() || threads_stop_requested; }
 
 bool ddff_host_stays_quiet() {
   for (uint32_t tick = 0; tick <= 2 * ticks_per_second; tick++) {

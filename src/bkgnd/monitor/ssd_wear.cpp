@@ -71,43 +71,54 @@ struct ata_statistic {
   }
 };
 
+// These clear `answered` if the drive fails a read that may succeed another time.
+
 std::optional<ata_statistic> read_statistic(uint32_t drive, lreq_struct& request, uint8_t page,
-                                            uint32_t offset, std::span<uint8_t> buffer) {
-  if (!read_ata_log(drive, request, ata_statistics_log, buffer, page)) return {};
+                                            uint32_t offset, std::span<uint8_t> buffer,
+                                            bool& answered) {
+  if (!read_ata_log(drive, request, ata_statistics_log, buffer, page)) {
+    answered = false;
+    return {};
+  }
   const auto statistic = page_in<ata_statistic>(buffer.subspan(offset));
   return statistic.is_valid() ? std::optional(statistic) : std::nullopt;
 }
 
 std::optional<uint32_t> read_ata_wear(uint32_t drive, lreq_struct& request,
-                                      std::span<uint8_t> buffer) {
+                                      std::span<uint8_t> buffer, bool& answered) {
   enum : uint8_t { general_page = 0x01, solid_state_page = 0x07 };
   constexpr uint32_t utilisation_at = 0x48, endurance_at = 0x08;
   // The drives that have this one put its high byte first.
-  if (const auto fine = read_statistic(drive, request, general_page, utilisation_at, buffer)) {
+  if (const auto fine =
+          read_statistic(drive, request, general_page, utilisation_at, buffer, answered)) {
     return from_bytes<be16>(fine->value);
   }
-  const auto coarse = read_statistic(drive, request, solid_state_page, endurance_at, buffer);
+  const auto coarse =
+      read_statistic(drive, request, solid_state_page, endurance_at, buffer, answered);
   return coarse ? std::optional(coarse->value[0] * one_percent) : std::nullopt;
 }
 
 // What came of it; nothing when the drive doesn't list the page.
 std::span<const uint8_t> read_listed_page(uint32_t drive, lreq_struct& request,
                                           drive_log_page_flag flag, uint8_t code,
-                                          std::span<uint8_t> buffer) {
+                                          std::span<uint8_t> buffer, bool* answered = nullptr) {
   if (!(drive_params[drive].supported_log_page_flags & flag)) return {};
-  return buffer.first(read_log_page(drive, request, code, buffer));
+  const uint32_t length = read_log_page(drive, request, code, buffer);
+  if (length == 0 && answered) *answered = false;
+  return buffer.first(length);
 }
 
 std::optional<uint32_t> read_scsi_wear(uint32_t drive, lreq_struct& request,
-                                       std::span<uint8_t> buffer) {
+                                       std::span<uint8_t> buffer, bool& answered) {
   enum : uint8_t { utilisation_page = 0x0E, solid_state_page = 0x11 };
   constexpr uint16_t utilisation = 0x0000, endurance = 0x0001;
   buffer = buffer.first(ata_log_size);
-  auto page =
-      read_listed_page(drive, request, log_page_start_stop_cycles, utilisation_page, buffer);
+  auto page = read_listed_page(drive, request, log_page_start_stop_cycles, utilisation_page, buffer,
+                               &answered);
   if (const auto fine = log_parameter_value<be16>(page, utilisation_page, utilisation))
     return *fine;
-  page = read_listed_page(drive, request, log_page_solid_state_media, solid_state_page, buffer);
+  page = read_listed_page(drive, request, log_page_solid_state_media, solid_state_page, buffer,
+                          &answered);
   const auto coarse = log_parameter_value<be32>(page, solid_state_page, endurance);
   return coarse ? std::optional(static_cast<uint8_t>(*coarse) * one_percent) : std::nullopt;
 }
@@ -175,9 +186,10 @@ void ssd_wear_read_percent_used(uint32_t drive, lreq_struct& request, std::span<
   stack_lock_guard lock;
   drive_params_entry& entry = drive_params[drive];
   const auto read = is_sata(drive) ? read_ata_wear : read_scsi_wear;
-  std::optional<uint32_t> used = read(drive, request, buffer);
+  bool answered = true;
+  std::optional<uint32_t> used = read(drive, request, buffer, answered);
   if (!used) {
-    entry.ssd_gas_gauge_flags &= ~gas_gauge_endurance;
+    if (answered) entry.ssd_gas_gauge_flags &= ~gas_gauge_endurance;
     return;
   }
   entry.ssd_gas_gauge_flags |= gas_gauge_endurance;

@@ -93,6 +93,7 @@ void begin_rebuild_locked() {
   unit.unit_flags &=
       ~(unit_rebuild_read_error | unit_rebuild_write_error | unit_rebuild_skipped_blocks);
   drop_checkpoint_locked();
+  rebuild_position_is_stored = false;
   rebuild_state.just_check = 1;
   set_running_locked(unit.offset_to_data);
 }
@@ -138,6 +139,7 @@ bool resume_from_checkpoint_locked() {
   rebuild_state.just_check = saved.just_check != 0;
   rebuild_state.consistency_counter = saved.consistency_counter;
   rebuild_cfg->volume_state = volume_REBUILDING;
+  rebuild_position_is_stored = true;
   set_running_locked(saved.large_current_block);
   return true;
 }

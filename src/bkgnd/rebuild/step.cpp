@@ -25,6 +25,7 @@
 rebuild_record rebuild_state;
 logical_cfg* rebuild_cfg;
 bool rebuild_target_lost;
+bool rebuild_position_is_stored;
 
 namespace {
 
@@ -69,16 +70,13 @@ bool is_resumable() {
 
 bool flush_target() { return drive_synchronize_cache(target()) <= NON_FATAL_ERROR; }
 
-void save_checkpoint() {
+void make_checkpoint() {
   const bool resumable = is_resumable();
   rebuild_show_progress();
   const bool on_medium = flush_target();
-  {
-    stack_lock_guard lock;
-    const bool valid = resumable && on_medium && !rebuild_target_lost;
-    rebuild_checkpoint() = valid ? rebuild_state : rebuild_record{};
-  }
-  save_ris();
+  stack_lock_guard lock;
+  const bool valid = resumable && on_medium && !rebuild_target_lost;
+  if (global_ris) rebuild_checkpoint() = valid ? rebuild_state : rebuild_record{};
 }
 
 bool blocks_are_left() {
@@ -232,6 +230,22 @@ bool find_or_continue_rebuild() {
   return announce_start() || is_new ? rebuild_prepare_drives() : true;
 }
 
+// The target's cache speeds the rebuild up, and goes on once no drive has the position any more.
+void withdraw_stored_position() {
+  constexpr uint32_t caches_are_set = drive_cfg_write_caches_on | drive_cfg_write_caches_off;
+  if (ris_drive_cfg_flags() & caches_are_set) return;
+  {
+    stack_lock_guard lock;
+    if (!global_ris) return;
+    rebuild_checkpoint() = {};
+    const uint32_t snapshot = ris_next_snapshot();
+    save_ris();
+    if (!ris_snapshot_is_saved(snapshot)) return;
+    rebuild_position_is_stored = false;
+  }
+  drive_set_write_cache(target());
+}
+
 }  // namespace
 
 bool rebuild_prepare_drives() {
@@ -249,12 +263,31 @@ bool rebuild_prepare_drives() {
 
 void rebuild() {
   if (!find_or_continue_rebuild()) return;
+  if (rebuild_position_is_stored) withdraw_stored_position();
   const uint32_t start = OS_time_get();
   do {
     const uint32_t status = rebuild_sub_step();
     if (status != 0 || !blocks_are_left()) return end_rebuild(status);
   } while (rebuild_window_is_open() && OS_time_get() - start <= step_budget);
-  if (OS_time_get() - ris_last_save_time >= checkpoint_interval) save_checkpoint();
+  if (OS_time_get() - ris_last_save_time < checkpoint_interval) return;
+  make_checkpoint();
+  save_ris();
+}
+
+void rebuild_keep_position() {
+  if (!IoPathVars.rebuild_running) return;
+  const bool on_medium = flush_target();
+  {
+    stack_lock_guard lock;
+    rebuild_position_is_stored = true;
+  }
+  drive_set_write_cache(target());
+  if (on_medium) make_checkpoint();
+}
+
+bool rebuild_may_use_cache_locked(uint32_t drive) {
+  return IoPathVars.rebuild_running && rebuild_state.big_blocks_left_to_rebuild != 0 &&
+         target() == drive && !rebuild_position_is_stored;
 }
 
 void rebuild_forget_drive_locked(uint32_t drive) {

@@ -11,6 +11,9 @@
 extern uint32_t rebuild_failed_drives;
 // The target has missed writes since the rebuild began. Guarded by the stack lock.
 extern bool rebuild_target_lost;
+// The drives have, or may soon have, an image from which the rebuild would go on after a power cut.
+// Guarded by the stack lock.
+extern bool rebuild_position_is_stored;
 
 inline bool in_manual_mode() { return IoPathVars.more_cfg_flags & manual_rebuild_mode; }
 

@@ -81,11 +81,6 @@ void aim_transfer(uint64_t block, uint32_t count) {
   rebuild_state.count = count;
 }
 
-bool pause_is_requested() {
-  stack_lock_guard lock;
-  return background_pause_requested_by_kx || background_pause_requested_by_host;
-}
-
 // Reads of a block that cannot be rebuilt must fail instead of returning what the target had.
 bool mark_current_block_bad() {
   {
@@ -138,7 +133,7 @@ uint32_t rebuild_read_error_unmarked() {
   result = 0;
   for (uint32_t i = 0; i < count && result == 0; i++) {
     aim_transfer(first + i, 1);
-    result = pause_is_requested() ? transfer_paused : rebuild_or_mark_block(met_bad_block);
+    result = bkgnd_is_asked_to_pause() ? transfer_paused : rebuild_or_mark_block(met_bad_block);
   }
   aim_transfer(first, count);
   if (result == transfer_paused) return result;

@@ -3,6 +3,7 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
@@ -11,6 +12,7 @@
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
+#include "src/ris/image/save.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -19,6 +21,8 @@ constexpr uint32_t hours_per_day = 24;
 constexpr uint32_t shortest_period_days = 14;
 
 interlocked<uint32_t> scan_hour_seconds{longest_scan_hour};  // interlocked
+
+interlocked<uint32_t> last_hour_counted;  // in ticks; 0: none yet
 
 // The scans may use up half of what the drive is rated for, in terabytes a year.
 uint32_t period_days(const drive_params_entry& drive, uint32_t rating) {
@@ -68,6 +72,20 @@ int32_t surface_unit_scan_period_hours(uint32_t unit) {
   return static_cast<int32_t>(hours);
 }
 
+uint32_t surface_steps_due(uint32_t ticks_since_last) {
+  stack_lock_guard lock;
+  uint64_t most = 1;
+  for (const uint32_t number : set_bits(running_units_locked())) {
+    const logical_cfg& unit = ris_unit(number);
+    const int32_t interval = unit.surface.scan_interval;
+    const uint64_t hours = interval > 0 ? interval : shortest_period_days * hours_per_day;
+    const uint64_t period = hours * surface_scan_hour_seconds() * ticks_per_second;
+    const uint64_t blocks = unit.blocks_per_drive * ticks_since_last / period;
+    most = std::max(most, blocks / std::max(sa.vol[number].iteration_block_count, 1u) + 1);
+  }
+  return static_cast<uint32_t>(most);
+}
+
 void surface_update_unit_scan_period(uint32_t unit) {
   stack_lock_guard lock;
   const int32_t hours = surface_unit_scan_period_hours(unit);
@@ -76,6 +94,7 @@ void surface_update_unit_scan_period(uint32_t unit) {
 
 void surface_timer_tick() {
   stack_lock_guard lock;
+  last_hour_counted = OS_time_get();
   for (uint32_t number = 0; global_ris && number < unit_count; number++) {
     logical_cfg& unit = ris_unit(number);
     surface_record& surface = unit.surface;
@@ -84,6 +103,11 @@ void surface_timer_tick() {
       surface.scan_interval_countdown--;
     }
   }
+}
+
+bool surface_hours_are_unsaved() {
+  const uint32_t last = last_hour_counted;
+  return last != 0 && ris_last_save_is_older_than(OS_time_get() - last);
 }
 
 uint32_t surface_scan_hour_seconds() { return scan_hour_seconds; }

@@ -172,7 +172,7 @@ void check_and_wait(const operation& check) {
   if (check.run() == range_check_failed) {
     {
       stack_lock_guard lock;
-      if (background_pause_requested_by_kx || background_pause_requested_by_host) return;
+      if (bkgnd_is_asked_to_pause()) return;
       if (!pass_goes_on_locked(check.unit)) return;
     }
     check.run();  // a block that fails twice is left behind

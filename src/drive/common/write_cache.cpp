@@ -57,8 +57,7 @@ bool drive_write_cache_wanted(uint32_t drive) {
   if (ris_drive_cfg_flags() & drive_cfg_write_caches_on) return true;
   if (ris_drive_cfg_flags() & drive_cfg_write_caches_off) return false;
   // A power cut may take what the cache holds, so no unit may rely on the drive yet.
-  return IoPathVars.rebuild_running && rebuild_state.big_blocks_left_to_rebuild &&
-         rebuild_state.drive_rebuilding == drive && !is_good_in_a_unit(drive);
+  return rebuild_may_use_cache_locked(drive) && !is_good_in_a_unit(drive);
 }
 
 bool is_known_to_be_set(uint32_t drive, bool want) {

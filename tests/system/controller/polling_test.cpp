@@ -199,6 +199,17 @@ TEST_F(WearTest, EachThresholdIsToldOnce) {
   }
 }
 
+TEST_F(WearTest, APollThatTheDriveFailsSilencesNoLaterWarning) {
+  constexpr uint8_t read_log_ext = 0x2F, read_log_dma_ext = 0x47;
+  start_polling_every_minute();
+  EXPECT_EQ(warnings_after_two_polls(), 0u);
+  server.drive(0).add_rule({.opcodes = {read_log_ext, read_log_dma_ext}, .times = always});
+  EXPECT_EQ(warnings_after_two_polls(), 0u);
+  server.drive(0).clear_rules();
+  server.drive(0).set_health({.percent_used = 95, .power_on_hours = 60000});
+  EXPECT_EQ(warnings_after_two_polls(), 1u);
+}
+
 TEST_F(WearTest, AWorkloadPageIsPreferredAndAReadingOutOfRangeEndsTheWarnings) {
   const auto report = [&](uint16_t used, uint8_t range) {
     bytes page(512);

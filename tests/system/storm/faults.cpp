@@ -18,6 +18,7 @@ void StormRun::strike() {
   if (chance < 48) return leave_out_for_a_life(array);
   if (chance < 64) {
     repair_disks(array);
+    if (dice_.one_in(4)) return shut_down_in_rebuild(array);
     return dice_.one_in(2) ? cut_power_in_rebuild(array) : heal(array);
   }
   if (chance < 66) return scan(2);

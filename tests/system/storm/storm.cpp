@@ -248,6 +248,9 @@ void StormRun::begin_life() {
   require(!HasFailure(), "the life before, or this start, went wrong");
   load_.attach(*controller);
   counts_["lives"]++;
+  if (controller->log().find("Resuming rebuild of") != std::string::npos) {
+    counts_["rebuilds that go on in the next life"]++;
+  }
   if (controller->log().find("dirty cache found!") != std::string::npos) {
     counts_["starts with preserved data"]++;
   }

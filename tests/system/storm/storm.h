@@ -97,6 +97,9 @@ class StormRun : public UnitTest {
 
   // power.cpp
   void restart_cleanly();
+  void shut_down();
+  void power_on_after_stop();
+  void shut_down_in_rebuild(const disk_array& array);
   bool prepare_for_cut();
   void cut_power();
   void cut_power_in_rebuild(disk_array& array);

@@ -66,6 +66,9 @@ class RebuildTest : public RaidFixture {
   void hold_write_of(uint64_t block) {
     server.drive(1).add_rule(
         {.opcodes = ata_writes, .first = block, .count = 1, .action = rule_action::hold});
+    await_held_write();
+  }
+  void await_held_write() {
     for (int i = 0; i < 6000 && !server.drive(1).held(); i++) sleep_for(10ms);
     ASSERT_EQ(server.drive(1).held(), 1u) << log_tail();
   }
@@ -510,6 +513,38 @@ TEST_F(InterruptedRebuildTest, GoesOnFromTheCheckpoint) {
   EXPECT_LT(left, blocks * 3 / 4);
   EXPECT_EQ(commands_to({0}, blocks - left).reads, 0u);
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
+}
+
+// The new disk loses what it has cached whenever its power goes. On the third day somebody cuts it.
+TEST_F(InterruptedRebuildTest, GoesOnAfterEachEveningsStop) {
+  create_filled({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
+  controller->cli("set drive_cfg_flags 0x08");  // a disk caches while it is rebuilt
+  server.drive(1).at_power_loss(unflushed::lost);
+  rebuild_up_to(blocks / 4);
+  // Returns what the next start has left to do, when its rebuild has come to that block.
+  const auto end_day = [&](uint64_t next_stop) {
+    server.drive(1).delay(1s);  // the rebuild doesn't get far before the stop
+    server.drive(1).release();
+    EXPECT_TRUE(controller->stop());
+    server.drive(1).delay(0s);
+    server.drive(1).add_rule(
+        {.opcodes = ata_writes, .first = next_stop, .count = 1, .action = rule_action::hold});
+    load();  // start() would wait for the rebuild
+    EXPECT_TRUE(controller->start());
+    await_held_write();
+    const std::string log = controller->log(), resumes = "Resuming rebuild of U00 D001, 0x";
+    const size_t at = log.find(resumes);
+    return at == log.npos ? blocks : std::stoull(log.substr(at + resumes.size()), nullptr, 16);
+  };
+  EXPECT_LE(end_day(blocks / 2), blocks * 3 / 4);
+  EXPECT_LE(end_day(blocks * 3 / 4), blocks / 2);
+  server.drive(1).delay(1s);  // it caches before the rebuild ends
+  server.drive(1).release();
+  hold_write_of(blocks - 1);
+  controller->cut_power();
+  server.drive(1).delay(0s);
+  start();
+  expect_whole_rebuild();
 }
 
 TEST_F(InterruptedRebuildTest, StartsOverWhenTheTargetsCacheWasOn) {

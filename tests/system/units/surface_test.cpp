@@ -215,6 +215,18 @@ TEST_F(SurfaceTest, TheNextPassComesWhenItsHoursHaveRunOut) {
   EXPECT_GT(sense().hours_left(0), 200u);
 }
 
+// On the second day the power is cut, so its hours don't count.
+TEST_F(SurfaceTest, TheNextPassComesAfterAsManyShortDays) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}});
+  controller->cli("set surface_scan_period second");
+  for (unsigned day = 0; sense().passes(0) < 2; day++) {
+    ASSERT_LT(day, 20u);
+    sleep_for(50s);
+    if (day == 1) controller->cut_power();
+    start();
+  }
+}
+
 TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}});
   for (const unsigned drive : {0, 1}) server.drive(drive).delay(3s);
@@ -344,6 +356,28 @@ TEST_F(SurfaceTest, SettingsAreCheckedReportedAndKept) {
   EXPECT_EQ(report.number(100, 2), 0x1234u);
   EXPECT_EQ(report.data[1447], 16);
   EXPECT_EQ(report.number(1448, 2), 60u);
+}
+
+class BusySurfaceTest : public SurfaceTest {
+ protected:
+  static constexpr uint64_t blocks = 256 * 1000;
+  BusySurfaceTest() : SurfaceTest(blocks) {}
+};
+
+// One small read every 100 ms.
+TEST_F(BusySurfaceTest, AnOverdueScanEndsWithinItsPeriodThoughTheHostIsNeverQuiet) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
+  controller->cli("set surface_scan_period second");
+  sleep_for(73s);
+  controller->cli("set continuous_scan 1");
+  const nanoseconds begin = now();
+  while (sense().passes(0) < 2 && now() - begin < 1h) {
+    for (int i = 0; i < 10; i++) {
+      EXPECT_TRUE(holds(0, 1));
+      sleep_for(100ms);
+    }
+  }
+  EXPECT_LT(now() - begin, 400s);
 }
 
 class LargeSurfaceTest : public SurfaceTest {
