@@ -14,6 +14,7 @@
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
+#include "src/parse/management_task.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/save.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -45,7 +46,7 @@ void stop_background_ios(stop_for purpose) {
   const uint32_t begin = OS_time_get();
   wait_serving_deferred_work([begin, longest_wait] {
     return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
-            !ris_save_in_progress && !pal_events_are_pending()) ||
+            !ris_save_in_progress && !pal_events_are_pending() && !management_task_is_busy()) ||
            OS_time_get() - begin >= longest_wait;
   });
   // The background has written since the host's flush, and will go on where it rests now, though

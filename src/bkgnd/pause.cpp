@@ -8,6 +8,7 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/display/device_display.h"
 #include "src/drive/common/drive_leds.h"
+#include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/parse_task.h"
@@ -129,6 +130,8 @@ handler_result host_background_resume(lreq_struct& request) {
   if (!end_hold_without_rescan()) find_missed_devices();
   sep_scan = 0;
   bkgnd_set_host_pause(false);
-  sleep_ticks(100);
-  return good(request);
+  return leave_to_management_task(request, [](lreq_struct& enabled) {
+    sleep_ticks(ticks_per_second);
+    return good(enabled);
+  });
 }

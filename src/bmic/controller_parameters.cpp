@@ -274,6 +274,7 @@ bool apply_and_save_image(const image_change& change) {
 }  // namespace
 
 ctlr_params build_controller_parameter_buffer() {
+  local_nvram_read_late();
   ctlr_params data = {.total_structure_length = sizeof data};
   data.sas_request_fairness_queueing_mode = bootstrap_get_sas_req_fqm();
   stack_lock_guard lock;

@@ -6,6 +6,7 @@
 #include "src/base/byte_order.h"
 #include "src/base/scsi_codes.h"
 #include "src/core/scatter_gather.h"
+#include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/ris/image/write_hold.h"
 
@@ -24,7 +25,9 @@ handler_result good(lreq_struct& request) {
 }
 
 handler_result good_when_saved(lreq_struct& request) {
-  return ris_save_change_for_host() ? good(request) : refuse(request, sense_medium_failed);
+  return leave_to_management_task(request, [](lreq_struct& changed) {
+    return ris_save_change_for_host() ? good(changed) : refuse(changed, sense_medium_failed);
+  });
 }
 
 handler_result refuse(lreq_struct& request, sense_code sense, command_status status) {

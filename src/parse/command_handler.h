@@ -48,8 +48,8 @@ concept host_record =
 // Answers good, without data.
 handler_result good(lreq_struct& request);
 
-// For commands that have changed the configuration: saves it, and answers good only when the drives
-// have it. Leaves the stack lock.
+// For commands that have changed the configuration: has it saved, and answered good only when the
+// drives have it. Outside the PARSE task it waits for that, and leaves the stack lock.
 handler_result good_when_saved(lreq_struct& request);
 
 // Answers CHECK CONDITION. Without a host command behind the request only its status tells.

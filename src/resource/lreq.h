@@ -14,9 +14,10 @@
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
 
-struct logical_cfg;  // a unit's record in the configuration image
-struct preq_struct;  // src/resource/preq.h
-struct xrram_node;   // src/resource/xrram.h
+enum class handler_result : uint8_t;  // src/parse/command_handler.h
+struct logical_cfg;                   // a unit's record in the configuration image
+struct preq_struct;                   // src/resource/preq.h
+struct xrram_node;                    // src/resource/xrram.h
 
 constexpr uint32_t logical_request_count = 1056;
 constexpr uint32_t logical_request_count_crash = 64;
@@ -148,6 +149,7 @@ struct alignas(64) lreq_struct {
   uint8_t counted_as_flagged;
   interlocked<uint32_t>* flush_count;  // of those that a flush may wait for; null: not counted
   uint32_t pool_share;                 // what it holds of its unit's share of the pools
+  handler_result (*rest_of_handler)(lreq_struct&);  // that the MANAGEMENT task carries out
 
   // `status` is a code up to last_good_status, and a set of logical_status bits above it.
   bool failed() const { return status > last_good_status; }

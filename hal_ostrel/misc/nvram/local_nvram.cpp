@@ -14,6 +14,7 @@
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/phy_settings.h"
 #include "src/hw/board/board.h"
+#include "src/resource/lpram_record.h"
 #include "src/tasks/io_path.h"
 
 local_nvram local_nvram_image;
@@ -44,12 +45,13 @@ constexpr uint8_t controller_slot = 0x1F;
 constexpr local_nvram_pci controller_location = {
     .slot = controller_slot, .bus = 0x01, .device = 0x00, .function = 0x07};
 
-// What the device holds, as far as the stack knows. Loads run alone, at start; saves take turns.
+// What the device holds, as far as the stack knows. Loads run alone, and saves take turns.
 local_nvram device_copy;
-uint32_t outdated_copies;      // so many copies don't hold device_copy
-image_copy first_to_rewrite;   // it may be torn, so the other must stay until this one is whole
-bool stored_settings_unknown;  // the last load couldn't read them: a save would destroy them
-bool saving;                   // guarded by the stack lock
+uint32_t outdated_copies;     // so many copies don't hold device_copy
+image_copy first_to_rewrite;  // it may be torn, so the other must stay until this one is whole
+// The last load couldn't read them: a save would destroy them.
+interlocked<uint8_t> stored_settings_unknown;
+bool saving;  // or loading late; guarded by the stack lock
 
 uint8_t cache_nvram_copy[cache_nvram_size];
 bool look_for_missing_spares;
@@ -250,6 +252,20 @@ void clear_old_flags(local_nvram& image) {
     debug_printf(0, "\nI2C_Init: Unable to clear NVRAM flags!!! flag=0x%x\n", flags);
 }
 
+// The configuration that runs now, whose signature couldn't be stored, is the newer one.
+void take_stored_settings(const local_nvram& stored) {
+  local_nvram& image = local_nvram_image;
+  const uint32_t signature = image.global_config_sig;
+  image = stored;
+  if (signature != 0) image.global_config_sig = signature;
+}
+
+void use_settings(local_nvram& image) {
+  accept_version(image);
+  set_spares_flag();
+  apply_settings(image);
+}
+
 void map_option_rom_data(const local_nvram& image) {
   if (host_shared_info_present()) {
     debug_printf(0, "orom data already present\n");
@@ -359,9 +375,7 @@ void local_nvram_start() {
     log_error("Unable to read Local NVRAM.  Returning to factory default state\n");
     local_nvram_factory_defaults(false);
   }
-  accept_version(image);
-  set_spares_flag();
-  apply_settings(image);
+  use_settings(image);
   memcpy(place_at_start.host_serial_number, image.host_serial_number,
          sizeof image.host_serial_number);
   place_at_start.extented_pci_slot = image.extented_pci_slot;
@@ -372,6 +386,26 @@ void local_nvram_start() {
   debug_printf(0, "Local NV Data: nv_flags=0x%02X/0x%08X, cfg_sig=0x%08X\n", image.hal.nvram_flags,
                image.hal.more_nvram_flags, image.global_config_sig);
   local_nvram_cli_register();
+}
+
+bool local_nvram_is_unread() { return stored_settings_unknown; }
+
+void local_nvram_read_late() {
+  if (!stored_settings_unknown) return;
+  // A dead bus takes minutes to say so, and the saves don't wait for that.
+  uint8_t byte;
+  if (board_nvram_read(nvram_local, &byte, 0, sizeof byte) != sizeof byte) return;
+
+  const lpram_record<local_nvram> stored;
+  stack_lock_guard lock;
+  saving = true;
+  const bool found = load_nvram(nvram_local, &*stored) == sizeof *stored;
+  if (found) take_stored_settings(*stored);
+  saving = false;
+  if (stored_settings_unknown) return;
+  debug_printf(0, "Local NVRAM can be read again\n");
+  use_settings(local_nvram_image);
+  update_location(local_nvram_image);
 }
 
 uint32_t last_lockup_code() {

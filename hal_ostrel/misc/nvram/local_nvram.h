@@ -206,6 +206,11 @@ bool local_nvram_factory_defaults(bool keep_identity);
 // image into use.
 uint32_t I2C_Init();
 void local_nvram_start();
+// If the device couldn't be read at the start, the factory's settings are in use and nothing is
+// saved. This looks whether it can be read now, and then takes its settings into use; what has been
+// changed meanwhile is lost, as its host was told. For the MANAGEMENT task.
+void local_nvram_read_late();
+bool local_nvram_is_unread();
 // Tells whether the controller sits in another server or slot than at its last start.
 bool local_nvram_moved_slot();
 

@@ -32,6 +32,7 @@
 #include "src/pal/devices/expanders.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
+#include "src/parse/management_task.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/resource/xrram.h"
 #include "src/ris/image/device_records.h"
@@ -107,7 +108,10 @@ bool try_to_take_drives_over(hotplug_hold_end hold) {
   if (!has_memory_for_discovery()) return false;
   // Last, since that look may leave the lock: a removal that came before the pause would hold our
   // own commands for ever.
-  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress) return false;
+  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress ||
+      management_task_is_busy()) {
+    return false;
+  }
   pause_event_task();
   if (hold == hotplug_hold_end::ends) disable_hotplug_events = 0;
   set_discovery_in_progress(true);

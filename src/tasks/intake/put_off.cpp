@@ -11,6 +11,7 @@
 #include "src/core/queues/issue.h"
 #include "src/pal/device_table.h"
 #include "src/parse/error_task.h"
+#include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/carriers.h"
@@ -23,17 +24,9 @@ namespace {
 constexpr uint32_t longest_wait = 60 * ticks_per_second;
 
 // They save the configuration on all drives, or bring the host's I/O to rest.
-constexpr management_code commands_for_all_drives[] = {BMIC_SET_CONFIG,
-                                                       BMIC_CLEAR_CONFIG,
-                                                       BMIC_REORDER_UNITS,
-                                                       BMIC_SPLIT_RESYNC,
-                                                       BMIC_ACCEPT_MEDIA,
-                                                       BMIC_BYPASS_UNIT_STATE,
-                                                       BMIC_LABEL_UNIT,
-                                                       BMIC_SET_CACHE,
-                                                       BMIC_SET_MP_DELAY,
-                                                       BMIC_SET_CTLR_PARAMS,
-                                                       BMIC_SET_SURFACE_ANALYSIS_CONFIG};
+constexpr management_code commands_for_all_drives[] = {
+    BMIC_SET_CONFIG,   BMIC_CLEAR_CONFIG,      BMIC_REORDER_UNITS, BMIC_SPLIT_RESYNC,
+    BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE, BMIC_SET_CACHE};
 
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
@@ -84,7 +77,7 @@ void begin_wait() {
 bool wait_is_over() {
   if (shuts_down || OS_time_get() - wait_began >= longest_wait) return true;
   ask_silent_drives();
-  return silent == 0 && drives_have_answered_for(ticks_per_second);
+  return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
 
 }  // namespace

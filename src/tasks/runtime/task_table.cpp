@@ -12,6 +12,7 @@
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
+#include "src/parse/management_task.h"
 #include "src/resource/memory.h"
 #include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/intake/parse_task.h"
@@ -49,6 +50,7 @@ constexpr task_row task_table[] = {
     {"FLUSH", task_FLUSH, Flush_Task, 1, &Flush_Events},
     {"CMPLT", task_CMPLT, cmplt_task, 1, &IoPathVars.cmplt_events},
     {"IDLE", task_IDLE, idle_task, 0, &idle_events},
+    {"MANAGEMENT", task_MANAGEMENT, management_task, 1, &management_events},
 };
 
 queue_object task_queues[task_count];

@@ -14,6 +14,7 @@ enum task_id : uint32_t {
   task_BKGND = 4,
   task_SERVICES = 5,
   task_HEARTBEAT = 6,
+  task_MANAGEMENT = 7,
   task_CMPLT = 12,
   task_OOB_MSG = 15,
   task_IDLE = 16,
@@ -36,6 +37,7 @@ enum event_number : uint32_t {
   event_heartbeat = 18,
   event_bh = 19,
   event_services = 20,
+  event_management = 21,
 };
 
 extern thread_block task_thread_blocks[task_count];

@@ -4,13 +4,16 @@
 #include <numeric>
 #include <random>
 
+#include "host/driver/units.h"
 #include "host/hardware/bootstrap_nvram.h"
+#include "src/base/management_codes.h"
 #include "tests/system/fixtures/controller_fixture.h"
 
 using testing::AllOf;
 using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 using bytes = std::vector<uint8_t>;
 
@@ -185,6 +188,35 @@ TEST_F(NvramTest, AStartThatMisreadsOrCannotReadTheSettingsLeavesThemAlone) {
   EXPECT_THAT(controller->cli("local_nvram set_tdp_level 9"), HasSubstr("Local NVRAM not saved"));
   restart();
   EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"), HasSubstr("00112233"));
+}
+
+TEST_F(NvramTest, SettingsThatTheStartCouldNotReadAreTakenIntoUseLater) {
+  start();
+  controller->cli(set_boot_volume);
+  server.local_nvram().refuse_reads();
+  restart();
+  EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"), Not(HasSubstr("00112233")));
+  server.local_nvram().heal();
+  host::sleep_for(std::chrono::minutes(11));
+  EXPECT_THAT(controller->cli("local_nvram pri_boot_vol_id"), HasSubstr("00112233"));
+  controller->cli("local_nvram sec_boot_vol_id 00112233445566778899aabbccddeeff");
+  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
+  EXPECT_EQ(stored(boot_volume_offset + 16, 16), boot_volume);
+}
+
+TEST_F(NvramTest, AToolThatAsksForTheSettingsGetsTheStoredOnesOnceTheyCanBeRead) {
+  start();
+  controller->cli(set_boot_volume);
+  server.local_nvram().refuse_reads();
+  restart();
+  server.local_nvram().heal();
+  constexpr size_t boot_unit = 156;
+  host::buffer settings(334);
+  ASSERT_TRUE(controller->read_management(BMIC_SENSE_CTLR_PARAMS, settings).good());
+  EXPECT_EQ(bytes(settings.data() + boot_unit, settings.data() + boot_unit + 16), boot_volume);
+  ASSERT_TRUE(
+      controller->run(host::management_command(BMIC_SET_CTLR_PARAMS, 0, settings, true)).good());
+  EXPECT_EQ(stored(boot_volume_offset, 16), boot_volume);
 }
 
 TEST_F(NvramTest, WhatDidNotChangeIsNotWritten) {
