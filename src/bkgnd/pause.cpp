@@ -65,6 +65,15 @@ void find_missed_devices() {
   drive_led_request_update(every_drive);
 }
 
+handler_result answer_when_background_rests(lreq_struct& request) {
+  // The host may withdraw the pause meanwhile.
+  wait_serving_deferred_work(
+      [] { return bkgnd_rests_for_host() || !background_pause_requested_by_host; });
+  await_surface_analysis();
+  debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);
+  return good(request);
+}
+
 }  // namespace
 
 // Requests change and are acknowledged under the lock: whoever asks again right after a release
@@ -113,15 +122,11 @@ void bkgnd_set_host_pause(bool on) {
 
 bool bkgnd_rests_for_host() { return background_paused_by_host || background_cannot_answer(); }
 
+// The next command may be the one that ends the pause, so it has to begin here.
 handler_result host_background_suspend(lreq_struct& request) {
   bkgnd_set_host_pause(true);
-  // The host's return from a sleep may withdraw the pause meanwhile.
-  wait_serving_deferred_work(
-      [] { return bkgnd_rests_for_host() || !background_pause_requested_by_host; });
   if (static_cast<uint32_t>(request.block) == hold_hotplug_events) hold_events_back();
-  await_surface_analysis();
-  debug_printf(0, "host background disk suspend (disable_hot_plug=0x%X)\n", disable_hotplug_events);
-  return good(request);
+  return leave_to_management_task(request, answer_when_background_rests);
 }
 
 handler_result host_background_resume(lreq_struct& request) {

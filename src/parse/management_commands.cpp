@@ -60,7 +60,7 @@ constexpr handled_command handlers[] = {
     {BMIC_CLI_PASS_THRU, bmic_cli_pass_thru},
     {BMIC_BLINK_DRIVE_LEDS, bmic_blink_drive_leds},
     {BMIC_SENSE_BLINKING, bmic_sense_blinking},
-    {BMIC_BKGND_DISABLE, outside_parse<host_background_suspend>},
+    {BMIC_BKGND_DISABLE, host_background_suspend},
     {BMIC_BKGND_ENABLE, host_background_resume},
     {BMIC_SCSI_OP, bmic_scsi_op},
     {BMIC_TAPE_INQ, outside_parse<bmic_tape_inq>},

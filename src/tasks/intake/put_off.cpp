@@ -27,6 +27,9 @@ constexpr uint32_t longest_wait = 60 * ticks_per_second;
 constexpr management_code commands_for_all_drives[] = {
     BMIC_SET_CONFIG,   BMIC_CLEAR_CONFIG,      BMIC_REORDER_UNITS, BMIC_SPLIT_RESYNC,
     BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE, BMIC_SET_CACHE};
+// They need no drive at once, but may build on what one of the others changes.
+constexpr management_code commands_that_follow[] = {
+    BMIC_LABEL_UNIT, BMIC_SET_MP_DELAY, BMIC_SET_CTLR_PARAMS, BMIC_SET_SURFACE_ANALYSIS_CONFIG};
 
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
@@ -34,9 +37,10 @@ bool shuts_down;               // one of them is a shutdown
 interlocked<uint32_t> asked;   // a bit for each drive that has a question
 interlocked<uint32_t> silent;  // and for each that hasn't answered since the wait began
 
-bool needs_all_drives(const lreq_struct& request) {
+bool has_to_wait(const lreq_struct& request) {
   return std::ranges::count(commands_for_all_drives, request.command) ||
-         is_message_to_unit(request);
+         is_message_to_unit(request) ||
+         (!commands.empty() && std::ranges::count(commands_that_follow, request.command));
 }
 
 // An error is an answer, too, but not one that the device layer reports in the drive's place.
@@ -84,7 +88,7 @@ bool wait_is_over() {
 
 bool put_off(lreq_struct& request) {
   const bool shutdown = request.command == BMIC_FLUSH_CACHE && flush_ends_service(request);
-  if (shutdown ? commands.empty() : !needs_all_drives(request)) return false;
+  if (shutdown ? commands.empty() : !has_to_wait(request)) return false;
   if (commands.empty()) begin_wait();
   shuts_down |= shutdown;
   commands.push_back(request);

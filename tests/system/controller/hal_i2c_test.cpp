@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include "host/driver/units.h"
 #include "host/hardware/bootstrap_nvram.h"
+#include "src/base/management_codes.h"
 #include "tests/system/fixtures/controller_fixture.h"
 
 using testing::AllOf;
@@ -32,6 +34,21 @@ TEST_F(HalI2cTest, ADeadBusIsAnErrorUntilItRevives) {
   server.logic().heal();
   EXPECT_THAT(cli("hal i2c read 7 6 4"), HasSubstr(" 0x0000:03 00 00 00"));
   EXPECT_THAT(controller->log(), HasSubstr("Re-enabling i2c_working feature\n"));
+}
+
+TEST_F(HalI2cTest, OnlyTheToolWaitsThatAsksForSettingsOnADeadBus) {
+  start();
+  server.logic().lose_events();
+  for (const uint8_t question : {BMIC_SENSE_CTLR_PARAMS, BMIC_SENSE_LOCAL_NVRAM}) {
+    const host::pending_reply asked =
+        controller->begin(host::management_command(question, 0, host::buffer(4096)));
+    const auto begin = host::now();
+    EXPECT_TRUE(
+        controller->run(host::management_command(BMIC_ID_CTLR, 0, host::buffer(512))).good());
+    EXPECT_LT(host::now() - begin, std::chrono::seconds(1));
+    EXPECT_FALSE(controller->await(asked).lost);
+    EXPECT_GT(host::now() - begin, std::chrono::seconds(5)) << "the bus isn't dead";
+  }
 }
 
 TEST_F(HalI2cTest, TheBootstrapNvramIsProtected) {

@@ -186,6 +186,40 @@ TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForADiskThatHangs) {
   }
 }
 
+// What a tool asks about the disk itself, or has written to all disks.
+TEST_P(SickDiskTest, OnlyTheToolWaitsThatAsksAboutADiskThatHangs) {
+  const std::map<std::string, std::vector<uint8_t>> questions = {
+      {"its identity", {0x26, 0, 0, 0, 0, 0, BMIC_TAPE_INQ, 2, 0, 0}},
+      {"its monitoring afresh", {0x26, 0, 0, 0, 0x80, 0, BMIC_MON_PERF, 2, 0, 0}},
+      {"everybody's monitoring log", {0x26, 0, 1, 0, 0x08, 0, BMIC_MON_PERF, 2, 0, 0}},
+      {"its error log cleared", {0x26, 0, 0, 0, 0x80, 0, BMIC_DRV_ERRLOG, 2, 0, 0}},
+      {"its control words", {0x27, 0, 0, 0, 0, 1, BMIC_MP_PARAM_CTL, 2, 0, 0}},
+      {"the host's messages", {0x27, 0, 0, 0, 0, 0, BMIC_WRITE_WELLNESS, 2, 0, 0}},
+      {"a bad block", {0x27, 0, 0, 0, 0, 0, BMIC_MARK_BAD_SECTOR, 2, 0, 0}},
+      {"the background at rest", {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_DISABLE, 0, 0, 0}},
+      {"the background again", {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE, 0, 0, 0}},
+  };
+  for (const auto& [name, cdb] : questions) {
+    SCOPED_TRACE(name);
+    server.drive(sick).hang();
+    const pending_reply asked = controller->begin({.cdb = cdb, .data = buffer(512)});
+    EXPECT_LT(slowest_of_other(10s), 1s);
+    server.drive(sick).wake();
+    EXPECT_FALSE(controller->await(asked).lost);
+    sleep_for(10s);
+  }
+}
+
+TEST_P(SickDiskTest, AUnitIsLabelledBesideADiskThatHangs) {
+  server.drive(sick).hang();
+  const buffer label(std::vector<uint8_t>(68, 7));
+  const pending_reply labelled = controller->begin(
+      {.lun = unit_lun(other), .cdb = {0xA4, 6, 0, 0, 0, 0, 0, 0, 0, 68, 0, 0}, .data = label});
+  EXPECT_LT(slowest_of_other(40s), 1s);
+  server.drive(sick).wake();
+  EXPECT_TRUE(controller->await(labelled).good());
+}
+
 // Its commands time out, are sent again, and others follow: the disk is never idle.
 TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForASickDiskUnderLoad) {
   ASSERT_TRUE(unit(sick).remove().good());
