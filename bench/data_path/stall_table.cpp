@@ -1,6 +1,7 @@
 // How long one sick disk holds up the host's commands to units that don't use it, when then
 //   the host flushes its units every two seconds,
 //   a tool asks for the status of all units and disks,
+//   a tool has the disks themselves asked and written to,
 //   another unit is created, or
 //   a disk of another unit is pulled.
 #include <sys/mman.h>
@@ -126,19 +127,21 @@ nanoseconds busy_server::slowest_without(const drive_set& hurt) {
 
 struct sickness {
   const char* name;
-  std::array<double, 4> goals;  // in seconds, for each of the events below
+  std::array<double, 5> goals;  // in seconds, for each of the events below
   void (*begin)(disk& sick);
   bool is_new = false;  // the disk takes the place of one that was lost long ago
 };
 constexpr sickness sicknesses[] = {
-    {"hangs", {1, 1, 1, 1}, [](disk& sick) { sick.hang(); }},
+    {"hangs", {1, 1, 1, 1, 1}, [](disk& sick) { sick.hang(); }},
     // A change of the configuration waits for all I/O to end.
-    {"answers after 3 s", {1, 1, 16, 1}, [](disk& sick) { sick.delay(3s); }},
-    {"has a link that flickers for 1.5 s", {1, 1, 1, 1}, [](disk& sick) { sick.flicker(1500ms); }},
-    {"fails every command", {1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
-    {"is new, and hangs", {1, 1, 1, 1}, [](disk& sick) { sick.hang(); }, true},
+    {"answers after 3 s", {1, 1, 1, 16, 1}, [](disk& sick) { sick.delay(3s); }},
+    {"has a link that flickers for 1.5 s",
+     {1, 1, 1, 1, 1},
+     [](disk& sick) { sick.flicker(1500ms); }},
+    {"fails every command", {1, 1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
+    {"is new, and hangs", {1, 1, 1, 1, 1}, [](disk& sick) { sick.hang(); }, true},
     {"is new, and never answers a read",
-     {25, 1, 1, 1},
+     {25, 1, 1, 1, 1},
      [](disk& sick) {
        sick.add_rule({.opcodes = ata_reads, .times = always, .action = rule_action::hold});
      },
@@ -161,6 +164,22 @@ void ask_for_status(busy_server& server) {
   }
 }
 
+void manage_disks(busy_server& server) {
+  constexpr uint8_t sick = index_of(sick_disk);
+  const std::vector<uint8_t> commands[] = {
+      {0x26, 0, sick, 0, 0, 0, BMIC_TAPE_INQ, 2, 0, 0},
+      {0x26, 0, sick, 0, 0x80, 0, BMIC_MON_PERF, 2, 0, 0},
+      {0x26, 0, sick, 1, 0x08, 0, BMIC_MON_PERF, 2, 0, 0},
+      {0x26, 0, sick, 0, 0x80, 0, BMIC_DRV_ERRLOG, 2, 0, 0},
+      {0x27, 0, sick, 0, 0, 1, BMIC_MP_PARAM_CTL, 2, 0, 0},
+      {0x27, 0, 0, 0, 0, 0, BMIC_WRITE_WELLNESS, 2, 0, 0},
+      {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_DISABLE, 0, 0, 0},
+      {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE, 0, 0, 0},
+  };
+  for (const std::vector<uint8_t>& cdb : commands)
+    server.controller().run({.cdb = cdb, .data = buffer(512)});
+}
+
 void create_unit(busy_server& server) {
   if (!server.unit(units).create({.members = {index_of(unused_disk)}, .blocks = 2048}).good()) {
     give_up("the new unit was refused");
@@ -169,7 +188,8 @@ void create_unit(busy_server& server) {
 
 void pull_disk(busy_server& server) { server.drive(pulled_disk).unplug(); }
 
-constexpr void (*events[])(busy_server&) = {flush_units, ask_for_status, create_unit, pull_disk};
+constexpr void (*events[])(busy_server&) = {flush_units, ask_for_status, manage_disks, create_unit,
+                                            pull_disk};
 
 double seconds_of_stall(const sickness& row, void (*event)(busy_server&), uint64_t seed) {
   busy_server server(seed);
@@ -225,12 +245,14 @@ figures measure(const sickness& row) {
 
 void print_stall_table(score& total) {
   print_heading("The host's slowest command on units that don't use a sick disk, in seconds",
-                "the disk", "flush, status, SET_CONFIG, pull");
+                "the disk", "flush, status, disks, SET_CONFIG, pull");
   for (const sickness& row : sicknesses) {
     const figures found = measure(row);
-    print_goal(total, row.name,
-               text_of("%5.1f %5.1f %5.1f %5.1f", found[0], found[1], found[2], found[3]),
-               text_of("%g %g %g %g", row.goals[0], row.goals[1], row.goals[2], row.goals[3]),
-               std::ranges::equal(found, row.goals, std::less_equal()));
+    print_goal(
+        total, row.name,
+        text_of("%5.1f %5.1f %5.1f %5.1f %5.1f", found[0], found[1], found[2], found[3], found[4]),
+        text_of("%g %g %g %g %g", row.goals[0], row.goals[1], row.goals[2], row.goals[3],
+                row.goals[4]),
+        std::ranges::equal(found, row.goals, std::less_equal()));
   }
 }
