@@ -181,7 +181,7 @@ TEST_F(BackgroundTest, SurfaceAnalysisWaitsLessTheOlderTheLastScanIs) {
 }
 
 TEST_F(BackgroundTest, TheHostPausesItButCannotRescanDevicesThatAreDisabled) {
-  start_other(task_PARSE, [] {
+  start_other(task_MANAGEMENT, [] {
     lreq_struct& request = *lreq_alloc();
     request.block = 1;
     host_background_suspend(request);
@@ -259,15 +259,16 @@ TEST_F(BackgroundTest, WaitsOfTheParseTaskServeDeferredWork) {
 }
 
 TEST_F(BackgroundTest, AWithdrawnPauseEndsTheWaitForIt) {
-  start(task_PARSE, [] {
-    background_paused_by_host = 0;
-    lreq_struct& resume = no_op_for(task_PARSE);
-    resume.request_type = 0;
-    resume.command = BMIC_BKGND_ENABLE;
-    queue_for_dispatch(&resume);
+  background_pause_requested_by_host = 0;
+  background_paused_by_host = 0;
+  start(task_MANAGEMENT, [] {
     lreq_struct& request = *lreq_alloc();
     host_background_suspend(request);
     lreq_free(&request);
+  });
+  start(task_PARSE, [] {
+    while (!background_pause_requested_by_host) OS_thread_sleep(1);
+    bkgnd_set_host_pause(false);
   });
   join();
 }
