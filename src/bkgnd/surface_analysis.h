@@ -28,10 +28,12 @@ enum surface_control_bits : uint8_t {
 enum surface_status_bits : uint8_t {
   surface_initialised = 0x01,  // parity or copies have been made for the whole unit
   surface_inconsistent = 0x02,
-  surface_unrecoverable_seen = 0x10,  // a block that no redundancy gives back
-  surface_unrecoverable_this_pass = 0x20,
-  surface_migrated = 0x40,  // to be initialised because other firmware made it
+  surface_unrecoverable_seen = 0x10,       // a block that no redundancy gives back
+  surface_unrecoverable_this_pass = 0x20,  // so it can't end an initialisation
+  surface_migrated = 0x40,                 // to be initialised because other firmware made it
 };
+
+struct logical_cfg;  // src/ris/logical_cfg.h
 
 struct surface_unit_record {
   uint8_t running;
@@ -98,6 +100,8 @@ bool surface_is_running();
 uint32_t surface_steps_due(uint32_t ticks_since_last);
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
+// The unit's redundancy can't be trusted: the next pass makes it from the first block on.
+void surface_initialise_anew(logical_cfg& unit);
 // Stores in the unit's record how often its drives want to be scanned.
 void surface_update_unit_scan_period(uint32_t unit);
 // The hours of the units' periods can be shortened, for tests.

@@ -84,18 +84,12 @@ bool blocks_are_left() {
   return rebuild_state.big_blocks_left_to_rebuild != 0;
 }
 
-// The zones that were skipped have no redundancy yet.
-void ask_for_initialisation(logical_cfg& unit) {
-  unit.surface.control |= surface_restart;
-  unit.surface.status &= ~surface_initialised;
-  unit.surface.block = unit.offset_to_data;
-}
-
 void put_target_in_service_locked() {
   logical_cfg& unit = ris_unit(rebuilt_unit());
   if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) {
-    ask_for_initialisation(unit);
-    ask_for_initialisation(*rebuild_cfg);  // a queued unit is served in its old layout
+    // The zones that were skipped have no redundancy yet.
+    surface_initialise_anew(unit);
+    surface_initialise_anew(*rebuild_cfg);  // a queued unit is served in its old layout
   }
   unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
   last_rebuilt_unit = rebuilt_unit();

@@ -7,6 +7,7 @@
 #include "src/bkgnd/surface/steps.h"
 #include "src/drive/common/monitoring.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
@@ -69,7 +70,19 @@ bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan
   return sa.current_pass != round_of_first_passes || !scan.scanned_since_reset;
 }
 
-bool surface_unit_eligible(uint32_t number) {
+// The last pass has left rows behind that couldn't be read. Another one follows soon, but first the
+// other units get as much time as it took.
+bool rests_before_next_attempt(const logical_cfg& unit, const surface_unit_record& scan,
+                               uint32_t now) {
+  constexpr uint32_t shortest_rest = 600;  // seconds
+  const surface_record& surface = unit.surface;
+  return surface.status & surface_unrecoverable_this_pass && !(surface.control & surface_restart) &&
+         surface.block == unit.offset_to_data &&
+         (now - scan.last_pass_completion_time) / ticks_per_second <
+             std::max(surface.pass_time, shortest_rest);
+}
+
+bool surface_unit_eligible(uint32_t number, uint32_t now) {
   const logical_cfg& unit = ris_unit(number);
   const surface_record& surface = unit.surface;
   const surface_unit_record& scan = sa.vol[number];
@@ -78,10 +91,11 @@ bool surface_unit_eligible(uint32_t number) {
   if (scan.running || scan.non_blocking_outstanding) return false;
   if (surface.waiting_for_first_write || surface.control & surface_never_scan) return false;
 
+  if (needs_initialisation(unit)) return !rests_before_next_attempt(unit, scan, now);
   const bool repairs_to_confirm = surface.status & surface_inconsistent &&
                                   is_parity_level(unit.fault_tolerance_mode) &&
                                   !(surface.control & surface_no_repair_once_initialised);
-  return needs_initialisation(unit) || repairs_to_confirm || wants_another_pass(unit, scan);
+  return repairs_to_confirm || wants_another_pass(unit, scan);
 }
 
 bool is_more_urgent(uint32_t unit, uint32_t than, uint32_t now) {
@@ -91,7 +105,7 @@ bool is_more_urgent(uint32_t unit, uint32_t than, uint32_t now) {
          now - sa.vol[unit].last_pass_start_time > now - sa.vol[than].last_pass_start_time;
 }
 
-uint64_t find_eligible_units() {
+uint64_t find_eligible_units(uint32_t now) {
   uint64_t eligible = 0;
   for (uint32_t step = 1; step <= unit_count; step++) {
     const uint32_t unit = (sa.last_unit_started + step) % unit_count;
@@ -100,7 +114,7 @@ uint64_t find_eligible_units() {
                             ? uint8_t{round_periodic}
                             : static_cast<uint8_t>(sa.current_pass + 1);
     }
-    if (surface_unit_eligible(unit)) eligible |= uint64_t{1} << unit;
+    if (surface_unit_eligible(unit, now)) eligible |= uint64_t{1} << unit;
   }
   return eligible;
 }
@@ -117,7 +131,7 @@ uint32_t most_urgent_of(uint64_t units, uint32_t now) {
 // No two units are scanned at once that share drives. Nor does one overtake a more urgent one that
 // waits for such drives: two neighbours could take turns and hold it up for ever.
 uint32_t search_locked(uint32_t now) {
-  uint64_t eligible = find_eligible_units();
+  uint64_t eligible = find_eligible_units(now);
   uint32_t taken_drives = drives_of_running_units();
   while (eligible) {
     const uint32_t unit = most_urgent_of(eligible, now);
@@ -140,8 +154,14 @@ void schedule_pass_after_this_one(uint32_t number) {
 }  // namespace
 
 bool can_be_scanned(const logical_cfg& unit) {
-  return unit.volume_state == volume_OK && unit.fault_tolerance_mode != raid_0 &&
-         raid_methods_of(unit).check_range;
+  if (unit.volume_state != volume_OK || unit.fault_tolerance_mode == raid_0 ||
+      !raid_methods_of(unit).check_range) {
+    return false;
+  }
+  // A scan writes to one drive for each member. Where two serve, the other one would miss that, and
+  // may go on alone later.
+  return std::ranges::none_of(
+      unit.members(), [&unit](uint16_t member) { return service_of(unit, member).both_serve(); });
 }
 
 uint32_t surface_pick_next_unit(uint32_t now) {

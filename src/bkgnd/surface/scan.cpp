@@ -73,7 +73,8 @@ void surface_start_unit(uint32_t number, uint32_t now) {
   surface_balance_iteration_sizes_locked();
 
   if (!(unit.surface.status & surface_inconsistent)) scan.inconsistency_event_count = 0;
-  unit.surface.status &= ~surface_unrecoverable_this_pass;
+  const bool is_resumed = unit.surface.block != unit.offset_to_data;
+  if (!is_resumed) unit.surface.status &= ~surface_unrecoverable_this_pass;
   scan.starting_surface_status = unit.surface.status;
 }
 
@@ -96,7 +97,7 @@ void surface_finish_pass_locked(uint32_t number) {
     surface.status &= ~surface_unrecoverable_seen;
     _log_event(event_scan_pass_complete, {number});
   }
-  if (needs_initialisation(unit)) {
+  if (needs_initialisation(unit) && !(surface.status & surface_unrecoverable_this_pass)) {
     surface.status = (surface.status & ~surface_migrated) | surface_initialised;
     ris_save_pending = 1;
     _log_event(event_parity_initialised, {number});
@@ -169,17 +170,20 @@ std::optional<operation> prepare_operation(uint32_t number) {
 }
 
 void check_and_wait(const operation& check) {
+  bool is_left_behind = false;
   if (check.run() == range_check_failed) {
     {
       stack_lock_guard lock;
       if (bkgnd_is_asked_to_pause()) return;
       if (!pass_goes_on_locked(check.unit)) return;
     }
-    check.run();  // a block that fails twice is left behind
+    is_left_behind = check.run() == range_check_failed;
   }
   stack_lock_guard lock;
   sa.vol[check.unit].error_encountered = 0;
-  if (pass_goes_on_locked(check.unit)) surface_advance_locked(check.unit, check.count);
+  if (!pass_goes_on_locked(check.unit)) return;
+  if (is_left_behind) ris_unit(check.unit).surface.status |= surface_unrecoverable_this_pass;
+  surface_advance_locked(check.unit, check.count);
 }
 
 bool may_start_another_unit(uint32_t now) {
@@ -257,6 +261,12 @@ void surface_reset_unit(uint32_t unit) {
   stack_lock_guard lock;
   if (global_ris) surface_stop_unit_locked(unit);
   forget_unit_locked(sa.vol[unit]);
+}
+
+void surface_initialise_anew(logical_cfg& unit) {
+  unit.surface.control |= surface_restart;
+  unit.surface.status &= ~surface_initialised;
+  unit.surface.block = unit.offset_to_data;
 }
 
 void surface_step(uint32_t now) {

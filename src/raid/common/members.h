@@ -26,6 +26,10 @@ struct member_service {
   uint16_t first_writer() const {
     return substitute_state() != drive_failed ? substitute : reader();
   }
+  // The member has its data back, but its substitute stays, since another unit needs it.
+  bool both_serve() const {
+    return has_substitute() && member_state() == drive_good && substitute_state() == drive_good;
+  }
   bool has_data() const { return member_state() == drive_good || substitute_state() == drive_good; }
   bool is_lost() const {
     return member_state() == drive_failed && substitute_state() == drive_failed;

@@ -167,6 +167,33 @@ TEST_F(SurfaceTest, HostWritesDuringTheInitialisationKeepTheRedundancyRight) {
   }
 }
 
+TEST_F(SurfaceTest, RowsThatCouldNotBeReadGetTheirParityInAnotherPass) {
+  for (const bool restarts : {false, true}) {
+    SCOPED_TRACE(restarts ? "with a restart in the first pass" : "in one life");
+    create({.level = raid_level::raid5, .members = {0, 1, 2}});
+    server.drive(2).add_rule({.opcodes = ata_reads,
+                              .first = 1024,
+                              .count = 1,
+                              .times = always,
+                              .error = error_uncorrectable});
+    write(0, 1);
+    if (restarts) {
+      for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(10s);
+      await([](const surface_report& report) { return report.percent(0) > 80; }, 5h);
+      controller->cut_power();
+      for (const unsigned drive : {0, 1, 2}) server.drive(drive).delay(0s);
+      start();
+    }
+    await_passes(1);
+    EXPECT_FALSE(sense().initialised(0));
+    server.drive(2).clear_rules();
+    await([](const surface_report& report) { return report.initialised(0); }, 1h);
+    EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, area));
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(2).overwrite(block{0}, pattern(0, area, 99));
+  }
+}
+
 TEST_F(SurfaceTest, ALaterPassRepairsParityAndUnreadableBlocks) {
   create_initialised({.level = raid_level::raid5, .members = {0, 1, 2}});
   write(0, 512, 2);
