@@ -14,6 +14,7 @@
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
+#include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/listings.h"
@@ -44,6 +45,12 @@ bool loose_cable_would_fail_a_unit() {
   return false;
 }
 
+// The disks may come from another server, which has written where our image knows of no write.
+void distrust_image_of(logical_cfg& cfg) {
+  cfg.no_access_yet_zones = cfg.no_write_yet_zones = 0;
+  if (is_parity_level(cfg.fault_tolerance_mode)) surface_initialise_anew(cfg);
+}
+
 // With an exchanged medium there may be nothing left to rebuild from.
 void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
@@ -53,6 +60,7 @@ void take_data_as_it_is(uint32_t unit) {
     if (unit_pending_flags[unit].media_exchanged && is_new) state = drive_good;
   }
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
+  distrust_image_of(cfg);
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 

@@ -84,6 +84,10 @@ bool create_image() {
   settings.max_drive_queue_depth = UINT16_MAX;
   settings.elevator_trend_count = 50;
   settings.elevator_settings = 1;
+  // Zones that nobody has written since the unit was made may hold data all the same: somebody may
+  // have deleted the unit by mistake, and made it again.
+  settings.drive_cfg_flags =
+      drive_cfg_rebuild_skips_no_zones | drive_cfg_transformation_skips_no_zones;
   settings.validate_command_list = static_cast<uint8_t>(IoPathVars.validate_command_list);
   driveid_reset_maps();
   ris_set_live_image(image);

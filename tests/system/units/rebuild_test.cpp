@@ -37,10 +37,14 @@ class RebuildTest : public RaidFixture {
     pull(drive);
     server.drive(drive).replace();
   }
+  void create_with_unused_zones_skipped(const unit_layout& layout) {
+    start();
+    create(layout);
+    controller->cli("set drive_cfg_flags 0");
+  }
   // Only the last zones are in use, and the new drive 1 isn't blank.
   void replace_member_of_sparse_raid5() {
-    start();
-    create(raid5);
+    create_with_unused_zones_skipped(raid5);
     declare_parity_initialised();
     write(3 * area - 384, 384);
     replace(1);
@@ -253,6 +257,76 @@ TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   EXPECT_TRUE(holds(3 * area - 384, 384));
 }
 
+// Somebody deletes a unit by mistake, and all its data is there.
+TEST_F(RebuildTest, AUnitThatIsMadeAgainKeepsWhatNobodyHasWrittenSince) {
+  start();
+  create(mirror);
+  write(0, area);
+  ASSERT_TRUE(unit().remove().good());
+  create(mirror);
+  write(0, 8);
+  replace_and_rebuild(0);
+  pull(1);
+  EXPECT_TRUE(holds(0, area));
+}
+
+// Both disks have been to another server, which has written to them.
+TEST_F(RebuildTest, AcceptedDataIsRebuiltThoughTheImageKnowsOfNoWrite) {
+  create_with_unused_zones_skipped(mirror);
+  for (const unsigned drive : {0, 1}) server.drive(drive).unplug();
+  wait_for(unit_state::failed);
+  for (const unsigned drive : {0, 1}) {
+    server.drive(drive).overwrite(block{0}, pattern(0, area));
+    server.drive(drive).plug();
+  }
+  sleep_for(30s);
+  ASSERT_TRUE(unit().accept_media().good());
+  replace_and_rebuild(0);
+  pull(1);
+  EXPECT_TRUE(holds(0, area));
+}
+
+// The spare stays at work, since the other unit still waits for its data.
+TEST_F(RebuildTest, NoParityIsMadeOnASpareWhoseMemberServesAgain) {
+  constexpr uint64_t half = area / 2;
+  for (unsigned drive = 0; drive < 5; drive++) {
+    server.drive(drive).overwrite(block{0}, pattern(0, area, 9 + drive * drive));
+  }
+  const auto scan_after = [&](uint8_t seconds) {  // 0: never
+    std::vector<uint8_t> settings(512);
+    settings[0] = seconds;
+    EXPECT_TRUE(controller->write_management(BMIC_SET_SURFACE_ANALYSIS_CONFIG, settings).good());
+  };
+  const auto rebuild_one = [&] {
+    controller->run(management_command(BMIC_START_REBUILD, 0));
+    sleep_for(10min);
+  };
+  const unit_layout layout = {
+      .level = raid_level::raid5, .members = four, .spares = {4}, .blocks = 3 * half};
+  create_with_unused_zones_skipped(layout);
+  unit_layout second = layout;
+  second.first_block = half;
+  create(second, 1);
+  scan_after(0);
+  for (const uint8_t number : {0, 1}) write(0, 64, 1, number);
+  server.drive(1).unplug();
+  sleep_for(10min);
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for a command
+  server.drive(1).replace();
+  sleep_for(1min);
+  rebuild_one();
+  ASSERT_NE(unit(0).state(), unit(1).state()) << log_tail();
+  const uint8_t whole = unit(0).state() == unit_state::ok ? 0 : 1;
+  scan_after(1);
+  sleep_for(1h);
+  rebuild_one();
+  scan_after(0);
+  for (uint64_t row = 0; row < half / 128; row++) {
+    write(row * 3 * 128, 1, 2, whole);
+    EXPECT_TRUE(xor_is_zero(four, whole * half + row * 128, 1));
+  }
+}
+
 class LongFlushTest : public RebuildTest, public testing::WithParamInterface<bool> {};
 
 TEST_P(LongFlushTest, AWriteToASkippedZoneIsSafeUntilTheTargetIsInService) {
@@ -296,8 +370,7 @@ TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
   unit_layout layout = raid5;
   layout.spares = {4};
   layout.cached = false;
-  start();
-  create(layout);
+  create_with_unused_zones_skipped(layout);
   declare_parity_initialised();
   write(3 * area - 384, 384);
   server.drive(4).overwrite(block{0}, pattern(0, area, 9));

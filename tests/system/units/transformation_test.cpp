@@ -492,6 +492,7 @@ TEST_F(TransformationTest, AUnitThatOnlyGrowsGetsAClearTailAndNoMove) {
 
 TEST_F(TransformationTest, ZonesThatWereNeverUsedAreSkipped) {
   queue({mirror, raid5_of_3}, [&] { write(7000, 100); });
+  patch({0, 1, 2}, [](StoredCopy& copy) { copy.set(drive_settings_at, 1, 0); });
   commands_to({2});
   start();
   await_end();
