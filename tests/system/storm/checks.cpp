@@ -1,4 +1,4 @@
-// What must hold beyond the data of each read: the units' states, and what is on the disks.
+// What must hold beyond the data of each read: the units' states, and what a loss may cost.
 #include <algorithm>
 #include <cstring>
 
@@ -9,16 +9,10 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint64_t blocks_at_a_time = 128;
-
 uint32_t map_of(const auto& disks) {
   uint32_t map = 0;
   for (const unsigned number : disks) map |= 1u << number;
   return map;
-}
-
-std::span<const uint8_t> block_of(const std::vector<uint8_t>& data, uint64_t number) {
-  return std::span(data).subspan(number * unit_block_size, unit_block_size);
 }
 
 }  // namespace
@@ -100,89 +94,6 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
 
 void StormRun::read_everything() {
   for (unit_model& unit : units_) load_.read_everything(unit);
-}
-
-// Of an array that is whole.
-void StormRun::check_disks(const disk_array& array) {
-  drain_module();
-  if (module_ && !array.hurt_disks.empty() && !is_whole(array)) return;  // a flush met the fault
-  if (array.unit.may_fail) return;
-  check_data(array);
-  if (array.level == raid_level::raid0) return;
-  if (scan_report_of(array.unit).initialised) check_redundancy(array);
-}
-
-// Every copy of every block is where it belongs.
-void StormRun::check_data(const disk_array& array) {
-  const unit_model& unit = array.unit;
-  const moment now = load_.next_moment();
-  for (unsigned position = 0; position < array.members.size(); position++) {
-    const disk& disk = member(array, position);
-    for (uint64_t first = 0; first < unit.layout.blocks_per_drive; first += blocks_at_a_time) {
-      const std::vector<uint8_t> data =
-          disk.dump(block{unit.layout.first_block + first}, blocks_at_a_time);
-      for (uint64_t i = 0; i < blocks_at_a_time; i++) {
-        const std::optional<uint64_t> held = unit.block_at(position, first + i);
-        if (!held || !disk.readable(block{unit.layout.first_block + first + i})) continue;
-        const std::string wrong = unit.check_read(*held, block_of(data, i), now);
-        if (wrong.empty()) continue;
-        throw broken_promise{"on disk " + std::to_string(array.members[position]) + ", " + wrong};
-      }
-    }
-  }
-}
-
-// Outside suspect rows, the copies of a mirror are equal and parity is right.
-void StormRun::check_redundancy(const disk_array& array) {
-  const unit_model& unit = array.unit;
-  std::map<unsigned, drive_set> groups;
-  for (unsigned position = 0; position < array.members.size(); position++) {
-    groups[array.group_of(position)].push_back(array.members[position]);
-  }
-  const auto adds_up = [&](uint64_t first, uint64_t count) {
-    return std::ranges::all_of(
-        groups, [&](const auto& group) { return bool(xor_is_zero(group.second, first, count)); });
-  };
-  const auto is_readable = [&](uint64_t number) {
-    return std::ranges::all_of(
-        array.members, [&](unsigned disk) { return server.drive(disk).readable(block{number}); });
-  };
-  for (uint64_t offset = 0; offset < unit.layout.blocks_per_drive; offset += unit.layout.strip) {
-    const uint64_t step =
-        std::min<uint64_t>(unit.layout.strip, unit.layout.blocks_per_drive - offset);
-    const uint64_t first = unit.layout.first_block + offset;
-    if (unit.is_suspect(offset)) continue;
-    counts_["blocks of redundancy checked"] += step;
-    if (adds_up(first, step)) continue;
-    for (uint64_t number = first; number < first + step; number++) {
-      if (!is_readable(number) || adds_up(number, 1)) continue;
-      // A rebuild skips zones that have never been written.
-      if (!unit.was_written(number - unit.layout.first_block)) continue;
-      throw broken_promise{"the redundancy of " + unit.name() + " is wrong at block " +
-                           std::to_string(number) + " of its disks"};
-    }
-  }
-}
-
-void StormRun::check_untouched(unsigned number) {
-  const auto belonged_to_a_unit = [&](uint64_t block) {
-    return std::ranges::any_of(bays_[number].used_areas, [&](const block_span& area) {
-      return area.overlaps({block, 1});
-    });
-  };
-  for (uint64_t first = 0; first < data_blocks; first += blocks_at_a_time) {
-    const std::vector<uint8_t> found = server.drive(number).dump(block{first}, blocks_at_a_time);
-    const std::vector<uint8_t> before =
-        pattern(first, blocks_at_a_time, bays_[number].first_contents);
-    for (uint64_t i = 0; i < blocks_at_a_time; i++) {
-      if (belonged_to_a_unit(first + i) ||
-          std::ranges::equal(block_of(found, i), block_of(before, i))) {
-        continue;
-      }
-      throw broken_promise{"block " + std::to_string(first + i) + " of disk " +
-                           std::to_string(number) + " belongs to no unit and was written"};
-    }
-  }
 }
 
 // As its user would find out: a member goes, and every block is still there.

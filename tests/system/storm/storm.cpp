@@ -34,7 +34,8 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       load_(units_, machine.seed * 3 + 2),
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
-      gentle_(!dice_.one_in(4)) {
+      gentle_(!dice_.one_in(4)),
+      skips_unused_zones_(dice_.one_in(4)) {
   if (kind == board::with_cache_module) {
     module_.emplace(server, module_options{.mib = largest_module});
     module_->offer(module_mib_);
@@ -58,6 +59,7 @@ void StormRun::TestBody() {
         use_tools();
       }
       check_states();
+      check_quiet_units();
     }
 
     heal_everything();
@@ -115,7 +117,7 @@ void StormRun::set_up() {
     next_disk = make_units(next_disk);
   } while (next_disk + 3 <= disk_count && dice_.one_in(2));
 
-  if (disk_caches_) set_drive_flags(true);
+  if (disk_caches_ || skips_unused_zones_) set_drive_flags(disk_caches_);
   if (dice_.one_in(2)) controller->cli("set rebuild_priority 32");
   // Slow disks make rebuilds long enough to be hit; while one lags, rows are half written.
   const nanoseconds slowness = dice_.of<nanoseconds>({0ms, 200us, 3ms});
@@ -223,7 +225,8 @@ void StormRun::find_sore_blocks(disk_array& array) {
 }
 
 void StormRun::set_drive_flags(bool disk_caches, nanoseconds limit) {
-  const int flags = (disk_caches ? 1 : 0) | (spares_for_ailing_ ? 128 : 0);
+  const int flags =
+      (disk_caches ? 1 : 0) | (skips_unused_zones_ ? 0 : 8) | (spares_for_ailing_ ? 128 : 0);
   controller->cli("set drive_cfg_flags " + std::to_string(flags), limit);
 }
 

@@ -202,13 +202,16 @@ class StormRun : public UnitTest {
   host::nanoseconds time_to_notice_a_loss() const;
   void watch_failure(const disk_array& array, unsigned number);
   void read_everything();
+  void prove_redundancy();
+  void break_an_array();
+  void check_refuses(const disk_array& array);
+
+  // redundancy.cpp
+  void check_quiet_units();
   void check_disks(const disk_array& array);
   void check_data(const disk_array& array);
   void check_redundancy(const disk_array& array);
   void check_untouched(unsigned number);
-  void prove_redundancy();
-  void break_an_array();
-  void check_refuses(const disk_array& array);
 
   std::optional<module_board> module_;
   uint32_t module_mib_ = smallest_module;
@@ -224,6 +227,7 @@ class StormRun : public UnitTest {
   bool deletion_was_missed_ = false;
   bool spares_for_ailing_ = false;  // stand in for disks that predict their failure
   const bool gentle_;
+  const bool skips_unused_zones_;  // in rebuilds, which a new configuration doesn't do
   bay_record bays_[disk_count];
   host::nanoseconds held_up_until_{};  // no limit of time runs out before
   uint64_t scribbles_ = 0;

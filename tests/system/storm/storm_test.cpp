@@ -33,6 +33,7 @@ const std::vector<std::string> faults_and_changes = {
     "blocks in the write hole",
     "reads of lost blocks",
     "blocks of redundancy checked",
+    "units compared between steps",
     "members pulled at the end",
     "units made under load",
     "units deleted under load",
