@@ -6,6 +6,7 @@
 #include "hal_ostrel/i2c/i2c_registers.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/qvd.h"
+#include "project_ostrel/halted.h"
 #include "src/cli/print/debug_print.h"
 
 namespace {
@@ -50,7 +51,7 @@ void i2c_stop_wait_idle() {
 void initialise_engine() {
   engine_write(engine_manual, 0xB0);
   engine_write(engine_manual, 0x30);
-  OS_thread_sleep(2);
+  sleep_or_poll(2);
 }
 
 void i2c_engine_setup() {
@@ -82,9 +83,9 @@ void clock_bus_free() {
   constexpr uint32_t most_pulses = 11;
   for (uint32_t i = 0; i < most_pulses && engine_lines() != both_lines_high; i++) {
     engine_write(engine_manual, 0x20);
-    OS_thread_sleep(1);
+    sleep_or_poll(1);
     engine_write(engine_manual, 0x30);
-    OS_thread_sleep(1);
+    sleep_or_poll(1);
   }
   i2c_stop_wait_idle();
   clear_events();
@@ -92,7 +93,7 @@ void clock_bus_free() {
 
 void reset_all_buses() {
   call_operation("hal_i2c_reset_bus", hal_adapter.operations.reset_bus, i2c_all_buses, 500);
-  OS_thread_sleep(400);
+  sleep_or_poll(400);
   clear_events();
 }
 
@@ -181,7 +182,7 @@ uint32_t i2c_reset_engine(uint8_t address) {
   if (!is_faulted() && address != 0 && address != i2c_mctp_endpoint) {
     engine_run(command_start, address);
     ack_status = i2c_wait_complete(i2c_engine::master);
-    OS_thread_sleep(1);
+    sleep_or_poll(1);
   }
 
   const bool failed = in_error() || ack_status != i2c_acknowledged;

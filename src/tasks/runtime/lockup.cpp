@@ -8,8 +8,8 @@
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "project_ostrel/halted.h"
 #include "project_ostrel/identity.h"
-#include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/cache/cli_cache.h"
 #include "src/cli/command_groups.h"
@@ -180,7 +180,7 @@ void lockup_wait_for_cli() {
   while (true) {
     cli_poll();
     parse_after_lockup();
-    OS_thread_sleep(1);
+    sleep_or_poll(1);
   }
 }
 

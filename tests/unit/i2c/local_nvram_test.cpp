@@ -46,11 +46,14 @@ TEST_F(WallClockLocalNvram, EverybodysLastSettingIsStored) {
 }
 
 TEST_F(LocalNvramTest, AHaltedStackStillSaves) {
-  stack_lock_guard held_for_good;
+  auto hold = std::make_unique<stack_lock_guard>();
   stack_lock_enabled = 0;
   local_nvram_image.hal.tdp_level++;
   EXPECT_EQ(save_local_nvram(local_nvram_image), 4090u + 4096u);
   EXPECT_EQ(local.read_back(0, 4096), image());
+  EXPECT_EQ(machine.complaints(), "");
+  hold.reset();
+  machine.forget_complaints();  // a real lock-up never gives the lock back
 }
 
 TEST_F(LocalNvramTest, FactoryDefaultsMayKeepWhoTheControllerIs) {

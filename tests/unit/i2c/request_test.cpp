@@ -199,7 +199,7 @@ TEST_F(RequestTest, RecoveryNeverTurnsAnotherBusIntoTheLocalOne) {
 TEST_F(RequestTest, IsRefusedUnderTheStackLockUntilALockUp) {
   start();
   text();
-  stack_lock_guard hold;
+  auto hold = std::make_unique<stack_lock_guard>();
   EXPECT_THAT(read(local_nvram, 0, 4), testing::IsEmpty());
   EXPECT_THAT(text(), HasSubstr("DONT CALL I2C WITH INTS DISABLED! Addr=0xa4. rd\n"));
 
@@ -207,7 +207,10 @@ TEST_F(RequestTest, IsRefusedUnderTheStackLockUntilALockUp) {
   device->on_interrupt = [] { FAIL() << "nobody serves interrupts any more"; };
   EXPECT_EQ(read(local_nvram, 0, 4).size(), 4u);
   EXPECT_EQ(write(local_nvram, 0, pattern(40)), 40u);
+  EXPECT_EQ(machine.complaints(), "");
   stack_lock_enabled = 1;
+  hold.reset();
+  machine.forget_complaints();  // a real lock-up never gives the lock back
 }
 
 TEST_F(RequestTest, TheHostCanForbidAllTraffic) {

@@ -35,7 +35,7 @@ class LockupTest : public PoolTest {
 TEST_F(LockupTest, OneReportsAndTheOtherHalts) {
   fail_at(" function=somewhere", LOCKUP_FAULT_INJECTION, [] {
     if (OS_stack_lock_not_held()) OS_stack_lock_control(0, OS_stack_lock_handle());
-    OS_thread_sleep(1);
+    OS_timestamp();
   });
   OS_thread_sleep(10);
   start(task_BKGND, [] { fail(LOCKUP_BAD_SCSI_OPCODE); });
