@@ -1,5 +1,8 @@
 #include "hal_ostrel/hw/hal_adapter.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/hw/hal_interrupts.h"
 #include "hal_ostrel/i2c/qvd.h"
@@ -14,7 +17,10 @@ namespace {
 
 constexpr const char* driver_name = "Orvolet";
 constexpr uint32_t stray_interrupts_reported = 10;
+
+// Interrupts without a device. Their routines may not print, so they only count.
 interlocked<uint32_t> stray_line_interrupts;
+interlocked<uint32_t> stray_msix_interrupts;
 
 hal_device_kind logic_device_kind(uint32_t board_value) {
   const board_id_entry* row = board_find_id(board_value);
@@ -57,15 +63,25 @@ void hal_detach_interrupts() {
 // The operation may vanish between two looks.
 uint32_t hal_msix_interrupt(void*, uint64_t a, uint64_t b, uint64_t c) {
   if (const auto serve = hal_adapter.operations.msix_interrupt) return serve(hal_adapter, a, b, c);
-  debug_printf(0, "%s:  Unknown adapter for MSI-X! \n", driver_name);
+  OS_atomic_increment(&stray_msix_interrupts);
   return 0;
 }
 
 uint32_t hal_line_interrupt(void*, uint64_t, uint64_t b, uint64_t c) {
   if (const auto serve = hal_adapter.operations.line_interrupt)
     return serve(hal_adapter, register_read32(hal_adapter.int_status_reg), b, c);
-  const uint32_t count = OS_atomic_increment(&stray_line_interrupts);
-  if (count <= stray_interrupts_reported)
-    debug_printf(0, "%s:  Uknown adapter! cnt=%d/10\n", driver_name, count);
+  OS_atomic_increment(&stray_line_interrupts);
   return 0;
+}
+
+void hal_report_stray_interrupts() {
+  static uint32_t line_reported, msix_seen;
+  const uint32_t line = std::min<uint32_t>(stray_line_interrupts, stray_interrupts_reported);
+  while (line_reported < line) {
+    debug_printf(0, "%s:  Uknown adapter! cnt=%d/10\n", driver_name, ++line_reported);
+  }
+  const uint32_t msix = stray_msix_interrupts;
+  if (std::exchange(msix_seen, msix) != msix) {
+    debug_printf(0, "%s:  Unknown adapter for MSI-X! \n", driver_name);
+  }
 }

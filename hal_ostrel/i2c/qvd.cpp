@@ -9,7 +9,7 @@
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
-#include "project_ostrel/locks.h"
+#include "project_ostrel/halted.h"
 #include "project_ostrel/registers.h"
 #include "src/cli/print/debug_print.h"
 #include "src/tasks/runtime/task_table.h"
@@ -23,7 +23,7 @@ constexpr uint32_t ticks_of(uint32_t ms) { return ms * ticks_per_second / 1000; 
 // Holds a reset line for so many ticks.
 void pulse(HAL_ADAPTER& adapter, uint32_t code, uint32_t ticks) {
   register_write32(adapter.select_reg, code);
-  OS_thread_sleep(ticks);
+  sleep_or_poll(ticks);
   qvd_select(adapter, no_code);
 }
 
@@ -33,8 +33,15 @@ void pulse(HAL_ADAPTER& adapter, uint32_t code, uint32_t ticks) {
 // since one may be queued at that moment.
 hal_dpc dpc_records[2];
 
-void qvd_dpc_routine(uintptr_t, uintptr_t, uintptr_t) {
+// Of the first line interrupt of a QVD5, whose routine may not print.
+constexpr uintptr_t ended_interrupts = uint64_t{1} << 32;
+
+void qvd_dpc_routine(uintptr_t, uintptr_t, uintptr_t report) {
   OS_deferred_enter();
+  if (report & ended_interrupts) {
+    debug_printf(0, "QVD5 switching to polling method. orig int=%x\n",
+                 static_cast<uint32_t>(report));
+  }
   if (hal_i2c.made) OS_event_flags_set(&hal_i2c.hal_i2c_events, event_i2c, event_set);
   OS_deferred_exit();
 }
@@ -52,12 +59,12 @@ void qvd_create_dpcs(HAL_ADAPTER& adapter) {
   }
 }
 
-void queue_dpc(HAL_ADAPTER& adapter, uint32_t slot, uint32_t int_status) {
+void queue_dpc(HAL_ADAPTER& adapter, uint32_t slot, uint32_t int_status, uintptr_t report = 0) {
   hal_dpc* const dpc = adapter.dpcs[slot];
   if (!dpc) return;
   dpc->int_status = int_status;
   dpc->int_enable = register_read32(adapter.int_enable_reg);
-  OS_dpc_queue(&dpc->host, dpc->int_enable, 0);
+  OS_dpc_queue(&dpc->host, dpc->int_enable, report);
 }
 
 // Both generations.
@@ -294,8 +301,7 @@ uint32_t qvd5_isr(HAL_ADAPTER& adapter, uint32_t int_status, uint64_t, uint64_t)
   if (std::atomic_ref(adapter.use_polling).load()) return int_status;
   qvd_switch_to_polling(adapter);
   register_write32(adapter.int_clear_reg, int_status);
-  debug_printf(0, "QVD5 switching to polling method. orig int=%x\n", int_status);
-  queue_dpc(adapter, hal_dpc_line, 1);
+  queue_dpc(adapter, hal_dpc_line, 1, ended_interrupts | int_status);
   return 1;
 }
 
@@ -331,7 +337,7 @@ void enable_qvd5_interrupt(HAL_ADAPTER& adapter) {
 void qvd_select(HAL_ADAPTER& adapter, uint32_t code) {
   register_write32(adapter.select_reg, code);
   adapter.select_code = code;
-  OS_thread_sleep(1);
+  sleep_or_poll(1);
 }
 
 void qvd_switch_to_polling(HAL_ADAPTER& adapter) {

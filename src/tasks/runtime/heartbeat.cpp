@@ -1,6 +1,7 @@
 #include "src/tasks/runtime/heartbeat.h"
 
 #include "hal_ostrel/hw/hal_api.h"
+#include "hal_ostrel/hw/hal_interrupts.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/bkgnd/drive_monitor.h"
@@ -168,6 +169,7 @@ void heartbeat_tick() {
     kivo_channel_poll();
     if (IoPathVars.rebuild_running) rebuild_throttle_tick();
   }
+  hal_report_stray_interrupts();
   PAL_API_OneSecTimer();
   cli_poll();
   bkgnd_queue_work(bkgnd_periodic_job);

@@ -120,9 +120,13 @@ TEST_F(HardwareLayerTest, WithoutALogicDeviceInterruptsAreReportedTenTimes) {
     EXPECT_EQ(hal_device_init(), 1u);
   }
   EXPECT_EQ(hal_adapter.kind, hal_device_none);
+  text();
   EXPECT_EQ(hal_msix_interrupt(nullptr, 0, 0, 0), 0u);
+  EXPECT_EQ(text(), "") << "an interrupt routine may not print";
+  hal_report_stray_interrupts();
   EXPECT_THAT(text(), HasSubstr("Unknown adapter for MSI-X!"));
   for (int i = 0; i < 12; i++) EXPECT_EQ(hal_line_interrupt(nullptr, 0, 0, 0), 0u);
+  hal_report_stray_interrupts();
   EXPECT_EQ(lines().size(), 10u);
 }
 
