@@ -24,6 +24,7 @@
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/timeout_list.h"
@@ -282,6 +283,8 @@ uint16_t MsgReq_ScsiReset(const message& message) {
                  root);
     lock_up(LOCKUP_SMGR_RESET_BUS_ERROR);
   }
+  // The host may take the memory of its commands back once it has the answer.
+  const host_io_drain drain(&message.request, cached_writes::keep);
   return command_success;
 }
 

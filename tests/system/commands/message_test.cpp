@@ -52,8 +52,12 @@ class MessageTest : public ConfigTest {
   }
 };
 
-TEST_F(MessageTest, UnitsOutliveABusReset) {
-  under_load([&] { EXPECT_EQ(status_of(reset_bus()), 0); });
+TEST_F(MessageTest, UnitsOutliveABusResetAndEarlierCommandsEndBeforeItsAnswer) {
+  under_load([&] {
+    EXPECT_NE(controller->commands_in_flight(), 0u);
+    EXPECT_EQ(status_of(reset_bus()), 0);
+    EXPECT_EQ(controller->commands_in_flight(), 0u);
+  });
 }
 
 TEST_F(MessageTest, UnitsOutliveALunReset) {
