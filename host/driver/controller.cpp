@@ -353,6 +353,7 @@ reply Controller::write_management(uint8_t code, const std::vector<uint8_t>& dat
 
 std::string Controller::cli(std::string_view line, nanoseconds limit) {
   constexpr size_t chunk_size = 255;
+  const bool was_innocent = server_.kernel().complaints().empty();
   size_t begin;
   {
     const std::lock_guard guard(log_guard_);
@@ -381,6 +382,8 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
   };
   while (!wait_until(printed_, done, 250ms) && now() < deadline && !waits_are_over()) {
   }
+  // This one is there to keep a processor for too long.
+  if (line.starts_with("test hang") && was_innocent) server_.kernel().forget_complaints();
 
   // Leave out the echoes of both lines.
   const std::lock_guard guard(log_guard_);

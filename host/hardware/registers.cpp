@@ -16,6 +16,7 @@ namespace {
 constexpr size_t page = 4096;
 constexpr size_t space_size = size_t{64} << 20;
 constexpr size_t page_count = space_size / page;
+constexpr nanoseconds time_of_an_access{500};
 
 // Addresses go round, so that a late access to an unmapped window hits no other device.
 struct register_space {
@@ -63,7 +64,7 @@ struct place {
 };
 
 place find(const volatile void* address, unsigned bytes) {
-  enter_service();
+  pass_device_time(enter_service(), time_of_an_access);
   const auto wanted = reinterpret_cast<uintptr_t>(address);
   register_space& all = space();
   if (wanted - all.start < space_size) {

@@ -45,6 +45,7 @@ void agenda::clear() {
 }
 
 void agenda::run() {
+  the_scheduler().current().runs_in = context::interrupt;  // but for timers and deferred calls
   guard_.lock();
   while (thread_ != ending) {
     if (actions_.empty() || actions_.begin()->first.first > now()) {

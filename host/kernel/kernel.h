@@ -86,9 +86,13 @@ Record& record_of(const uint64_t* storage, const char* kind) {
 
 // Notes a mistake of the calling thread, under its name.
 void complain_of_thread(std::string_view what);
-// The first act of a service that may wait, in place of enter_service(). Under a spin lock it is a
-// mistake whether or not the wait is needed this time.
+// The first act of a service that may wait, in place of enter_service(). Where nobody may wait it
+// is a mistake whether or not the wait is needed this time.
 thread& enter_waiting_service(const char* what);
+// Bracket deferred calls, interrupts and stretches under a lock: the thread's processor does
+// nothing else meanwhile, so nobody may wait there, nor stay for long. They nest.
+void raise(thread& self);
+void lower(thread& self);
 
 constexpr nanoseconds tick = std::chrono::milliseconds(10);
 // When a wait of so many ticks ends.

@@ -76,15 +76,34 @@ void* stack_lock_handle() {
 
 uint32_t stack_lock_not_held() { return !stack_lock.held_by(enter_service()); }
 
-void stack_lock_control(uint32_t operation, void* handle) {
-  const bool may_wait = operation == 0 && !stack_lock.held_by(the_scheduler().current());
-  thread& self = may_wait ? enter_waiting_service("waits for the stack lock") : enter_service();
-  if (handle != &stack_lock) fail("OS_stack_lock_control got another lock than the stack's.");
-  if (operation == 0) return void(stack_lock.enter(self, for_ever));
+// It spins, so that deferred calls may take it, too.
+void enter_stack_lock(thread& self) {
+  if (!self.in_stack_lock) {
+    if (self.spin_locks > 0) complain_of_thread("takes the stack lock while it holds a spin lock");
+    if (self.runs_in == context::interrupt)
+      complain_of_thread("takes the stack lock in an interrupt");
+  }
+  stack_lock.enter(self, for_ever);
+  if (self.in_stack_lock) return;
+  self.in_stack_lock = true;
+  raise(self);
+}
+
+void leave_stack_lock(thread& self) {
   if (!stack_lock.held_by(self))
     fail("\"%s\" leaves the stack lock, which it doesn't hold.", self.name.c_str());
   stack_lock.leave();
+  if (!stack_lock.held_by(self)) {
+    lower(self);
+    self.in_stack_lock = false;
+  }
   let_others_go_on(self);
+}
+
+void stack_lock_control(uint32_t operation, void* handle) {
+  thread& self = enter_service();
+  if (handle != &stack_lock) fail("OS_stack_lock_control got another lock than the stack's.");
+  operation == 0 ? enter_stack_lock(self) : leave_stack_lock(self);
 }
 
 uint32_t mutex_create(mutex_object* mutex, const char* name, uint32_t) {
@@ -122,6 +141,7 @@ uint32_t spin_lock_init(spin_lock* lock) {
 
 void spin_lock_acquire(spin_lock* lock) {
   thread& self = enter_service();
+  if (self.runs_in == context::interrupt) complain_of_thread("takes a spin lock in an interrupt");
   const auto me = reinterpret_cast<uint64_t>(&self);
   uint64_t owner = 0;
   while (!owner_of(lock).compare_exchange_weak(owner, me, std::memory_order_acquire)) {
@@ -135,6 +155,7 @@ void spin_lock_acquire(spin_lock* lock) {
   }
   races::locked(lock);
   self.spin_locks++;
+  raise(self);
   self.reason = {};
 }
 
@@ -143,6 +164,7 @@ void spin_lock_release(spin_lock* lock) {
   if (owner_of(lock).load(std::memory_order_relaxed) != reinterpret_cast<uint64_t>(&self))
     fail("\"%s\" releases a spin lock that it doesn't hold.", self.name.c_str());
   races::unlocked(lock);
+  lower(self);
   self.spin_locks--;
   owner_of(lock).store(0, std::memory_order_release);
   the_scheduler().spin_lock_released();

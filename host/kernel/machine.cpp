@@ -53,7 +53,39 @@ void check_stack_depth(const thread& self) {
 }
 #endif
 
+// Why nobody else gets the thread's processor.
+const char* reason_of_raise(const thread& self) {
+  if (self.spin_locks > 0) return " while it holds a spin lock";
+  if (self.in_stack_lock) return " while it holds the stack lock";
+  if (self.runs_in == context::interrupt) return " in an interrupt";
+  return " in a deferred call";
+}
+
+void complain_of_long_raise(const thread& self) {
+  constexpr nanoseconds limit = std::chrono::milliseconds(1);
+  if (self.device_time - self.raised_since > limit)
+    complain_of_thread(std::string("kept its processor for more than a millisecond") +
+                       reason_of_raise(self));
+}
+
 }  // namespace
+
+void raise(thread& self) {
+  if (self.raised++ == 0) self.raised_since = self.device_time;
+}
+
+// A lock-up keeps the stack lock for good, so it never comes here.
+void lower(thread& self) {
+  if (self.raised == 1) complain_of_long_raise(self);
+  --self.raised;
+}
+
+void pass_device_time(thread& self, nanoseconds time) {
+  // The AHCI driver still polls its ports for long. Nobody else reaches devices under a spin lock.
+  constexpr bool ahci_driver_may_poll_under_its_lock = true;
+  if (ahci_driver_may_poll_under_its_lock && self.spin_locks > 0) return;
+  self.device_time += time;
+}
 
 kernel& the_kernel() {
   if (!present) {
@@ -137,10 +169,13 @@ bool machine::call_stack(const std::function<void()>& code) {
   }
   ++kernel.inside;
   if (self.spawned && --kernel.outside == 0 && kernel.ending) kernel.left.notify_all();
+  if (self.runs_in != context::thread) raise(self);
   const bool finished = kernel.powered && run_inside(self, code);
+  if (finished && self.raised > 0) lower(self);
   self.way_out = nullptr;
   races::leaves_stack();
-  self.deferred_sections = self.spin_locks = 0;
+  self.deferred_sections = self.spin_locks = self.raised = 0;
+  self.in_stack_lock = false;
   if (self.spawned) ++kernel.outside;
   --kernel.inside;
   if (!kernel.powered) kernel.left.notify_all();
@@ -243,7 +278,7 @@ void machine::forget_complaints() {
 
 thread& enter_waiting_service(const char* what) {
   thread& self = enter_service();
-  if (self.spin_locks > 0) complain_of_thread(std::string(what) + " while it holds a spin lock");
+  if (self.raised > 0) complain_of_thread(std::string(what) + reason_of_raise(self));
   return self;
 }
 

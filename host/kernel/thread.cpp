@@ -66,7 +66,9 @@ thread& take_thread(const std::string& name, uint32_t number, thread_block* bloc
   taken.block = block;
   taken.way_out = nullptr;
   taken.spawned = false;
-  taken.deferred_sections = taken.spin_locks = 0;
+  taken.deferred_sections = taken.spin_locks = taken.raised = 0;
+  taken.in_stack_lock = false;
+  taken.runs_in = context::thread;
   taken.disturbed = false;
   taken.reason = {};
   taken.woken = 0;

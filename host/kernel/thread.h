@@ -34,6 +34,9 @@ struct wait_reason {
   const thread* holder = nullptr;
 };
 
+// Where code of the stack runs.
+enum class context : uint8_t { thread, deferred, interrupt };
+
 // Records are never given back, only used again, so a late wake-up can't hit freed memory.
 struct thread {
   std::string name;
@@ -45,6 +48,13 @@ struct thread {
   bool spawned = false;             // by machine::spawn()
   uint32_t deferred_sections = 0;
   uint32_t spin_locks = 0;  // that it holds
+  bool in_stack_lock = false;
+
+  context runs_in = context::thread;
+  nanoseconds device_time{};  // that its stalls and accesses to registers have taken so far
+  // How many reasons its processor has to do nothing else: a deferred call, an interrupt, locks.
+  uint32_t raised = 0;
+  nanoseconds raised_since{};  // of `device_time`
 
   std::atomic<bool> waiting = false;    // in a list, or taken out but not yet let go
   std::atomic<bool> disturbed = false;  // look again at what you wait for
@@ -110,6 +120,8 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
 // The first act of every service: lets others run, or leaves the stack for good. So whoever calls
 // it holds no lock and owns nothing that needs a destructor.
 thread& enter_service();
+// Counts what the thread spends on a device: a stall or an access to a register.
+void pass_device_time(thread& self, nanoseconds time);
 // What a service does after every wait.
 void leave_if_power_is_cut(thread& self);
 // The last act of a service that let somebody else go on: he may come first, before the caller does

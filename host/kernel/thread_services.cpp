@@ -53,7 +53,7 @@ void thread_sleep(uint32_t ticks) {
 }
 
 void thread_relinquish() {
-  thread& self = enter_service();
+  thread& self = enter_waiting_service("lets others run");
   the_scheduler().yield(self);
   leave_if_power_is_cut(self);
 }

@@ -48,12 +48,18 @@ uint32_t get_local_time(::local_time* result) {
 
 void stall_us(uint32_t time) {
   thread& self = enter_service();
+  pass_device_time(self, microseconds(time));
   self.reason = {.what = "a stall to end"};
   for (const nanoseconds end = now() + microseconds(time); now() < end;) {
     the_scheduler().stall(self, end);
     leave_if_power_is_cut(self);
   }
   self.reason = {};
+}
+
+void run_deferred(const std::function<void()>& routine) {
+  the_scheduler().current().runs_in = context::deferred;
+  current_machine().call_stack(routine);
 }
 
 struct timer_record : kernel_object {
@@ -76,7 +82,7 @@ void expire(timer_record& timer, uint32_t armed, nanoseconds due, nanoseconds pe
     if (period > nanoseconds::zero()) arm(timer, std::max(due + period, now()), period);
   }
   races::observe(&timer);
-  current_machine().call_stack([&timer] { timer.routine(timer.argument); });
+  run_deferred([&timer] { timer.routine(timer.argument); });
 }
 
 void disarm(timer_record& timer) {
@@ -145,7 +151,7 @@ uint32_t dpc_queue(dpc_object* dpc, uintptr_t a, uintptr_t b) {
   races::publish(&record);
   the_kernel().deferred_calls.add(now(), [=, &record] {
     races::observe(&record);
-    current_machine().call_stack([=, &record] { record.routine(record.context, a, b); });
+    run_deferred([=, &record] { record.routine(record.context, a, b); });
   });
   return 0;
 }

@@ -76,7 +76,7 @@ TEST_F(ServicesTest, TheStackLockCountsAndGoesToTheLongestWaiter) {
       order += name;
       OS_stack_lock_control(1, lock);
     });
-    OS_thread_sleep(1);
+    host::sleep_for(std::chrono::milliseconds(10));
   }
   for (int i = 0; i < 3; ++i) {
     EXPECT_EQ(OS_stack_lock_not_held(), 0u);
@@ -230,7 +230,7 @@ TEST_F(ServicesTest, DeferredCallsGetBothArgumentsAndMayTakeTheStackLock) {
   OS_stack_lock_control(0, OS_stack_lock_handle());
   OS_dpc_queue(&call, 2, 3);
   OS_dpc_queue(&call, 4, 5);
-  OS_thread_sleep(1);
+  host::sleep_for(std::chrono::milliseconds(10));
   EXPECT_THAT(arguments, ElementsAre());
   OS_stack_lock_control(1, OS_stack_lock_handle());
   OS_thread_sleep(1);
@@ -286,7 +286,7 @@ TEST_F(ServicesTest, WrongTranslationsAndWaitsUnderASpinLockAreComplaints) {
        [&] { OS_phys_to_virt(reinterpret_cast<uintptr_t>(block)); }},
       {"sleeps while it holds a spin lock", [&] { OS_thread_sleep(1); }},
       {"waits for an event while", [&] { OS_event_flags_get(&events, 0, event_wait, &seen, 1); }},
-      {"waits for the stack lock while",
+      {"takes the stack lock while",
        [&] {
          OS_stack_lock_control(0, OS_stack_lock_handle());
          OS_stack_lock_control(1, OS_stack_lock_handle());
@@ -301,6 +301,56 @@ TEST_F(ServicesTest, WrongTranslationsAndWaitsUnderASpinLockAreComplaints) {
   }
   OS_thread_sleep(1);
   host::take_back_memory(block);
+}
+
+// A processor does nothing else in a deferred call, in an interrupt or while it holds a lock.
+TEST_F(ServicesTest, WaitsAndLongWorkWhereTheProcessorIsKeptAreComplaints) {
+  static spin_lock lock;
+  OS_spin_lock_init(&lock);
+  const auto sleep = [] { OS_thread_sleep(1); };
+  const auto work = [] {
+    for (int i = 0; i < 11; i++) OS_stall_us(100);
+  };
+  const auto take_spin_lock = [] {
+    OS_spin_lock_acquire(&lock);
+    OS_spin_lock_release(&lock);
+  };
+  const auto under_stack_lock = [](void (*act)()) {
+    OS_stack_lock_control(0, OS_stack_lock_handle());
+    act();
+    OS_stack_lock_control(1, OS_stack_lock_handle());
+  };
+  const auto in_deferred_call = [](void (*act)()) {
+    dpc_object call;
+    OS_dpc_create(
+        &call, [](uintptr_t, uintptr_t a, uintptr_t) { reinterpret_cast<void (*)()>(a)(); }, 0, 0);
+    OS_dpc_queue(&call, reinterpret_cast<uintptr_t>(act), 0);
+    OS_thread_sleep(5);
+  };
+  const auto in_interrupt = [this](void (*act)()) {
+    host::after(std::chrono::microseconds(1), [=, this] { machine.call_stack(act); });
+    OS_thread_sleep(5);
+  };
+  const struct {
+    std::function<void()> act;
+    const char* complaint;
+  } cases[] = {
+      {[&] { under_stack_lock(sleep); }, "\"main\" sleeps while it holds the stack lock\n"},
+      {[&] { under_stack_lock(work); },
+       "\"main\" kept its processor for more than a millisecond while it holds the stack lock\n"},
+      {[&] { under_stack_lock(take_spin_lock); }, ""},
+      {[&] { in_deferred_call(sleep); }, "\"deferred calls\" sleeps in a deferred call\n"},
+      {[&] { in_deferred_call(work); },
+       "\"deferred calls\" kept its processor for more than a millisecond in a deferred call\n"},
+      {[&] { in_deferred_call(take_spin_lock); }, ""},
+      {[&] { in_interrupt(take_spin_lock); }, "\"hardware\" takes a spin lock in an interrupt\n"},
+      {[&] { work(); }, ""},
+  };
+  for (const auto& each : cases) {
+    each.act();
+    EXPECT_EQ(machine.complaints(), each.complaint);
+    machine.forget_complaints();
+  }
 }
 
 #if !defined(__SANITIZE_ADDRESS__)
