@@ -63,8 +63,8 @@ constexpr uint32_t command_error_buffer = 2;
 // SERVICE(result, name, parameters, arguments) and UNUSED(slot), in the order of the table.
 //
 // "Waits" marks the services that may put their caller to sleep: only threads call those, outside
-// the stack lock and every spin lock. The rest are called in any context, deferred ones included. A
-// limit of no_time_limit ticks is none. What the stack never calls may stay null.
+// the stack lock and every spin lock. README.md tells from where the others are called. A limit of
+// no_time_limit ticks is none. What the stack never calls may stay null.
 // clang-format off
 #define OS_SERVICES(SERVICE, UNUSED) \
   /* The first call of all, once. */ \
@@ -90,7 +90,7 @@ constexpr uint32_t command_error_buffer = 2;
   /* Wakes who waits for the event, or the next who comes for it. */ \
   SERVICE(uint32_t, OS_event_flags_set, (event_group* group, uint32_t event, uint32_t option), \
           (group, event, option)) \
-  /* Operation 0 enters the one lock of the stack, and waits for it; 1 leaves it. */ \
+  /* Operation 0 enters the one lock of the stack, 1 leaves it. It spins, and it nests. */ \
   SERVICE(void, OS_stack_lock_control, (uint32_t operation, void* lock), (operation, lock)) \
   /* 1 unless the calling thread is in the stack lock. */ \
   SERVICE(uint32_t, OS_stack_lock_not_held, (), ()) \
@@ -181,8 +181,8 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(void, OS_stall_us, (uint32_t microseconds), (microseconds)) \
   /* Counts of 10 microseconds; wraps. */ \
   SERVICE(uint32_t, OS_timestamp, (), ()) \
-  /* Spin locks hold up interrupts on their processor. Nobody waits or enters another service \
-     that does while one is held. */ \
+  /* Like the stack lock, they keep threads and deferred calls off their processor, but not \
+     interrupts, whose routines take neither. Nobody waits while he holds one. */ \
   SERVICE(uint32_t, OS_spin_lock_init, (spin_lock* lock), (lock)) \
   SERVICE(void, OS_spin_lock_acquire, (spin_lock* lock), (lock)) \
   SERVICE(void, OS_spin_lock_release, (spin_lock* lock), (lock)) \

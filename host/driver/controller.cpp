@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "host/kernel/kernel.h"
 #include "host/kernel/memory.h"
 #include "host/kernel/race_watch.h"
 #include "src/base/management_codes.h"
@@ -154,6 +155,7 @@ void Controller::fill_tables() {
             return 0;
           };
           services.HOST_get_adapter_table = [](host_adapter_table* out) -> uint32_t {
+            enter_waiting_service("asks for the adapter table");
             *out = current_->server_.adapter_table();
             return 0;
           };
@@ -163,10 +165,11 @@ void Controller::fill_tables() {
           services.HOST_map_orom_region = [](uint64_t) -> uint32_t { return 0; };
           services.HOST_get_platform_record = [](uint32_t type, void* buffer,
                                                  uint32_t* length) -> uint32_t {
+            enter_waiting_service("asks for a platform record");
             return platform_record(type, buffer, length);
           };
           services.HOST_new_adapter_count = []() -> uint32_t { return 0; };
-          services.HOST_trigger_rescan = [] {};
+          services.HOST_trigger_rescan = [] { enter_waiting_service("asks for a rescan"); };
           return 0;
         },
         0, 0, 0);
@@ -274,6 +277,9 @@ void Controller::submit(const command& command, completion done) {
 }
 
 void Controller::complete(uint32_t tag) {
+  const thread& self = the_scheduler().current();
+  if (!locked_up_ && (self.in_stack_lock || self.spin_locks > 0))
+    complain_of_thread("completes a command while it holds a lock");
   const uint32_t index = (tag >> 2) - 1;
   slot* slot = nullptr;
   {

@@ -15,7 +15,7 @@ uint32_t initialize() {
 
 uint32_t thread_create(thread_block* block, const char* name, thread_entry entry,
                        uintptr_t argument, uint32_t, uint32_t, uint32_t auto_start) {
-  enter_service();
+  enter_waiting_service("creates a thread");
   kernel& kernel = the_kernel();
   if (kernel.creation_fails("thread")) return 1;
   auto& made = kernel.make<stack_thread>(block->host);
