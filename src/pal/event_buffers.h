@@ -1,5 +1,5 @@
-// What the PAL_EVENT task works with, since it must not wait for memory: taken once at start and
-// never released.
+// What the PAL_EVENT task works with, taken once at start and never released. It must not wait for
+// memory, so it also has its own part of the heaps.
 #pragma once
 
 #include <cstdint>
@@ -12,5 +12,5 @@ struct pal_event_buffers {
 };
 extern pal_event_buffers pal_event_buffer;
 
-// Also sets pal_event_lreq aside.
+// Also sets pal_event_lreq and the parts of the heaps aside.
 void pal_event_take_buffers();

@@ -13,10 +13,12 @@ void alloc_wait_ring::add(waiter newest) {
   producer = after(producer);
 }
 
-uint32_t alloc_wait_ring::take_oldest() {
-  if (empty()) return task_external;
-  const uint32_t task = oldest().task;
-  consumer = after(consumer);
+uint32_t alloc_wait_ring::take_oldest(uint32_t available) {
+  uint32_t at = consumer;
+  while (at != producer && waiters[at].wanted > available) at = after(at);
+  if (at == producer) return task_external;
+  const uint32_t task = waiters[at].task;
+  remove(task);
   return task;
 }
 
@@ -29,6 +31,19 @@ bool alloc_wait_ring::remove(uint32_t task) {
   }
   producer = at;
   return true;
+}
+
+uint32_t requests_left_to_others(uint32_t task) {
+  switch (task) {
+    case task_PAL_EVENT:
+    case task_ERROR:
+    case task_IDLE:  // the writes that it saves the configuration for keep their requests
+      return 0;
+    case task_PARSE:
+      return 6;
+    default:
+      return 10;
+  }
 }
 
 void prepare_to_wait(uint32_t task) {

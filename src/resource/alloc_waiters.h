@@ -11,7 +11,7 @@
 struct alloc_wait_ring {
   struct waiter {
     uint32_t task;
-    uint32_t wanted;  // bytes, in a pool of blocks
+    uint32_t wanted;  // bytes, or how many requests must be free
   };
   waiter waiters[task_count];
   uint32_t producer;
@@ -20,10 +20,22 @@ struct alloc_wait_ring {
   bool empty() const { return producer == consumer; }
   const waiter& oldest() const { return waiters[consumer]; }
   void add(waiter newest);
-  uint32_t take_oldest();  // task_external when nobody waits
+  // The oldest that wants no more than this; task_external when there is none.
+  uint32_t take_oldest(uint32_t available);
   // False when the task isn't listed: it was taken off to be woken.
   bool remove(uint32_t task);
 };
+
+// Who takes a request leaves some to the tasks that it may have to wait for in turn: the host's
+// commands and whoever can do without most, a task that waits for a request less.
+// ARCHITECTURE.md has the table of who waits for whom.
+constexpr uint32_t most_requests_left_to_others = 16;
+uint32_t requests_left_to_others(uint32_t task);
+
+// True for the tasks that requests wait for while they hold memory. They have memory of their own.
+constexpr bool has_own_memory(uint32_t task) {
+  return task == task_PAL_EVENT || task == task_ERROR;
+}
 
 // Call it before listing a task as a waiter: requests that the rebuild holds back may own the
 // memory. Releasing them may itself wait, which would use up the waiter's wake-up.

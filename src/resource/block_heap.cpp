@@ -62,7 +62,7 @@ uint32_t block_heap::next_turn() {
   while (block && block->size < waiters.oldest().wanted) block = block->next;
   if (!block) return task_external;
   waiter_has_turn = true;
-  return waiters.take_oldest();
+  return waiters.take_oldest(block->size);
 }
 
 heap_block* block_heap::take(uint32_t size) {

@@ -1,6 +1,8 @@
 // What the pools of logical and physical requests have in common: one lock for the free requests
 // and the tasks that wait for one. Each processor keeps one free request at hand, so that
 // processors don't queue for the lock while there is enough for everybody.
+//
+// The last free requests are for the tasks that others wait for.
 #pragma once
 
 #include <cstdint>
@@ -20,17 +22,18 @@ class request_pool {
     records_ = records;
     for (place& each : places_) each.request = 0;
     gathered_ = false;
+    kept_ = records.size() > 16 * most_requests_left_to_others ? most_requests_left_to_others : 0;
   }
 
   std::span<Request> records() const { return records_; }
 
-  // Null when there is no free request.
+  // Null when there is no free request, but for those that are kept.
   Request* take() {
     if (!gathered_) {
       if (Request* request = take_from(own_place())) return request;
     }
     spin_guard guard(List::lock());
-    return pop_any();
+    return pop_leaving(kept_);
   }
 
   // Waits until a request is free. A task that is woken and finds none, because another was
@@ -40,7 +43,7 @@ class request_pool {
     return request ? request : wait_for_request(stalls);
   }
 
-  // Wakes the oldest waiter.
+  // Wakes the oldest waiter that can have one.
   void give_back(Request* request) {
     if (!gathered_) {
       place& own = own_place();
@@ -54,7 +57,7 @@ class request_pool {
     {
       spin_guard guard(List::lock());
       if (request) List::push(request);
-      waiter = waiters_.take_oldest();
+      waiter = waiters_.take_oldest(List::count());
       if (List::count() > plenty && waiters_.empty()) gathered_ = false;
     }
     if (waiter != task_external) wake_suspended_task(waiter);
@@ -73,7 +76,7 @@ class request_pool {
 
  private:
   static constexpr uint32_t place_count = 16;
-  static constexpr uint32_t plenty = 2 * place_count;
+  static constexpr uint32_t plenty = 2 * place_count + most_requests_left_to_others;
 
   struct alignas(64) place {
     interlocked<uint32_t> request;  // its number in the records, from 1; 0: none
@@ -105,25 +108,27 @@ class request_pool {
     }
   }
 
-  Request* pop_any() {
-    if (List::count() == 0) gather();
-    return List::count() != 0 ? List::pop() : nullptr;
+  Request* pop_leaving(uint32_t left) {
+    if (List::count() <= left) gather();
+    return List::count() > left ? List::pop() : nullptr;
   }
 
   [[gnu::noinline]] Request* wait_for_request(uint32_t& stalls) {
     const uint32_t task = current_task();
+    const uint32_t left = kept_ ? requests_left_to_others(task) : 0;
     while (true) {
       prepare_to_wait(task);
       {
         spin_guard guard(List::lock());
-        if (Request* request = pop_any()) return request;
-        waiters_.add({task, 1});
+        if (Request* request = pop_leaving(left)) return request;
+        REQUIRE_IN_TESTS(kept_ == 0 || !has_own_memory(task), LOCKUP_ASSERTION_ERROR);
+        waiters_.add({task, left + 1});
         stalls++;
       }
       suspend_until_complete();
       spin_guard guard(List::lock());
       waiters_.remove(task);  // something else may have woken it
-      if (Request* request = pop_any()) return request;
+      if (Request* request = pop_leaving(left)) return request;
     }
   }
 
@@ -132,5 +137,6 @@ class request_pool {
   // The places are empty, and every release goes through the lock until there is plenty again and
   // nobody waits. So a shortage costs one search of the places, however long it lasts.
   interlocked<bool> gathered_{false};
+  uint32_t kept_ = 0;  // of the free requests, for the tasks that others wait for
   alloc_wait_ring waiters_ = {};
 };

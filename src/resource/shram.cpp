@@ -5,6 +5,7 @@
 #include "src/cli/logs/malloc_log.h"
 #include "src/resource/block_heap.h"
 #include "src/resource/memory.h"
+#include "src/resource/own_heap.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {
@@ -13,6 +14,7 @@ constexpr uint32_t descriptor_count = 2048;
 constexpr uint32_t host_block_size = 4096;  // before the heap
 
 block_heap heap;
+own_heaps<heap_block> own;
 
 // Stands before the caller's bytes.
 struct block_header {
@@ -41,12 +43,17 @@ uint32_t SHRAM_Init() {
   require(descriptors, LOCKUP_MEM_ZLPALLOC_FAILED);
   memset(descriptors, 0, size);
   for (uint32_t i = 0; i + 1 < descriptor_count; i++) descriptors[i].next = &descriptors[i + 1];
+  own.forget();
   heap.initialise(descriptors, shared_memory.start + host_block_size, shram_size);
   return 0;
 }
 
+void SHRAM_Set_Aside(uint32_t task, uint32_t size) { own.take_from(heap, task, size); }
+
 void* SHRAM_Alloc(uint64_t size) {
-  return fits_the_heap(size) ? hand_out(heap.take_or_wait(with_header(size))) : nullptr;
+  if (!fits_the_heap(size)) return nullptr;
+  heap_block* const block = own.take(with_header(size));
+  return hand_out(block ? block : heap.take_or_wait(with_header(size)));
 }
 
 void* SHRAM_Alloc_No_Wait(uint64_t size) {
@@ -57,7 +64,7 @@ void* SHRAM_Alloc_No_Wait(uint64_t size) {
 void SHRAM_Free(void* address) {
   heap_block* const block = (static_cast<block_header*>(address) - 1)->block;
   malloc_log_release(SHRAM, block->size, address);
-  heap.give_back(block);
+  own.give_back(block, heap);
 }
 
 uint32_t SHRAM_Avail() { return static_cast<uint32_t>(heap.free_room().total); }

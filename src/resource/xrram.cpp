@@ -10,6 +10,7 @@
 #include "src/cli/print/severity.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
+#include "src/resource/own_heap.h"
 #include "src/tasks/runtime/lockup.h"
 
 uint32_t alloc_xrram_stall_cnt;
@@ -19,6 +20,7 @@ namespace {
 constexpr uint32_t sectors_per_node = 8;
 
 block_heap heap;
+own_heaps<xrram_node> own;
 xrram_node* nodes;
 
 uint32_t node_count() { return shared_memory.transfer_sectors / sectors_per_node; }
@@ -45,8 +47,13 @@ uint32_t XRRAM_Init() {
   require(nodes, LOCKUP_REQ_EXCESS_COMPLETIONS);
   memset(nodes, 0, size);
   for (uint32_t i = 0; i + 1 < count; i++) nodes[i].next = &nodes[i + 1];
+  own.forget();
   return heap.initialise(nodes, shared_memory.transfer_start,
                          shared_memory.transfer_sectors * block_size);
+}
+
+void XRRAM_Set_Aside(uint32_t task, uint32_t sectors) {
+  own.take_from(heap, task, sectors * block_size);
 }
 
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares) {
@@ -55,7 +62,8 @@ void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares) {
     lock_up(LOCKUP_XRRAM_INVALID_XFER_SIZE);
   }
   const uint32_t size = static_cast<uint32_t>(sectors) * block_size;
-  return hand_out(heap.take_or_wait(size, &alloc_xrram_stall_cnt), shares, node);
+  heap_block* const block = own.take(size);
+  return hand_out(block ? block : heap.take_or_wait(size, &alloc_xrram_stall_cnt), shares, node);
 }
 
 void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node) {
@@ -70,7 +78,7 @@ void XRRAM_Free(xrram_node* node) {
   require(left != UINT32_MAX, LOCKUP_XRRAM_ZERO_FREE_COUNT);
   if (left != 0) return;
   malloc_log_release(XRRAM, node->size, node->start);
-  heap.give_back(node);
+  own.give_back(node, heap);
 }
 
 // The pool display asks before the heap is there.

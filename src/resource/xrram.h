@@ -12,6 +12,8 @@ struct xrram_node : heap_block {
 };
 
 uint32_t XRRAM_Init();
+// From now on XRRAM_Alloc gives this task memory that nobody else can use up.
+void XRRAM_Set_Aside(uint32_t task, uint32_t sectors);
 // Waits until a block fits. An allocation of 0 sectors, or of more than the heap has, locks up.
 // Each of the `shares` holders passes `node` to XRRAM_Free.
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares);

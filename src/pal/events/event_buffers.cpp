@@ -5,6 +5,8 @@
 #include "src/resource/lreq.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
+#include "src/ris/image/ris_metadata.h"
+#include "src/tasks/runtime/task_table.h"
 
 pal_event_buffers pal_event_buffer;
 
@@ -27,4 +29,7 @@ void pal_event_take_buffers() {
       .dual_domain_discovery = take_bytes(smp_buffer_size),
   };
   pal_event_lreq = lreq_alloc();
+  // A new drive's configuration is read beside the copy that it is compared with.
+  XRRAM_Set_Aside(task_PAL_EVENT, 2 * ris_image_sectors + 64);
+  SHRAM_Set_Aside(task_PAL_EVENT, 128 * 1024);
 }

@@ -9,6 +9,7 @@
 #include "src/parse/error_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
+#include "src/resource/shram.h"
 #include "src/resource/xrram.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -38,6 +39,8 @@ void recovery_take_resources() {
   recovery.area = take_buffer_for_good(recovery_area_sectors);
   recovery.regeneration_buffer = take_buffer_for_good(regeneration_buffer_sectors);
   recovery.work_buffer = take_buffer_for_good(recovery_work_sectors);
+  XRRAM_Set_Aside(task_ERROR, 2048);
+  SHRAM_Set_Aside(task_ERROR, 128 * 1024);
 }
 
 preq_struct& recovery_take_own_request() {

@@ -11,6 +11,7 @@
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/parse/command_handler.h"
 #include "src/parse/dispatch.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/lreq.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/ciss_transport.h"
@@ -25,7 +26,7 @@ uint32_t alloc_logical_stall_c2;
 namespace {
 
 // Logical requests that the intake leaves to the rest of the stack.
-constexpr uint32_t reserved_logical_requests = 6;
+constexpr uint32_t reserved_logical_requests = most_requests_left_to_others + 6;
 
 // Accepted requests that must wait, and those that came after them.
 class request_ring {

@@ -128,6 +128,16 @@ TEST_F(HeapWaitTest, AYoungerWaiterDoesNotOvertakeALargerOlderOne) {
   EXPECT_EQ(served_.size(), 2u) << "the second fits into what was free before";
 }
 
+TEST_F(HeapWaitTest, ATaskThatOthersWaitForHasMemoryOfItsOwn) {
+  XRRAM_Set_Aside(task_ERROR, 64);
+  fill({960});
+  want(task_BKGND, 1);
+  want(task_ERROR, 64);
+  EXPECT_THAT(served_, ElementsAre(task_ERROR));
+  release({0});
+  EXPECT_EQ(served_.size(), 2u);
+}
+
 // Not a fixture: the order of the two depends on the seed.
 class WokenAtOnce : public HeapWaitTest {
  public:

@@ -1,4 +1,6 @@
 // The pools of logical and physical requests.
+#include <map>
+
 #include "src/cli/request_report.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -16,6 +18,14 @@ class RequestTest : public PoolTest {
     static_cast<shared_sg_list*>(list)->shares = shares;
     return list;
   }
+
+  // Until a task that nobody waits for finds none.
+  template <class Request>
+  static std::vector<Request*> take_all(Request* (*take)(), uint32_t (*free_count)()) {
+    std::vector<Request*> taken;
+    while (free_count() > requests_left_to_others(task_BKGND)) taken.push_back(take());
+    return taken;
+  }
 };
 
 class CrashModeTest : public PoolTest {
@@ -32,11 +42,9 @@ TEST_F(CrashModeTest, ThePoolsAreSmall) {
 }
 
 TEST_F(RequestTest, WaitersAreServedInTheirOrder) {
-  std::vector<lreq_struct*> taken;
-  while (lreq_struct* request = lreq_alloc_no_wait()) taken.push_back(request);
-  EXPECT_EQ(taken.size(), 1056u - 21);
+  const auto taken = take_all(lreq_alloc, lreq_free_count);
   std::string served;
-  for (const task_id task : {task_ERROR, task_PARSE, task_FLUSH}) {
+  for (const task_id task : {task_BKGND, task_SERVICES, task_FLUSH}) {
     start(task, [&served, task] {
       lreq_alloc();
       served += std::to_string(task) + " ";
@@ -46,32 +54,59 @@ TEST_F(RequestTest, WaitersAreServedInTheirOrder) {
   EXPECT_EQ(served, "");
   lreq_free(taken[0]);
   OS_thread_sleep(1);
-  EXPECT_EQ(served, "1 ");
+  EXPECT_EQ(served, "4 ");
 
   // A task that wakes and finds nothing, as when another was quicker, waits behind the others.
-  wake_suspended_task(task_PARSE);
+  wake_suspended_task(task_SERVICES);
   OS_thread_sleep(1);
-  EXPECT_EQ(served, "1 ");
+  EXPECT_EQ(served, "4 ");
   lreq_free(taken[1]);
   OS_thread_sleep(1);
-  EXPECT_EQ(served, "1 3 ");
+  EXPECT_EQ(served, "4 3 ");
   lreq_free(taken[2]);
   join();
-  EXPECT_EQ(served, "1 3 2 ");
+  EXPECT_EQ(served, "4 3 5 ");
+}
+
+TEST_F(RequestTest, TheLastOnesAreForTheTasksThatOthersWaitFor) {
+  std::vector<lreq_struct*> taken;
+  while (lreq_struct* request = lreq_alloc_no_wait()) taken.push_back(request);
+  EXPECT_EQ(taken.size(), 1056u - 21 - 16);
+  std::map<task_id, uint32_t> got;
+  for (const task_id task : {task_BKGND, task_PARSE}) {
+    start(task, [&got, task] {
+      for (uint32_t i = 0; i < 12; i++) lreq_alloc(), got[task]++;
+    });
+    OS_thread_sleep(1);
+  }
+  EXPECT_EQ(got[task_BKGND], 6u);
+  EXPECT_EQ(got[task_PARSE], 4u);
+  start(task_ERROR, [&] {
+    for (uint32_t i = 0; i < 6; i++) lreq_alloc(), got[task_ERROR]++;
+  });
+  OS_thread_sleep(1);
+  EXPECT_EQ(got[task_ERROR], 6u);
+
+  // What comes free is for the one that needs it more, though the other has waited for longer.
+  for (uint32_t i = 0; i < 7; i++) lreq_free(taken[i]);
+  OS_thread_sleep(1);
+  EXPECT_EQ(got[task_BKGND], 6u);
+  EXPECT_EQ(got[task_PARSE], 5u);
+  for (uint32_t i = 7; i < 40; i++) lreq_free(taken[i]);
+  join();
 }
 
 TEST_F(RequestTest, AWakeMeantForSomethingElseChangesNothing) {
-  std::vector<preq_struct*> taken;
-  while (preq_struct* request = preq_alloc_no_wait()) taken.push_back(request);
+  const auto taken = take_all(preq_alloc, preq_free_count);
   int served = 0;
-  for (const task_id task : {task_ERROR, task_PARSE}) {
+  for (const task_id task : {task_BKGND, task_FLUSH}) {
     start(task, [&served] {
       preq_alloc();
       served++;
     });
   }
   OS_thread_sleep(1);
-  for (int i = 0; i < 3; i++) wake_suspended_task(task_ERROR);
+  for (int i = 0; i < 3; i++) wake_suspended_task(task_BKGND);
   OS_thread_sleep(1);
   EXPECT_EQ(served, 0);
   preq_free(taken[0]);
@@ -87,15 +122,14 @@ TEST_F(RequestTest, AReleaseNeverOverlooksATaskThatBeginsToWait) {
                              OS_thread_sleep(1);
                              return exchange(word, value, comparand);
                            });
-  std::vector<lreq_struct*> taken;
-  while (lreq_struct* request = lreq_alloc_no_wait()) taken.push_back(request);
+  const auto taken = take_all(lreq_alloc, lreq_free_count);
   // Both see nobody wait, and are held up before they put their requests down.
   start(task_PARSE, [&] { lreq_free(taken[0]); });
   start(task_FLUSH, [&] { lreq_free(taken[1]); });
   OS_stall_us(1000);
-  start(task_ERROR, [] { lreq_alloc(); });
+  start(task_BKGND, [] { lreq_alloc(); });
   OS_stall_us(14000);
-  EXPECT_NE(lreq_alloc_no_wait(), nullptr);
+  EXPECT_EQ(lreq_free_count(), requests_left_to_others(task_BKGND) + 1);
   join();
 }
 
