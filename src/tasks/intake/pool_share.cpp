@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "src/base/intrusive.h"
-#include "src/base/set_bits.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
@@ -46,6 +45,15 @@ void note_free_share() {
   return true;
 }
 
+// Null: none of this unit waits, or it has all that it may have.
+lreq_struct* take_waiting(uint32_t unit) {
+  unit_share& share = shares[unit];
+  if (share.waiting.empty() || !share.leaves_enough()) return nullptr;
+  lreq_struct* const first = share.waiting.pop_front();
+  if (share.waiting.empty()) waiting_units &= ~(uint64_t{1} << unit);
+  return first;
+}
+
 }  // namespace
 
 bool wait_for_share(lreq_struct& request) {
@@ -57,13 +65,14 @@ bool wait_for_share(lreq_struct& request) {
 }
 
 void dispatch_waiting_for_share() {
+  static uint32_t last_served;
   if (!came_free.exchange(0)) return;
-  for (const uint32_t unit : set_bits(waiting_units)) {
-    unit_share& share = shares[unit];
-    while (!share.waiting.empty() && share.leaves_enough()) {
-      dispatch_logical_request(*share.waiting.pop_front());
-    }
-    if (share.waiting.empty()) waiting_units &= ~(uint64_t{1} << unit);
+  // One request of each unit in turn. Else the first units would have all that comes free.
+  for (uint32_t passed_over = 0; passed_over < unit_count && waiting_units;) {
+    last_served = (last_served + 1) % unit_count;
+    lreq_struct* const request = take_waiting(last_served);
+    passed_over = request ? 0 : passed_over + 1;
+    if (request) dispatch_logical_request(*request);
   }
 }
 

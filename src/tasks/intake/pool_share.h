@@ -13,7 +13,7 @@ struct lreq_struct;
 void dispatch_waiting_for_share();
 bool some_share_came_free();
 
-// Any task: what was taken from the pools for a host's request. It counts until the request is
-// freed.
+// Any task: what was taken from the pools for a host's request. It counts until the request has
+// ended, or waits to be tried again.
 void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors);
 void give_share_back(lreq_struct& request);
