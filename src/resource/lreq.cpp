@@ -58,6 +58,8 @@ void reset(lreq_struct& request) {
   request.callback = nullptr;
   request.callback2 = nullptr;
   request.Cache_XOR_Status.flags = 0;
+  request.volume_data = nullptr;
+  request.private_ = nullptr;
   request.block = 0;
   request.request_type = 0;
   request.wake_id = wake_nobody;

@@ -176,7 +176,10 @@ callback_result end_lone_drive(lreq_struct* drive, void* whole, uint8_t) {
 // A unit's flush ends like the host's own: only when the drives know which members it did without.
 // The hold on a failed unit never ends, and there is nothing to tell.
 void begin_unit(uint32_t unit, lreq_struct& whole) {
-  lreq_struct& part = *lreq_alloc();
+  // Commands that wait for the PARSE task may have all requests.
+  lreq_struct* free_request;
+  wait_serving_deferred_work([&] { return (free_request = lreq_alloc_no_wait()) != nullptr; });
+  lreq_struct& part = *free_request;
   part.status = SMGR_OK;
   part.retry_count = 0;
   part.unit = static_cast<uint8_t>(unit);

@@ -18,12 +18,14 @@
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_state.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
 
 namespace {
 
 constexpr sense_code sense_miscompared = {sense_miscompare, 0x1D};
 constexpr sense_code sense_read_with_effort = {sense_recovered_error, 0x18};
+constexpr uint8_t read_tries = 3;  // after the first
 
 // BYTCHK
 enum class comparison : uint8_t { none, each_block, none_either, one_block_with_all };
@@ -59,29 +61,38 @@ uint32_t chunk_of(const lreq_struct& request) {
   return comparison_of(request) == comparison::one_block_with_all ? 1 : request.block_count;
 }
 
-callback_result hand_over(lreq_struct* read, void* command, uint8_t) {
-  auto& request = *static_cast<lreq_struct*>(command);
-  request.private_ = read;
-  queue_for_dispatch(&request);
+// Behind what was read lies what it is compared with.
+void compare(lreq_struct* read, void*) {
+  const uint8_t* const found = read->xrram_buffer_index->start;
+  const uint32_t length = read->block_count * block_size;
+  if (read->failed() || memcmp(found, found + length, length) == 0) return;
+  read->status = SMGR_ERR_DATA_SPOILED;
+}
+
+callback_result hand_over(lreq_struct*, void* command, uint8_t) {
+  queue_for_dispatch(static_cast<lreq_struct*>(command));
   return callback_result::taken_over;
 }
 
-// The command's handler is called again after the read, so that nobody waits for the drives.
-handler_result read_chunk(lreq_struct& request, uint64_t block) {
-  const uint32_t count = chunk_of(request);
-  lreq_struct& read = *lreq_alloc();
+// The command's handler is called again after the read, so that nobody waits for the drives. The
+// buffer is gone by then: the PARSE task, which calls the handler, may be waiting for memory.
+handler_result read_chunk(lreq_struct& request, lreq_struct& read) {
+  const uint32_t length = read.block_count * block_size;
+  uint8_t* const buffer =
+      take_buffer(request, compares(request) ? 2 * read.block_count : read.block_count,
+                  &read.xrram_buffer_index, 1);
+  if (compares(request) && !fetch(request, buffer + length, length)) {
+    XRRAM_Free(std::exchange(read.xrram_buffer_index, nullptr));
+    return handler_result::done;
+  }
   read.request_type = req_unit;
-  read.unit = request.unit;
-  read.command = BMIC_READ;
   read.status = SMGR_OK;
-  read.block = block;
-  read.block_count = count;
-  read.retry_count = 3;
+  read.lreq_flags &= ~lreq_physical_used;
   read.callback = hand_over;
   read.private_ = &request;
+  read.callback2 = compares(request) ? compare : nullptr;
   read.transfer.sg = read.transfer.simple_array;
-  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(request.xrram_buffer_index->start),
-                         count * block_size, 0};
+  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(buffer), length, 0};
   read.transfer.sg_count = 1;
   dispatch_logical_request(read);
   return handler_result::kept;
@@ -103,14 +114,20 @@ handler_result report_troubled_read(lreq_struct& request, uint8_t status) {
   return refuse_with_status(request, sense_read_with_effort, NON_FATAL_ERROR);
 }
 
-// The buffer has what is read, and behind it what it is compared with.
+// The host's commands may have all requests: then this one is begun again later.
 handler_result read_first_chunk(lreq_struct& request) {
-  const uint32_t chunk = chunk_of(request);
-  uint8_t* const found =
-      take_buffer(request, compares(request) ? 2 * chunk : chunk, &request.xrram_buffer_index, 1);
-  const uint32_t length = chunk * block_size;
-  if (compares(request) && !fetch(request, found + length, length)) return handler_result::done;
-  return read_chunk(request, request.block);
+  lreq_struct* const read = lreq_alloc_no_wait();
+  if (!read) {
+    dispatch_a_tick_later(request);
+    return handler_result::kept;
+  }
+  request.private_ = read;
+  read->unit = request.unit;
+  read->command = BMIC_READ;
+  read->block = request.block;
+  read->block_count = chunk_of(request);
+  read->retry_count = read_tries;
+  return read_chunk(request, *read);
 }
 
 handler_result begin_verify(lreq_struct& request) {
@@ -134,29 +151,30 @@ handler_result begin_verify(lreq_struct& request) {
 }
 
 handler_result continue_verify(lreq_struct& request) {
-  auto* const read = static_cast<lreq_struct*>(request.private_);
-  const uint8_t status = read->status;
-  const uint64_t begin = read->block;
-  lreq_free(read);
-
-  const uint32_t length = chunk_of(request) * block_size;
-  const uint8_t* const found = request.xrram_buffer_index->start;
-  const bool miscompared = status > last_good_status
-                               ? begin == request.block
-                               : compares(request) && memcmp(found, found + length, length) != 0;
-  if (miscompared) return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
+  auto& read = *static_cast<lreq_struct*>(request.private_);
+  const uint8_t status = read.status;
+  give_share_back(request);
+  const bool miscompared = status == SMGR_ERR_DATA_SPOILED;
+  if (!miscompared && status & logical_retry && read.retry_count != 0) {
+    read.retry_count--;
+    return read_chunk(request, read);
+  }
+  if (miscompared || (status > last_good_status && read.block == request.block)) {
+    return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
+  }
   if (status != SMGR_OK) return report_troubled_read(request, status);
-  const uint64_t next = begin + chunk_of(request);
-  return next == request.block + request.block_count ? good(request) : read_chunk(request, next);
+  read.block += read.block_count;
+  if (read.block == request.block + request.block_count) return good(request);
+  read.retry_count = read_tries;
+  return read_chunk(request, read);
 }
 
 }  // namespace
 
 handler_result scsi_verify(lreq_struct& request) {
-  const handler_result result =
-      request.xrram_buffer_index ? continue_verify(request) : begin_verify(request);
-  if (result == handler_result::done && request.xrram_buffer_index) {
-    XRRAM_Free(std::exchange(request.xrram_buffer_index, nullptr));
+  const handler_result result = request.private_ ? continue_verify(request) : begin_verify(request);
+  if (result == handler_result::done) {
+    lreq_free(static_cast<lreq_struct*>(std::exchange(request.private_, nullptr)));
   }
   return result;
 }

@@ -105,6 +105,8 @@ void log_drive_failure(const lreq_struct& request) {
 step_result finish_logical_status(lreq_struct& request) {
   if (!request.failed()) return step_result::goes_on;
   if (wants_retry(request)) {
+    // Its owner tries again: the PARSE task, which would do so, may be waiting for this memory.
+    if (request.xrram_buffer_index) return step_result::goes_on;
     retry_logical_request(request);
     return step_result::gone;
   }

@@ -4,6 +4,7 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "src/base/intrusive.h"
 #include "src/base/management_codes.h"
 #include "src/cache/host_requests.h"
 #include "src/cli/print/debug_print.h"
@@ -27,6 +28,10 @@ uint32_t total_flush_lgcl_retries;
 namespace {
 
 lreq_struct* debug_request;  // guarded by the stack lock
+
+// The PARSE task's own.
+intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> for_next_tick;
+uint32_t last_tick;
 
 // Takes the first request off a queue that the stack lock guards.
 template <class Queue>
@@ -65,10 +70,19 @@ void dispatch_debug_request() {
   dispatch_logical_request(*request);
 }
 
+void dispatch_those_of_last_tick() {
+  const uint32_t now = OS_time_get();
+  if (now == last_tick) return;
+  last_tick = now;
+  auto requests = for_next_tick.take_all();
+  while (lreq_struct* request = requests.pop_front()) dispatch_logical_request(*request);
+}
+
 bool has_deferred_work() {
-  return !IoPathVars.retry_q.empty() || !IoPathVars.queued_for_dispatch.empty() || debug_request ||
-         cache_has_queued_requests() || has_flush_to_continue() || some_share_came_free() ||
-         has_put_off_commands() || kivo_channel.periodic_sampling_command_ready_for_parse;
+  return !for_next_tick.empty() || !IoPathVars.retry_q.empty() ||
+         !IoPathVars.queued_for_dispatch.empty() || debug_request || cache_has_queued_requests() ||
+         has_flush_to_continue() || some_share_came_free() || has_put_off_commands() ||
+         kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
 void note_end_of_work() {
@@ -98,6 +112,7 @@ void queue_for_dispatch(lreq_struct* request) {
 }
 
 void retry_logical_request(lreq_struct& request) {
+  give_share_back(request);
   bool was_empty;
   {
     stack_lock_guard lock;
@@ -126,6 +141,14 @@ bool queue_debug_request(lreq_struct& request) {
   return true;
 }
 
+void dispatch_a_tick_later(lreq_struct& request) {
+  for_next_tick.push_back(request);
+  last_tick = OS_time_get();
+  request_deferred_work();
+}
+
+bool some_wait_for_next_tick() { return !for_next_tick.empty(); }
+
 void dispatch_queued_requests() {
   while (auto* request = take_first(IoPathVars.queued_for_dispatch)) {
     dispatch_logical_request(*request);
@@ -142,6 +165,7 @@ void process_deferred_work() {
     resubmit_cache_waiters();
   }
   dispatch_queued_requests();
+  dispatch_those_of_last_tick();
   dispatch_waiting_for_share();
   continue_flushes();
   note_end_of_work();

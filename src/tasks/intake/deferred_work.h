@@ -10,6 +10,10 @@ struct lreq_struct;
 void queue_for_dispatch(lreq_struct* request);
 // Only those; for the PARSE task.
 void dispatch_queued_requests();
+// For a handler that finds a pool empty. The PARSE task must not wait for a request: the others may
+// all be those of commands that wait for the PARSE task.
+void dispatch_a_tick_later(lreq_struct& request);
+bool some_wait_for_next_tick();
 // For a failed request that is to be tried again.
 void retry_logical_request(lreq_struct& request);
 extern uint32_t total_logical_retries;     // without those of cache flushes

@@ -35,7 +35,7 @@ void parse_task(uintptr_t) {
     }
     run_spare_activation();
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
-                       has_put_off_commands() ? 1 : no_time_limit);
+                       has_put_off_commands() || some_wait_for_next_tick() ? 1 : no_time_limit);
   }
 }
 
