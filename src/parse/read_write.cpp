@@ -206,6 +206,10 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
     return handler_result::done;
   }
 
+  if (host_request.next_part != 0) {
+    host_request.lreq_flags &= ~lreq_physical_used;
+    return submit_to_raid(host_request, unit);
+  }
   lreq_struct* request = &host_request;
   if (is_host(host_request)) {
     have_flushes_wait_for(host_request);

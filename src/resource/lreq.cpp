@@ -60,6 +60,7 @@ void reset(lreq_struct& request) {
   request.Cache_XOR_Status.flags = 0;
   request.volume_data = nullptr;
   request.private_ = nullptr;
+  request.next_part = 0;
   request.block = 0;
   request.request_type = 0;
   request.wake_id = wake_nobody;

@@ -12,7 +12,7 @@ void raid_linear_submit(lreq_struct& request, logical_cfg& unit) {
   const stripe_order order = raid0_stripe_order(request);
   const bool mirrored = request.command == BMIC_WRITE && is_mirror_level(unit.fault_tolerance_mode);
   piece_counter pieces(request);
-  for (uint32_t done = 0; done < total;) {
+  for (uint32_t done = pieces.begin(); !pieces.complete();) {
     const auto column = static_cast<uint32_t>((start + done) / unit.blocks_per_drive);
     const uint64_t offset = (start + done) % unit.blocks_per_drive;
     const auto count =
@@ -28,7 +28,7 @@ void raid_linear_submit(lreq_struct& request, logical_cfg& unit) {
     request_chain chain;
     chain.append(physical);
     done += count;
-    pieces.announce(chain.length, done == total);
+    pieces.announce(chain.length, done);
     start_chain(chain, order);
   }
 }

@@ -137,13 +137,16 @@ void fail_chain(const request_chain& chain) {
   }
 }
 
-void piece_counter::announce(uint32_t requests, bool last) {
+void piece_counter::announce(uint32_t requests, uint32_t done) {
   const bool first = announced_ == 0;
   if (const uint32_t from_pool = requests - first) count_in_share(request_, from_pool, 0);
   announced_ += requests;
+  const bool has_rest = done != request_.block_count;
+  complete_ = !has_rest || request_.pool_share >= most_for_a_part;
+  if (has_rest && complete_) request_.next_part = done;
   if (first) {
-    request_.physical_count = last ? announced_ : count_not_known;
-  } else if (last) {
+    request_.physical_count = complete_ ? announced_ : count_not_known;
+  } else if (complete_) {
     OS_atomic_add(&request_.physical_count, announced_ - count_not_known);
   }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
@@ -74,15 +75,23 @@ inline void start_chain(const request_chain& chain, stripe_order order) {
 // Ends the requests as failed without sending them.
 void fail_chain(const request_chain& chain);
 
-// Keeps `physical_count` of a request whose early pieces may complete while later ones are built:
-// it cannot fall to 0 before the last piece has been announced.
+// Counts the pieces of a request, or of the part that is served now. It keeps `physical_count`
+// while early pieces may complete and later ones are built: that can't fall to 0 before the last
+// piece has been announced.
 class piece_counter {
  public:
-  explicit piece_counter(lreq_struct& request) : request_(request) {}
-  // Call it before the piece's requests are started.
-  void announce(uint32_t requests, bool last);
+  explicit piece_counter(lreq_struct& request)
+      : request_(request), begin_(std::exchange(request.next_part, 0)) {}
+  // The blocks of the request that were served in earlier parts.
+  uint32_t begin() const { return begin_; }
+  // Call it before the piece's requests are started. `done` blocks of the request are planned then.
+  void announce(uint32_t requests, uint32_t done);
+  // The last piece was announced. Once it is started, the request may be gone.
+  bool complete() const { return complete_; }
 
  private:
   lreq_struct& request_;
+  const uint32_t begin_;
   uint32_t announced_ = 0;
+  bool complete_ = false;
 };

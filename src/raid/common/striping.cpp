@@ -80,12 +80,12 @@ void submit_striped(const striped_request& io) {
   const uint64_t block = io.request.block;
   const uint32_t total = io.request.block_count;
   piece_counter pieces(io.request);
-  for (uint32_t done = 0, chunk = io.first_chunk;;) {
+  uint32_t done = pieces.begin();
+  for (uint32_t chunk = std::min(io.first_chunk, total - done);;) {
     const raid_stripe_map map(io.unit, block + done, chunk, done);
-    const bool last = done + chunk == total;
-    pieces.announce(map.entry_count * io.requests_per_entry, last);
+    pieces.announce(map.entry_count * io.requests_per_entry, done + chunk);
     issue_chunk(io, map, {block + done, chunk});
-    if (last) return;
+    if (pieces.complete()) return;
     done += chunk;
     chunk = next_chunk(io.unit, total, chunk, total - done);
   }

@@ -11,10 +11,13 @@
 #include "src/pal/device_control.h"
 #include "src/pal/pal_root.h"
 #include "src/parse/error_task.h"
+#include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/ris/logical_cfg.h"
 #include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/completion/logical_completion.h"
+#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -111,6 +114,11 @@ void xor_into_parity(preq_struct& request) {
 // The completions of these may take long or wait, which the device layer's threads must not.
 constexpr uint32_t completed_by_task = req_flush | req_cache | req_task_waits | req_listed;
 
+[[gnu::cold, gnu::noinline]] void begin_next_part(lreq_struct& request) {
+  give_share_back(request);
+  queue_for_dispatch(&request);
+}
+
 }  // namespace
 
 void physical_request_complete(preq_struct& request) {
@@ -161,7 +169,9 @@ uint32_t decrement_physicals_outstanding(lreq_struct& logical) {
 
 void finish_physical_and_logical(preq_struct& physical, lreq_struct& logical) {
   preq_free(&physical);
-  if (decrement_physicals_outstanding(logical) == 0) logical_request_complete(&logical);
+  if (decrement_physicals_outstanding(logical) != 0) return;
+  if (logical.next_part != 0 && !logical.failed()) return begin_next_part(logical);
+  logical_request_complete(&logical);
 }
 
 void fold_physical_status(const preq_struct& request) {

@@ -117,6 +117,7 @@ void retry_logical_request(lreq_struct& request) {
   {
     stack_lock_guard lock;
     request.retry_count--;
+    request.next_part = 0;
     request.status = SMGR_ERR_ABORTED;
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
@@ -151,6 +152,7 @@ bool some_wait_for_next_tick() { return !for_next_tick.empty(); }
 
 void dispatch_queued_requests() {
   while (auto* request = take_first(IoPathVars.queued_for_dispatch)) {
+    if (request->next_part != 0 && wait_for_share(*request)) continue;
     dispatch_logical_request(*request);
   }
 }

@@ -16,6 +16,7 @@ namespace {
 // Both pools are counted as one, in physical requests: so many buffers count as one as there are
 // for each. Every logical request has a physical one of its own, which is in no pool.
 constexpr uint32_t pool_size = physical_request_count - logical_request_count;
+static_assert(most_for_a_part == pool_size / 8);
 
 // Units don't share cache lines.
 struct alignas(64) unit_share {
@@ -29,7 +30,7 @@ constinit interlocked<uint32_t> held_by_all{0};
 interlocked<uint64_t> waiting_units;  // changed by the PARSE task
 interlocked<uint8_t> came_free;
 
-bool unit_share::leaves_enough() const { return held + held_by_all <= pool_size; }
+bool unit_share::leaves_enough() const { return held + held_by_all + most_for_a_part <= pool_size; }
 
 void note_free_share() {
   if (!came_free.exchange(1)) request_deferred_work();

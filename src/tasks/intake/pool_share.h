@@ -2,11 +2,17 @@
 // unit may hold as much of them as it leaves free; its reads and writes that come then wait until
 // some of it is given back. So a unit whose disk doesn't answer can't have the PARSE task wait for
 // an empty pool, and all other units with it.
+//
+// What a request will take shows only when it is planned. So each one that begins finds room for a
+// part.
 #pragma once
 
 #include <cstdint>
 
 struct lreq_struct;
+
+// A request that would take more than this is served in parts, one after the other.
+constexpr uint32_t most_for_a_part = 140;
 
 // For the PARSE task. True: the request waits, and is dispatched when its unit's turn has come.
 [[nodiscard]] bool wait_for_share(lreq_struct& request);

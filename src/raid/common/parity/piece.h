@@ -29,7 +29,7 @@ struct raid5_piece {
                     unit_range range) const;
   // Before the requests of a piece of `blocks` are started.
   void announce(uint32_t requests, uint32_t blocks) const {
-    plan.pieces.announce(requests, blocks == remaining);
+    plan.pieces.announce(requests, buffer_offset + blocks);
   }
 
   raid5_plan& plan;

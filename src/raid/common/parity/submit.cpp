@@ -217,8 +217,7 @@ void raid5_submit(lreq_struct& request, logical_cfg& unit) {
   OS_atomic_increment(&parity_mapper_requests);
   raid5_plan plan = {request, unit, piece_counter(request), rmw_threshold(request, unit)};
   const auto serve = request.command == BMIC_READ ? read_piece : write_piece;
-  const uint32_t total = request.block_count;
-  for (uint32_t done = 0; done < total;) {
+  for (uint32_t done = plan.pieces.begin(); !plan.pieces.complete();) {
     const raid5_piece piece(plan, done);
     raid5_last_row[request.unit] = piece.row;
     done += serve(piece);

@@ -1,0 +1,276 @@
+// Many units on few disks, and a host that wants everything at once: one block here, 16 MiB there,
+// VERIFYs by the hundred. Disks fail, hang and are exchanged meanwhile, seconds after each other.
+// Each unit keeps its data, and the ones whose disks are all well are answered at once.
+#include <numeric>
+
+#include "src/base/management_codes.h"
+#include "tests/system/fixtures/unit_fixture.h"
+#include "tests/system/storm/dice.h"
+#include "tests/system/storm/tally.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr nanoseconds prompt = 2s;     // for units whose disks are well
+constexpr nanoseconds longest = 5min;  // for everybody
+constexpr uint64_t mib = 2048;         // in blocks
+
+// Disks that the same units share.
+struct disk_group {
+  raid_level level;
+  drive_set disks;
+  bool is_well = true;
+  std::optional<unsigned> sick = {};  // the one that the units can do without
+  bool has_bad_blocks = false;        // so they can do without none
+  uint64_t end = 0;                   // of the last unit's area
+};
+
+// A part of a unit that one thread of the host has for itself.
+struct tenancy {
+  uint8_t unit;
+  const disk_group& group;
+  uint64_t first;
+  std::vector<uint32_t> written;  // the number of each block's pattern
+};
+
+class CrowdedDisks : public UnitTest {
+ public:
+  CrowdedDisks(uint64_t seed, tally& counts)
+      : UnitTest(server_with_disks(disk_count, disk_blocks, {}, {.machine = {.seed = seed}})),
+        counts_(counts),
+        dice_(seed * 7 + 1) {}
+
+  void TestBody() override {
+    start();
+    make_units();
+    for (tenancy& part : tenancies_) {
+      server.kernel().spawn("host", [this, &part, seed = dice_.below(UINT32_MAX)] {
+        for (dice dice(seed); !ends_; sleep_for(1ms * dice.below(400))) use(part, dice);
+      });
+    }
+    for (auto steps = dice_.between(3, 7); steps > 0 && !ends_; steps--) {
+      sleep_for(1ms * dice_.below(dice_.of({100, 3000, 8000})));
+      strike(dice_.among(groups_));
+    }
+    sleep_for(1ms * dice_.below(10'000));
+    ends_ = true;
+    finish();
+  }
+
+ private:
+  static constexpr unsigned disk_count = 8;
+  static constexpr uint64_t disk_blocks = 48 * mib;
+
+  void note(const std::string& what, const std::string& detail) {
+    counts_[what]++;
+    story_ += "  at " + std::to_string(now() / 1ms) + " ms: " + what + ", " + detail + "\n";
+  }
+  void fail(const std::string& what) {
+    ends_ = true;
+    if (std::exchange(has_failed_, true)) return;
+    ADD_FAILURE() << "at " << now() / 1ms << " ms: " << what << "\nThe storm so far:\n"
+                  << story_ << log_tail();
+  }
+
+  void make_units() {
+    groups_ = {{raid_level::raid5, {0, 1, 2}},
+               {raid_level::raid1, {3, 4}},
+
+               {dice_.of({raid_level::raid0, raid_level::raid5}), {5, 6, 7}}};
+    const auto units = static_cast<uint8_t>(dice_.of<unsigned>({4, 12, most_units}));
+    for (uint8_t number = 0; number < units; number++) {
+      disk_group& group = groups_[number % groups_.size()];
+      const uint64_t data_disks = group.level == raid_level::raid1
+                                      ? 1
+                                      : group.disks.size() - (group.level == raid_level::raid5);
+      const uint64_t size = number < groups_.size() ? 16 * mib : mib;
+      create({.level = group.level,
+              .members = group.disks,
+              .strip = dice_.of<uint16_t>({32, 128, 512}),
+              .blocks = size,
+              .first_block = group.end,
+              .cached = dice_.one_in(2)},
+             number);
+      // The first write into a sixteenth of a unit waits until the configuration is saved on all
+      // disks, the sick ones included.
+      for (uint64_t zone = 0; zone < 16; zone++) UnitTest::write(zone * size / 16, 1, 0, number);
+      group.end += size / data_disks / 1024 * 1024 + 2048;
+      const uint64_t parts = dice_.between(1, 4);
+      for (uint64_t part = 0; part < parts; part++) {
+        tenancies_.push_back(
+            {number, group, size / parts * part, std::vector<uint32_t>(size / parts)});
+      }
+      story_ += "  unit " + std::to_string(number) + ": " + name_of(group.level) + " from disk " +
+                std::to_string(group.disks[0]) + "\n";
+    }
+  }
+
+  // Sends them all at once.
+  void run(const tenancy& part, const std::string& what, std::span<const command> commands) {
+    const bool was_well = part.group.is_well;
+    const nanoseconds begun = now();
+    std::vector<pending_reply> open;
+    for (const command& each : commands) open.push_back(controller->begin(each));
+    for (const pending_reply& each : open) {
+      const reply answer = controller->await(each);
+      if (answer.lost) return;
+      // A VERIFY tells of blocks that had to be computed.
+      const bool is_served = answer.good() || (!part.group.is_well && answer.sense_key() == 1);
+      if (!is_served) fail(what + " of " + unit_of(part) + " fails: " + answer.text());
+    }
+    const nanoseconds time = now() - begun;
+    if (was_well && part.group.is_well && time > prompt) {
+      fail(what + " of " + unit_of(part) + ", whose disks are well, takes " +
+           std::to_string(time / 1ms) + " ms");
+    }
+  }
+  static std::string unit_of(const tenancy& part) { return "unit " + std::to_string(part.unit); }
+
+  void use(tenancy& part, dice& dice) {
+    const uint64_t size = part.written.size();
+    const uint64_t count = std::min(
+        size,
+        dice.between(1, dice.of<uint64_t>({1, 8, 8, 64, 64, dice.of<uint64_t>({1024, size})})));
+    const uint64_t at = dice.below(size - count + 1);
+    switch (dice.below(12)) {
+      case 0:
+        return verify(part, dice);
+      case 1:
+        return run(part, "a flush", {{unit(part.unit).synchronize_command()}});
+      case 2:
+        return read_as_a_tool(part, dice);
+      case 3:
+      case 4:
+      case 5:
+      case 6:
+        return write(part, at, count);
+      default:
+        return read(part, at, count);
+    }
+  }
+
+  void write(tenancy& part, uint64_t at, uint64_t count) {
+    const uint32_t number = ++patterns_;
+    const buffer data(pattern(part.first + at, count, number));
+    std::fill_n(part.written.begin() + at, count, number);
+    run(part, "a write", {{unit(part.unit).write_command(part.first + at, data)}});
+  }
+
+  void read(const tenancy& part, uint64_t at, uint64_t count) {
+    const buffer data(count * unit_block_size);
+    run(part, "a read", {{unit(part.unit).read_command(part.first + at, data)}});
+    if (has_failed_ || !controller->running()) return;
+    for (uint64_t done = 0; done < count;) {
+      const uint32_t number = part.written[at + done];
+      uint64_t alike = 1;
+      while (done + alike < count && part.written[at + done + alike] == number) alike++;
+      const std::vector<uint8_t> expected = pattern(part.first + at + done, alike, number);
+      if (number && !std::ranges::equal(expected, std::span(data.data() + done * unit_block_size,
+                                                            expected.size()))) {
+        return fail(unit_of(part) + " returns wrong data near block " +
+                    std::to_string(part.first + at + done));
+      }
+      done += alike;
+    }
+  }
+
+  void verify(const tenancy& part, dice& dice) {
+    std::vector<command> commands(dice.of<size_t>({1, 1, 20, 100}));
+    for (command& each : commands) {
+      const uint64_t count = std::min<uint64_t>(
+          part.written.size(), dice.of<uint64_t>({1, 8, 64, dice.of<uint64_t>({512, 7680})}));
+      each = {.lun = unit_lun(part.unit),
+              .cdb = {0x2F, 0, 0, 0, 0, 0, 0, uint8_t(count >> 8), uint8_t(count), 0}};
+    }
+    run(part, std::to_string(commands.size()) + " VERIFYs", commands);
+  }
+
+  // Past the unit, to a disk of its own.
+  void read_as_a_tool(const tenancy& part, dice& dice) {
+    if (!part.group.is_well) return;
+    const unsigned disk = dice.among(part.group.disks);
+    const command read = {
+        .lun = drive_lun(disk), .cdb = {0x28, 0, 0, 0, 0, 6, 0, 0, 1, 0}, .data = buffer(512)};
+    run(part, "a tool's read", {{read}});
+  }
+
+  // The last group stays well.
+  void strike(disk_group& group) {
+    if (&group == &groups_.back()) return;
+    group.is_well = false;
+    if (group.sick) return exchange(group);
+    if (group.has_bad_blocks || dice_.one_in(3)) return make_blocks_unreadable(group);
+    group.sick = dice_.among(group.disks);
+    disk& victim = server.drive(*group.sick);
+    const std::string name = "disk " + std::to_string(*group.sick);
+    switch (dice_.below(5)) {
+      case 0:
+        note("hangs", name);
+        return victim.hang();
+      case 1:
+        note("slow disks", name);
+        return victim.delay(dice_.of<nanoseconds>({30ms, 1s, 3s}));
+      case 2:
+        note("lasting errors", name);
+        return victim.add_rule({.times = always});
+      case 3:
+        return exchange(group);
+      default:
+        note("pulled disks", name);
+        return victim.unplug();
+    }
+  }
+
+  void exchange(disk_group& group) {
+    note("disks replaced", "disk " + std::to_string(*group.sick));
+    disk& old = server.drive(*group.sick);
+    old.clear_rules();
+    old.delay(0ns);
+    old.wake();
+    old.replace();
+  }
+
+  // In every other row on one member, in the rows between on the next.
+  void make_blocks_unreadable(disk_group& group) {
+    note("bad blocks on two members", "disk " + std::to_string(group.disks[0]));
+    group.has_bad_blocks = true;
+    const uint64_t distance = dice_.of<uint64_t>({1024, 4096});
+    for (uint64_t at = dice_.below(512); at + distance < group.end; at += 2 * distance) {
+      server.drive(group.disks[0]).make_unreadable(block{at});
+      server.drive(group.disks[1]).make_unreadable(block{at + distance});
+    }
+  }
+
+  void finish() {
+    for (nanoseconds time{}; controller->commands_in_flight() && time < longest; time += 100ms) {
+      sleep_for(100ms);
+    }
+    if (controller->commands_in_flight()) {
+      fail(std::to_string(controller->commands_in_flight()) + " commands don't end");
+      controller->cut_power();
+    }
+    server.kernel().join_spawned();
+    for (unsigned number = 0; number < disk_count; number++) server.drive(number).wake();
+    if (has_failed_) controller->cut_power();
+  }
+
+  tally& counts_;
+  dice dice_;
+  std::vector<disk_group> groups_;
+  std::deque<tenancy> tenancies_;
+  std::atomic<uint32_t> patterns_ = 0;
+  std::atomic<bool> ends_ = false;
+  bool has_failed_ = false;
+  std::string story_;
+};
+
+TEST(CrowdedDisksStorm, KeepNobodyWaiting) {
+  run_seeds(8,
+            {"hangs", "slow disks", "lasting errors", "pulled disks", "disks replaced",
+             "bad blocks on two members"},
+            [](uint64_t seed, tally& counts) { CrowdedDisks(seed, counts).TestBody(); });
+}
+
+}  // namespace
