@@ -184,9 +184,18 @@ handler_result submit_to_raid(lreq_struct& request, logical_cfg& unit) {
   return refuse(request, sense_no_configuration);
 }
 
+// Everything but the unit's state is as it was for the first part.
+[[gnu::cold, gnu::noinline]] handler_result submit_next_part(lreq_struct& request) {
+  logical_cfg& unit = *request.volume_data;
+  if (!unit_is_ready(request, unit)) return handler_result::done;
+  request.lreq_flags &= ~lreq_physical_used;
+  return submit_to_raid(request, unit);
+}
+
 }  // namespace
 
 handler_result dispatch_read_write(lreq_struct& host_request) {
+  if (host_request.next_part != 0) return submit_next_part(host_request);
   if (host_request.request_type & req_controller_lun) {
     return scsi_invalid_for_req_type(host_request);
   }
@@ -206,10 +215,6 @@ handler_result dispatch_read_write(lreq_struct& host_request) {
     return handler_result::done;
   }
 
-  if (host_request.next_part != 0) {
-    host_request.lreq_flags &= ~lreq_physical_used;
-    return submit_to_raid(host_request, unit);
-  }
   lreq_struct* request = &host_request;
   if (is_host(host_request)) {
     have_flushes_wait_for(host_request);

@@ -115,6 +115,29 @@ TEST_F(SharedPoolsTest, AllUnitsAreFlushedWhileWritesFillTheQueue) {
   EXPECT_EQ(good_within(10min), full_queue);
 }
 
+// Each of them would take nearly all memory, or all requests.
+TEST_F(SharedPoolsTest, HugeCommandsForADiskThatHangsLeaveTheOthersTheirShare) {
+  constexpr uint64_t blocks = 16384;
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 8, .blocks = blocks});
+  create({.level = raid_level::raid5,
+          .members = {0, 1, 2},
+          .strip = 512,
+          .blocks = blocks,
+          .first_block = blocks / 2},
+         1);
+  create({.members = {3}, .blocks = 2048}, 2);
+  const buffer data(pattern(0, blocks));
+  server.drive(0).hang();
+  for (const uint8_t n : {0, 1, 0, 1}) begin(unit(n).write_command(0, data));
+  EXPECT_LT(slowest_read(2, 10s), 300ms);
+  EXPECT_EQ(good_within(5min), 4u);
+  for (const uint8_t n : {0, 1}) {
+    std::vector<uint8_t> found(blocks * 512);
+    EXPECT_TRUE(unit(n).read(0, found).good());
+    EXPECT_TRUE(found == pattern(0, blocks));
+  }
+}
+
 // Two members can't be read, so each read is tried again.
 TEST_F(SharedPoolsTest, CommandsThatAreTriedAgainLeaveTheOthersTheirShare) {
   constexpr uint64_t blocks = 32768;
