@@ -277,9 +277,8 @@ void Controller::submit(const command& command, completion done) {
 }
 
 void Controller::complete(uint32_t tag) {
-  const thread& self = the_scheduler().current();
-  if (!locked_up_ && (self.in_stack_lock || self.spin_locks > 0))
-    complain_of_thread("completes a command while it holds a lock");
+  if (the_scheduler().current().spin_locks > 0)
+    complain_of_thread("completes a command while it holds a spin lock");
   const uint32_t index = (tag >> 2) - 1;
   slot* slot = nullptr;
   {
