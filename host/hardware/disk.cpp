@@ -136,12 +136,39 @@ void disk::make_unreadable(block first, uint64_t count) {
   save_label();
 }
 
+uint64_t disk::blocks_of_physical() const {
+  return std::max(options_.physical_block_size / options_.block_size, 1u);
+}
+
 void disk::spoil_physical_blocks(uint64_t first, uint64_t count) {
   if (count == 0) return;
-  const uint64_t each = std::max(options_.physical_block_size / options_.block_size, 1u);
+  const uint64_t each = blocks_of_physical();
   const uint64_t before = std::min(first, (first + options_.alignment) % each);
   const uint64_t behind = (each - (first + count + options_.alignment) % each) % each;
   medium_->unreadable().add(first - before, before + count + behind);
+}
+
+// One of which only a part is unreadable was told to be so, and the disk can still write it in
+// parts.
+bool disk::is_damaged(uint64_t physical_block) const {
+  const uint64_t each = blocks_of_physical();
+  const uint64_t end = (physical_block + 1) * each - options_.alignment;
+  const uint64_t first = end - std::min(end, each);
+  for (uint64_t number = first; number < end; number++)
+    if (medium_->unreadable().find(number, 1) != number) return false;
+  return true;
+}
+
+// Of a write that covers only a part of a damaged physical block.
+std::optional<uint64_t> disk::refused_block_of(uint64_t first, uint64_t count) const {
+  if (!options_.refuses_partial_repair) return {};
+  const uint64_t each = blocks_of_physical();
+  const uint64_t end = first + count;
+  const uint64_t head = (first + options_.alignment) % each;
+  if (head && is_damaged((first + options_.alignment) / each)) return first;
+  const uint64_t tail = (end + options_.alignment) % each;
+  if (tail && is_damaged((end + options_.alignment) / each)) return std::max(first, end - tail);
+  return {};
 }
 
 bool disk::readable(block first, uint64_t count) const {
@@ -200,7 +227,18 @@ void disk::lose_power() {
   if (medium_->unreadable() != labelled_unreadable_) save_label();
 }
 
+nanoseconds disk::effort_for(const ata_command& command) const {
+  const bool reads = command.reads_blocks() || command.opcode == ata_read_verify;
+  if (options_.read_effort == nanoseconds{} || !reads) return {};
+  const uint64_t bad = medium_->unreadable().find(command.lba, command.blocks());
+  const bool tries = bad < command.lba + command.blocks() &&
+                     is_damaged((bad + options_.alignment) / blocks_of_physical());
+  return tries ? options_.read_effort : nanoseconds{};
+}
+
 nanoseconds disk::end_of(const ata_command& command) {
+  if (const nanoseconds effort = effort_for(command); effort != nanoseconds{})
+    return now() + effort;
   if (!options_.takes_real_time) return sata_drive::end_of(command);
   return options_.solid_state ? solid_state_timing_.end_of(work_of(command, now())) : until_chosen;
 }
@@ -319,6 +357,8 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
       break;
     case ata_write_queued:
     case ata_write_dma:
+      if (const std::optional<uint64_t> refused = refused_block_of(first, count))
+        return failed_at(*refused, error_uncorrectable);
       medium_->write(first, count, data, caches(command));
       break;
     case ata_read_verify:

@@ -38,10 +38,13 @@ struct disk_options {
   bool speaks_sata = true;    // false: a SAS disk, which a SATA port can only detect
   uint32_t block_size = 512;  // or 4096
   uint32_t physical_block_size = 512;
-  uint16_t alignment = 0;           // where in its physical block the first block lies
-  bool logs_by_dma = true;          // false: only byte by byte
-  uint8_t link_speed = 3;           // 1.5, 3 or 6 Gbit/s
-  bool takes_any_firmware = false;  // not only images of disk_microcode()
+  uint16_t alignment = 0;  // where in its physical block the first block lies
+  // How long it tries to read a damaged physical block before it reports that it can't.
+  nanoseconds read_effort = {};
+  bool refuses_partial_repair = false;  // a damaged physical block has to be written whole
+  bool logs_by_dma = true;              // false: only byte by byte
+  uint8_t link_speed = 3;               // 1.5, 3 or 6 Gbit/s
+  bool takes_any_firmware = false;      // not only images of disk_microcode()
 };
 
 // What the disk tells about itself.
@@ -113,13 +116,17 @@ class disk final : public sata_drive {
   };
 
   nanoseconds end_of(const ata_command& command) override;
+  nanoseconds effort_for(const ata_command& command) const;
   timed_command work_of(const ata_command& command, nanoseconds since) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data);
   ata_outcome access_blocks(const ata_command& command, dma_buffer& data);
   bool takes_blocks_of(const ata_command& command) const;
   bool caches(const ata_command& write) const;
   void write_some(const ata_command& command, std::span<const uint8_t> data);
+  uint64_t blocks_of_physical() const;
   void spoil_physical_blocks(uint64_t first, uint64_t count);
+  bool is_damaged(uint64_t physical_block) const;
+  std::optional<uint64_t> refused_block_of(uint64_t first, uint64_t count) const;
   ata_outcome set_features(uint16_t feature);
   ata_outcome take_microcode(const ata_command& command, dma_buffer& data);
   bool activate_microcode();
