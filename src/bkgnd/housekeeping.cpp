@@ -236,7 +236,8 @@ background_demand bkgnd_housekeeping(uint32_t now) {
 
   share_drive_queues(now);
   const uint32_t last_phy_check = last_phy_error_check_time;
-  if (!last_phy_check || now - last_phy_check >= 11 * ticks_per_minute) {
+  const uint32_t phy_check_interval = (link_error_seen ? 3 : 11) * ticks_per_minute;
+  if (!last_phy_check || now - last_phy_check >= phy_check_interval) {
     check_phy_errors();
   }
   obey_diagnostic_options(now);

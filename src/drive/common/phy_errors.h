@@ -1,20 +1,17 @@
 // Errors on the links to drives and expanders. A count that rises above its baseline by more than a
 // limit raises an event; baselines are taken anew once a day.
 //
-// The counts are compared after a discovery, every 11 minutes, and after an error on a link.
+// The counts are compared after a discovery, every 11 minutes, and within 3 after an error on a
+// link.
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "src/base/interlocked.h"
 
-struct lreq_struct;  // src/resource/lreq.h
-
-// Without a request the calling task's own serves; with a buffer of phy_check_buffer_size bytes it
-// waits for no memory.
-constexpr uint32_t phy_check_buffer_size = 4096;
-void check_phy_errors(lreq_struct* request = nullptr, std::span<uint8_t> buffer = {});
+// Asks every drive and expander, and waits for the answers.
+void check_phy_errors();
+extern interlocked<uint8_t> link_error_seen;  // since the last comparison
 extern interlocked<uint32_t>
     last_phy_error_check_time;  // in ticks; 0: never. Read and written interlocked.
 

@@ -31,7 +31,6 @@ namespace {
 // then fails again, could keep the task from all other requests for ever.
 constexpr uint8_t most_reissues = 16;
 constexpr uint8_t most_resets = 2;
-constexpr uint32_t phy_check_interval = 180 * ticks_per_second;
 constexpr uint8_t asc_no_medium = 0x3A;
 
 // `stop` leaves the outcome in `driver_status`.
@@ -48,12 +47,6 @@ next_step give_drive_up(preq_struct& request, failure_reason reason) {
   request.driver_status = FATAL_ERROR;
   fail_device(request.actual_drive, &request, reason);
   return next_step::stop;
-}
-
-void check_phys_now_and_then() {
-  const uint32_t last = last_phy_error_check_time;
-  if (last && OS_time_get() - last <= phy_check_interval) return;
-  check_phy_errors(error_task_lreq, {recovery.work_buffer, recovery_work_sectors * block_size});
 }
 
 uint8_t reissue_failed_physical(preq_struct& request, preq_struct& own) {
@@ -189,7 +182,7 @@ next_step resolve_hardware_error(preq_struct& request, const decoded_sense& sens
 
 next_step resolve_aborted_command(preq_struct& request, const decoded_sense& sense) {
   const uint32_t drive = request.actual_drive;
-  if (asc_blames_link(sense.asc)) check_phys_now_and_then();
+  if (asc_blames_link(sense.asc)) link_error_seen = 1;
   if (sense.asc == asc_unrecovered_read) return resolve_bad_block(request);
   if (request.recover_retry_count == 0) return next_step::reissue;
   if (request.recover_retry_count > 1) {
@@ -270,9 +263,8 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
 }
 
 next_step resolve_link_error(preq_struct& request, failure_reason reason) {
-  const next_step step = reset_after_link_error(request, reason);
-  check_phys_now_and_then();
-  return step;
+  link_error_seen = 1;
+  return reset_after_link_error(request, reason);
 }
 
 // The time-out itself has reset the drive.

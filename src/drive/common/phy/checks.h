@@ -26,10 +26,8 @@ constexpr int32_t rise(uint32_t count, uint32_t baseline) {
   return static_cast<int32_t>(count - baseline);
 }
 
-void check_SATA_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request,
-                                       std::span<uint8_t> buffer);
-void check_SAS_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request,
-                                      std::span<uint8_t> buffer);
+void check_SATA_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request);
+void check_SAS_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request);
 void check_expander_phy_errors(lreq_struct& request, uint32_t expander, uint32_t phy,
                                std::span<uint8_t> buffer);
 void expander_flag_box_phy_error(uint32_t expander);

@@ -229,14 +229,13 @@ std::span<uint8_t> drive_log_sense_port_page(uint32_t drive, std::span<uint8_t> 
 
 }  // namespace
 
-void check_SATA_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request,
-                                       std::span<uint8_t> given) {
+void check_SATA_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request) {
   using statistics = transport_statistics;
   if (!is_in_service(drive) ||
       !(drive_params[drive].support_flags & support_solid_state_statistics)) {
     return;
   }
-  const transfer_buffer buffer(given, ata_log_size);
+  const transfer_buffer buffer(ata_log_size);
   if (!read_ata_log(drive, request, statistics::log, buffer.bytes(), statistics::page)) return;
   const auto& page = page_in<statistics>(buffer.bytes());
   if (page.interface_crc_flags & statistics::supported_or_valid) {
@@ -244,13 +243,13 @@ void check_SATA_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request,
   }
 }
 
-void check_SAS_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request,
-                                      std::span<uint8_t> given) {
+void check_SAS_drive_phy_DWORD_errors(uint32_t drive, lreq_struct& request) {
+  constexpr uint32_t port_page_room = 4096;
   if (!is_in_service(drive) ||
       !(drive_params[drive].supported_log_page_flags & log_page_protocol_port)) {
     return;
   }
-  const transfer_buffer buffer(given, phy_check_buffer_size);
+  const transfer_buffer buffer(port_page_room);
   std::span<uint8_t> parameters = drive_log_sense_port_page(drive, buffer.bytes(), request);
   for (std::span<uint8_t> parameter; !(parameter = take_record(parameters)).empty();) {
     check_port_parameter(drive, parameter);

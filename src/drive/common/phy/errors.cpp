@@ -15,6 +15,7 @@
 #include "src/ris/state/spare_activation.h"
 
 interlocked<uint32_t> last_phy_error_check_time;
+interlocked<uint8_t> link_error_seen;
 
 namespace {
 
@@ -75,10 +76,10 @@ bool is_linked_expander(uint32_t device) {
          device_path(device).CtlrPhyMap & PALMGR.CtlrPhyActiveMap;
 }
 
-void check_expanders(lreq_struct& request, std::span<uint8_t> given) {
+void check_expanders(lreq_struct& request) {
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
     if (!is_linked_expander(device)) continue;
-    const transfer_buffer frames(given, smp_buffer_size);
+    const transfer_buffer frames(smp_buffer_size);
     // It may be pulled during any of the exchanges.
     for (uint32_t phy = 0; is_linked_expander(device) && phy < pal_device(device).NumPhys; phy++) {
       check_expander_phy_errors(request, device, phy, frames.bytes());
@@ -86,27 +87,28 @@ void check_expanders(lreq_struct& request, std::span<uint8_t> given) {
   }
 }
 
-void check_drives(lreq_struct& request, std::span<uint8_t> buffer) {
+void check_drives(lreq_struct& request) {
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     if (ris_drive_is_idle_spare(drive)) continue;  // a command would wake it
     if (drive_runs_long_host_command(drive)) continue;
     const uint8_t type = pal_device(drive).DeviceType;
-    if (type == device_SAS) check_SAS_drive_phy_DWORD_errors(drive, request, buffer);
-    if (type == device_SATA) check_SATA_drive_phy_DWORD_errors(drive, request, buffer);
+    if (type == device_SAS) check_SAS_drive_phy_DWORD_errors(drive, request);
+    if (type == device_SATA) check_SATA_drive_phy_DWORD_errors(drive, request);
   }
 }
 
 }  // namespace
 
-void check_phy_errors(lreq_struct* request, std::span<uint8_t> buffer) {
+void check_phy_errors() {
   stack_lock_guard lock;
   if (discovery_in_progress) return;
   last_phy_error_check_time = OS_time_get();
-  if (!request) request = get_thread_logical();
+  link_error_seen = 0;
+  lreq_struct& request = *get_thread_logical();
   check_controller_phy_errors();
-  check_expanders(*request, buffer);
+  check_expanders(request);
   for (PAL_ROOT* const root : std::span(PALMGR.PALRootPtr, PALMGR.PALRootCount)) {
     if (root) root->Flags &= ~root_phy_baselines_stale;
   }
-  if (!in_switch_mode()) check_drives(*request, buffer);
+  if (!in_switch_mode()) check_drives(request);
 }
