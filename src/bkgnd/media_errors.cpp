@@ -26,6 +26,7 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/intake/intake.h"
+#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -41,7 +42,7 @@ struct media_error {
 };
 
 constexpr uint8_t verdict_flags =
-    media_error_unfixable | media_error_fails_reads | media_error_marked;
+    media_error_unfixable | media_error_fails_reads | media_error_marked | media_error_damaged;
 
 // Guards these two and the drives' `media_error_count`. Nothing is printed under it.
 spin_lock list_lock;
@@ -85,6 +86,13 @@ void media_error_clear_entries(auto wanted) {
   }
 }
 
+bool is_listed_with(media_error_flags flag, uint32_t drive, uint64_t block) {
+  if (!has_entries(drive)) return false;
+  spin_guard guard(list_lock);
+  return find_locked(
+      [=](const media_error& entry) { return entry.is_in(drive, block, 1) && entry.flags & flag; });
+}
+
 struct addition {
   enum : uint8_t { nothing_new, no_room, added } outcome;
   std::optional<media_error> displaced = {};
@@ -93,6 +101,7 @@ struct addition {
 addition add_locked(const media_error& error) {
   media_error* entry = find_locked(
       [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
+  if (entry) entry->flags |= error.flags & media_error_damaged;
   if (entry && !(error.flags & ~entry->flags & media_error_fails_reads)) {
     return {addition::nothing_new};
   }
@@ -126,9 +135,13 @@ bool fail_if_declared(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   const uint64_t first = cdb_lba(request);
   const uint32_t count = cdb_blocks(request);
+  // The drive has just told the bypass that it can't read them, and would try for seconds once
+  // more. If nothing can stand in for them, the command is repeated, and does ask the drive.
+  const bool any_listed = is_second_try(request) && !(request_type_of(request) & req_repeated);
   const auto found = change_one(
       [=](const media_error& entry) {
-        return entry.is_in(drive, first, count) && entry.flags & media_error_fails_reads;
+        return entry.is_in(drive, first, count) &&
+               (any_listed || entry.flags & media_error_fails_reads);
       },
       [](media_error& entry) { entry.flags &= ~media_error_pass_once; });
   if (!found || found->flags & media_error_pass_once) return false;
@@ -244,7 +257,9 @@ void log_media_error(const preq_struct& request) {
   if (!is_drive_read(request) && !is_drive_write(request)) return;
   const decoded_sense sense = preq_decode_sense(request);
   if (sense.key != sense_medium_error || !sense.valid || !asc_names_bad_block(sense.asc)) return;
-  if (drive >= MAX_BMIC_DRIVES || drive_params[drive].accel_io_path_enabled) return;
+  if (drive >= MAX_BMIC_DRIVES) return;
+  // What the bypass meets is listed for the second try.
+  if (drive_params[drive].accel_io_path_enabled && !is_bypass(request)) return;
 
   const uint32_t count = cdb_blocks(request);
   if (sense.information - cdb_lba(request) >= count) {
@@ -255,7 +270,12 @@ void log_media_error(const preq_struct& request) {
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool certain = pal_device(drive).DeviceType == device_SAS ||
                        (count == 1 && drive_params[drive].write_cache_status & disable_read_ahead);
-  media_error_log_add(drive, sense.information, certain ? media_error_fails_reads : 0);
+  // The drive has got this command, and perhaps others, before that time.
+  const bool tried_for_long =
+      OS_time_get() - drive_params[drive].last_access_time > ticks_per_second;
+  media_error_log_add(drive, sense.information,
+                      (certain ? media_error_fails_reads : 0) |
+                          (tried_for_long && is_drive_read(request) ? media_error_damaged : 0));
 }
 
 void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
@@ -349,11 +369,11 @@ bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count) {
 }
 
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block) {
-  if (!has_entries(drive)) return false;
-  spin_guard guard(list_lock);
-  return find_locked([=](const media_error& entry) {
-    return entry.is_in(drive, block, 1) && entry.flags & media_error_fails_reads;
-  });
+  return is_listed_with(media_error_fails_reads, drive, block);
+}
+
+bool media_error_is_damage(uint32_t drive, uint64_t block) {
+  return is_listed_with(media_error_damaged, drive, block);
 }
 
 void media_error_repair() {

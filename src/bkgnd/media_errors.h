@@ -15,8 +15,9 @@ enum media_error_flags : uint8_t {
   media_error_fails_reads = 0x10,
   media_error_marked = 0x20,     // made unreadable by us; sets the next flag, too
   media_error_pass_once = 0x40,  // the next read goes to the drive all the same
+  media_error_damaged = 0x80,    // the drive tried for long: so the whole physical block is bad
 };
-constexpr uint8_t media_error_given_flags = 0x3C;
+constexpr uint8_t media_error_given_flags = 0xBC;
 
 void media_error_list_init();
 
@@ -34,6 +35,7 @@ void media_error_mark_unfixable(uint32_t drive, uint64_t block);
 void media_error_clear_drive(uint32_t drive);
 bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count);
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
+bool media_error_is_damage(uint32_t drive, uint64_t block);
 
 // Tries to repair one of them. For the BKGND task.
 void media_error_repair();

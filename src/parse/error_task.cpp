@@ -4,6 +4,8 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/bkgnd/media_errors.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
@@ -11,6 +13,7 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/media_repair.h"
@@ -20,6 +23,7 @@
 #include "src/raid/common/pieces.h"
 #include "src/raid/common/raid5.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/raid/common/redundancy.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
@@ -64,6 +68,7 @@ struct resolution {
   bool avoid_drive = false;      // the parent is to be tried again, by way of the redundancy
   bool redundant_write = false;  // the write counts as done once its drive is failed
   bool block_repaired = false;
+  bool block_is_lost = false;
   std::optional<uint16_t> stripe_lock = {};  // taken for the recovery
 
   bool unsettled() const { return request.driver_status > NON_FATAL_ERROR; }
@@ -71,8 +76,11 @@ struct resolution {
   bool has_redundancy() const { return unit && unit->fault_tolerance_mode != raid_0; }
 };
 
-// `postponed`: somebody else holds the request's stripes, and may need this task to get on.
-enum class progress : uint8_t { done, postponed };
+enum class progress : uint8_t {
+  done,
+  postponed,   // somebody else holds the request's stripes, and may need this task to get on
+  sent_again,  // nobody else has to wait for its drive
+};
 
 bool is_verify(const preq_struct& request) {
   return request.scsi_cdb[0] == SCSI_VERIFY_10 || request.scsi_cdb[0] == SCSI_VERIFY_16;
@@ -99,6 +107,15 @@ bool worth_sending_again(const resolution& work) {
   return state != drive_failed;
 }
 
+// The repair writes them whole.
+block_run with_whole_physical_blocks(const preq_struct& request, const logical_cfg& unit) {
+  const block_run asked = blocks_of(request);
+  const uint64_t first = physical_block_of(request.actual_drive, asked.first).first;
+  const uint64_t end = physical_block_of(request.actual_drive, asked.end() - 1).end();
+  if (!in_member_extent(unit, first) || !in_member_extent(unit, end - 1)) return asked;
+  return {first, static_cast<uint32_t>(end - first)};
+}
+
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
 bool recovery_stripe_lock(resolution& work) {
   preq_struct& request = work.request;
@@ -110,8 +127,9 @@ bool recovery_stripe_lock(resolution& work) {
   const uint32_t position = raid_member_position(*work.unit, request.drive);
   if (position == no_position || cdb_lba(request) < work.unit->offset_to_data) return true;
 
-  const unit_range range =
-      raid_member_lba_adjust(*work.unit, position, cdb_lba(request), cdb_blocks(request));
+  const block_run blocks =
+      is_host_io(request) ? with_whole_physical_blocks(request, *work.unit) : blocks_of(request);
+  const unit_range range = raid_member_lba_adjust(*work.unit, position, blocks.first, blocks.count);
   uint16_t handle;
   const std::optional<stripe_conflict> holder =
       try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
@@ -200,10 +218,11 @@ void resume_after_repair(resolution& work) {
 
 progress repair_bad_block(resolution& work) {
   preq_struct& request = work.request;
-  if (!needs_block_repair(work) || !find_first_unrecovered_lba(request)) return progress::done;
-  const decoded_sense sense = preq_decode_sense(request);
+  if (!needs_block_repair(work)) return progress::done;
   const bool data_is_lost = is_drive_read(request) && work.unsettled() && !work.has_redundancy();
-  if (data_is_lost && !is_weak_block(work, sense)) return progress::done;
+  if (data_is_lost && !is_weak_block(work, preq_decode_sense(request))) return progress::done;
+  if (!find_first_unrecovered_lba(request)) return progress::done;
+  const decoded_sense sense = preq_decode_sense(request);
   // The drive names a block that it wasn't asked for. What the redundancy has served stands.
   if (sense.information - cdb_lba(request) >= cdb_blocks(request)) return progress::done;
   if (IoPathVars.diags_options & diags_no_block_repair) {
@@ -217,12 +236,14 @@ progress repair_bad_block(resolution& work) {
   // A unit rather keeps a bad block than lose one of its last drives.
   if (result == repair_result::failed && removal_loses_data(work.drive)) {
     result = repair_result::data_lost;
+    media_error_mark_unfixable(work.drive, sense.information);
   }
   switch (result) {
     case repair_result::repaired:
       resume_after_repair(work);
       break;
     case repair_result::data_lost:
+      work.block_is_lost = true;
       if (drive_params[work.drive].drive_present && work.unsettled()) handle_ure_overwrite(request);
       break;
     case repair_result::failed:
@@ -233,9 +254,10 @@ progress repair_bad_block(resolution& work) {
 }
 
 progress recover(resolution& work) {
-  if (worth_sending_again(work) &&
-      process_errors(work.request, work.unit, *recovery.own) == drive_error::settled) {
-    return progress::done;
+  if (worth_sending_again(work)) {
+    const drive_error verdict = judge_error(work.request, work.unit);
+    if (verdict == drive_error::may_pass) return progress::sent_again;
+    if (verdict == drive_error::settled) return progress::done;
   }
   if (!work.unit) return progress::done;
   progress result = use_redundancy(work);
@@ -278,10 +300,20 @@ void set_final_status(resolution& work) {
   work.parent.fatal_phys_drive = static_cast<uint8_t>(work.drive);
   if (work.avoid_drive) {
     ask_for_another_way(work);
+  } else if (is_drive_write(work.request) && work.block_is_lost) {
+    // It leaves out a part of a physical block that nobody can read, and the drive wants all of it.
   } else if (is_drive_write(work.request) && work.request.operation_type != RECOVER_OPERATION &&
              (work.has_redundancy() || another_drive_has_the_data(work))) {
     write_or_give_drive_up(work);
   }
+}
+
+known_damage damage_met_by(const preq_struct& request) {
+  const decoded_sense sense = preq_decode_sense(request);
+  const uint32_t drive = request.actual_drive;
+  if (sense.key != sense_medium_error || !sense.valid) return {};
+  if (!media_error_is_damage(drive, sense.information)) return {};
+  return {drive, physical_block_of(drive, sense.information)};
 }
 
 progress resolve(preq_struct& request) {
@@ -291,6 +323,7 @@ progress resolve(preq_struct& request) {
   request.driver_status = FATAL_ERROR;
   parent.code_path_debug |= went_through_error_task;
   recovery.member_medium_error = false;
+  recovery.unreadable = damage_met_by(request);
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
@@ -298,7 +331,7 @@ progress resolve(preq_struct& request) {
   if (request.operation_type == RECOVER_OPERATION) {
     raid5_regenerate_parity_range(request);
   } else if (!work.avoid_drive && recovery_applies(request)) {
-    if (recover(work) == progress::postponed) return progress::postponed;
+    if (const progress result = recover(work); result != progress::done) return result;
   }
   set_final_status(work);
   return progress::done;
@@ -344,6 +377,8 @@ bool serve_next_request() {
   }
   if (result == progress::done) {
     physical_post_process(*request);
+  } else if (result == progress::sent_again) {
+    queue_drive_request(*request);
   } else if (request && is_host_io(*request)) {
     wait_for_stripe(*request);
   } else {

@@ -210,6 +210,13 @@ bool mark_from_command_line(uint32_t drive, uint64_t block) {
 
 uint32_t drive_block_size(uint32_t drive) { return drive_round_up_to_block(drive, 1); }
 
+block_run physical_block_of(uint32_t drive, uint64_t block) {
+  const uint32_t count = 1u << (drive_params[drive].physical_block_size_shift_factor & 15);
+  return {block - block % count, count};
+}
+
+block_run blocks_of(const preq_struct& request) { return {cdb_lba(request), cdb_blocks(request)}; }
+
 internal_command_desc drive_read_command(uint32_t drive, uint64_t block, void* buffer,
                                          uint32_t length) {
   const uint8_t opcode = needs_long_cdb(drive, block, length) ? SCSI_READ_16 : SCSI_READ_10;
@@ -222,12 +229,33 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
   return {.opcode = opcode, .drive = drive, .buffer = buffer, .lba = block, .length = length};
 }
 
+uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort) {
+  constexpr uint32_t longest_failure_of_marked = ticks_per_second;
+  auto& [given_up_by, given_up] = recovery.unreadable;
+  if (drive == given_up_by && run.overlaps(given_up)) {
+    preq_struct& own = recovery_take_own_request();
+    set_block_sense(own, {sense_medium_error, asc_unrecovered_read, 0},
+                    std::max(run.first, given_up.first));
+    return own.driver_status = FATAL_ERROR;
+  }
+  internal_command_desc read =
+      drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive));
+  if (effort == read_effort::one_try) read.flags = keep_retry_count;
+  const uint32_t began = OS_time_get();
+  const uint8_t status = internal_command_retry(read, block_attempts);
+  const decoded_sense sense = preq_decode_sense(*recovery.own);
+  if (command_failed(status) && sense.key == sense_medium_error && sense.valid &&
+      OS_time_get() - began > longest_failure_of_marked) {
+    recovery.unreadable = {drive, physical_block_of(drive, sense.information)};
+  }
+  return status;
+}
+
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how) {
   const uint32_t length = drive_block_size(drive);
   const bool xors = how == block_read::xor_into_buffer;
   uint8_t* const place = xors ? recovery.area : recovery.buffer;
-  const uint8_t status =
-      internal_command_retry(drive_read_command(drive, block, place, length), block_attempts);
+  const uint8_t status = drive_read_run(drive, {block, 1}, place, read_effort::usual);
   if (xors && !command_failed(status)) HalDmaSoftXor(recovery.buffer, place, length);
   return status;
 }

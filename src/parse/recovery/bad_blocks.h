@@ -1,4 +1,4 @@
-// Single blocks of a drive during a recovery, and blocks that are made unreadable on purpose.
+// Blocks of a drive during a recovery, and blocks that are made unreadable on purpose.
 // Statuses are those of `driver_status`: below FATAL_ERROR is success.
 #pragma once
 
@@ -12,11 +12,34 @@ struct preq_struct;  // src/resource/preq.h
 // In bytes.
 uint32_t drive_block_size(uint32_t drive);
 
+// Blocks of a drive.
+struct block_run {
+  uint64_t first;
+  uint32_t count;
+
+  uint64_t end() const { return first + count; }
+  bool contains(uint64_t block) const { return block - first < count; }
+  bool overlaps(const block_run& other) const { return first < other.end() && other.first < end(); }
+  bool contains(const block_run& other) const {
+    return first <= other.first && other.end() <= end();
+  }
+};
+// What the drive reads and writes as one: a damaged one may take no write that leaves a part out.
+block_run physical_block_of(uint32_t drive, uint64_t block);
+// Those that a READ or a WRITE asks for.
+block_run blocks_of(const preq_struct& request);
+
 // A READ or a WRITE of `length` bytes, in the short form where that reaches.
 internal_command_desc drive_read_command(uint32_t drive, uint64_t block, void* buffer,
                                          uint32_t length);
 internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* buffer,
                                           uint32_t length);
+
+// With the ERROR task's own requests. The drive names one that it can't read at once if the block
+// was only marked unreadable. When it has tried for long, the whole physical block is damaged: for
+// the rest of the recovery, reads of that fail here.
+enum class read_effort : uint8_t { one_try, usual };
+uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort);
 
 // One block between the drive and `recovery.buffer`, with the ERROR task's own requests and up to
 // three attempts.

@@ -23,7 +23,9 @@
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
@@ -235,10 +237,13 @@ next_step scsi_error_resolution(preq_struct& request) {
 }
 
 // When a link fails, so do all the requests that were on it. One reset serves them all.
-void spare_waiting_requests_a_reset(uint32_t drive) {
-  for (preq_struct& waiting : recover_q) {
-    if (waiting.actual_drive == drive && waiting.reset_count == 0) waiting.reset_count = 1;
-  }
+bool is_first_to_reset(uint32_t drive) {
+  static uint32_t latest = UINT32_MAX, since;  // guarded by the stack lock
+  const uint32_t now = OS_time_get();
+  if (drive == latest && now - since < ticks_per_second) return false;
+  latest = drive;
+  since = now;
+  return true;
 }
 
 next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
@@ -246,10 +251,9 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
   if (drive_is_gone(drive)) return next_step::stop;
   if (request.path != pal_device(drive).ActivePath) return next_step::reissue;
   if (request.reset_count >= most_resets) return give_drive_up(request, reason);
-  // The drive has been reset since the request failed.
-  if (request.recover_retry_count == 0 && request.reset_count != 0) return next_step::reissue;
+  request.reset_count++;
+  if (!is_first_to_reset(drive)) return next_step::reissue;
 
-  spare_waiting_requests_a_reset(drive);
   if (drive_is_hba_exposed_non_sata(drive)) {
     if (const uint32_t status = abort_task_set(request)) {
       debug_printf(0, "D%03u AbortTaskSet failed (smgr_status=0x%X)\n", drive, status);
@@ -258,7 +262,6 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
     debug_printf(0, "D%03u reset failed (smgr_status=0x%X)\n", drive, status);
     lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_SEQUENCE);
   }
-  request.reset_count++;
   return reissue_if(!drive_is_gone(drive));
 }
 
@@ -270,6 +273,7 @@ next_step resolve_link_error(preq_struct& request, failure_reason reason) {
 // The time-out itself has reset the drive.
 next_step resolve_timeout(preq_struct& request) {
   mp_increment_counter(request.actual_drive, mp_timeouts);
+  if (time_out_is_excused(request.actual_drive)) return next_step::reissue;
   if (request.reset_count >= most_resets) return give_drive_up(request, failure_timeout);
   request.reset_count++;
   return next_step::reissue;
@@ -312,6 +316,17 @@ bool drive_may_serve(const preq_struct& request, const logical_cfg* unit) {
   return state != drive_failed && !(state == drive_rebuilding && reads_unit_data);
 }
 
+bool is_worth_another_try(preq_struct& request, const logical_cfg* unit) {
+  request.driver_status = FATAL_ERROR;
+  return drive_may_serve(request, unit) && resolve_completion_code(request) == next_step::reissue &&
+         // The resolution may have waited, and the drive may have failed meanwhile.
+         request.recover_retry_count < most_reissues && drive_may_serve(request, unit);
+}
+
+drive_error outcome_of(const preq_struct& request) {
+  return request.driver_status > NON_FATAL_ERROR ? drive_error::stands : drive_error::settled;
+}
+
 }  // namespace
 
 bool drive_is_gone(uint32_t drive) {
@@ -329,14 +344,20 @@ bool reissue_settles(preq_struct& request, preq_struct& own) {
   return settled;
 }
 
+drive_error judge_error(preq_struct& request, const logical_cfg* unit) {
+  stack_lock_guard lock;
+  if (request.retry_count != sent_by_error_task) request.recover_retry_count = 0;
+  if (is_worth_another_try(request, unit)) {
+    request.recover_retry_count++;
+    request.retry_count = sent_by_error_task;
+    return drive_error::may_pass;
+  }
+  return outcome_of(request);
+}
+
 drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own) {
   stack_lock_guard lock;
   request.recover_retry_count = 0;
-  request.driver_status = FATAL_ERROR;
-  while (drive_may_serve(request, unit) && resolve_completion_code(request) == next_step::reissue) {
-    // The resolution may have waited, and the drive may have failed meanwhile.
-    if (request.recover_retry_count >= most_reissues || !drive_may_serve(request, unit)) break;
-    if (reissue_settles(request, own)) break;
-  }
-  return request.driver_status > NON_FATAL_ERROR ? drive_error::stands : drive_error::settled;
+  while (is_worth_another_try(request, unit) && !reissue_settles(request, own)) continue;
+  return outcome_of(request);
 }

@@ -7,11 +7,15 @@
 struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;  // src/resource/preq.h
 
+// In the following `unit` may be null.
 enum class drive_error : uint8_t {
-  stands,   // `driver_status` is FATAL_ERROR
-  settled,  // NON_FATAL_ERROR
+  stands,    // `driver_status` is FATAL_ERROR
+  settled,   // NON_FATAL_ERROR
+  may_pass,  // the request is ready to be sent again
 };
-// `unit` may be null.
+// Doesn't wait for the drive's answer: when that is another failure, the request comes here again.
+drive_error judge_error(preq_struct& request, const logical_cfg* unit);
+// Sends the command again until the error is settled or stands.
 drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own);
 
 // Sends the command once more and waits; the request takes over the outcome.

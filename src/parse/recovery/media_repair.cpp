@@ -14,6 +14,7 @@
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/reserved_area.h"
 #include "src/drive/common/write_cache.h"
@@ -27,6 +28,7 @@
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/raid/common/redundancy.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/reserved_area.h"
@@ -223,13 +225,9 @@ repair_result reassign_listed_blocks(reassignment& repair) {
 
 // The rewrite method: the drive reassigns a physical block when it is written whole.
 
-struct block_run {
-  uint64_t first;
-  uint32_t length;  // bytes
-};
-
 // Into the regeneration buffer, by presenting the blocks to the RAID level as a read that failed.
-uint8_t regenerate_block(const preq_struct& failed, block_run run, logical_cfg& unit) {
+uint8_t regenerate_run(const preq_struct& failed, block_run run, uint64_t bad_block,
+                       logical_cfg& unit) {
   const auto recover_read = raid_methods_of(unit).recover_read;
   const uint32_t position = raid_member_position(unit, failed.actual_drive);
   if (!recover_read || position == no_position) return FATAL_ERROR;
@@ -240,45 +238,69 @@ uint8_t regenerate_block(const preq_struct& failed, block_run run, logical_cfg& 
   read.logical = failed.logical;
   read.drive = unit.drive_map[position];
   read.block = run.first;
-  read.iop_error = SMGR_ERR_NOT_SENT;
+  set_block_sense(read, {sense_medium_error, asc_unrecovered_read, 0}, bad_block);
   read.driver_status = FATAL_ERROR;
-  build_cdb(SCSI_READ_10, read, run.first, run.length / drive_block_size(failed.actual_drive),
-            transfer_own_buffer);
-  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(recovery.regeneration_buffer), run.length, 0};
+  build_cdb(SCSI_READ_10, read, run.first, run.count, transfer_own_buffer);
+  const uint32_t length = run.count * drive_block_size(failed.actual_drive);
+  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(recovery.regeneration_buffer), length, 0};
   read.transfer.sg_count = 1;
   read.transfer.sg_offset = 0;
-  read.transfer.bytes_to_transfer = run.length;
-  read.transfer.buffer_size = run.length / block_size;
+  read.transfer.bytes_to_transfer = length;
+  read.transfer.buffer_size = length / block_size;
   bool redundant_write = false;
   recover_read(read, failed.logical->unit, unit, redundant_write);
   return read.driver_status;
 }
 
-block_run physical_block_around(const preq_struct& failed, uint64_t block) {
+uint8_t regenerate_block(const preq_struct& failed, uint64_t block, logical_cfg& unit) {
+  const auto regenerate = raid_methods_of(unit).regenerate_sector;
+  if (!regenerate) return FATAL_ERROR;
   const uint32_t drive = failed.actual_drive;
-  const uint32_t length = drive_block_size(drive);
-  const uint64_t count = uint64_t{1} << (drive_params[drive].physical_block_size_shift_factor & 15);
-  const uint64_t first = block - block % count;
-  // Only the request's own blocks are locked: a neighbour may be written while we hold its old
-  // data.
-  const bool usable = count * length <= regeneration_buffer_sectors * block_size &&
-                      first >= cdb_lba(failed) &&
-                      first + count <= cdb_lba(failed) + cdb_blocks(failed);
-  return usable ? block_run{first, static_cast<uint32_t>(count * length)}
-                : block_run{block, length};
+  const uint8_t status = regenerate(drive, block, failed.parity_group_number, unit, nullptr);
+  memcpy(recovery.regeneration_buffer, recovery.buffer, drive_block_size(drive));
+  return status;
 }
 
-// Narrows `run` to the bad block itself when only that can be had.
+bool parent_has_locked(const preq_struct& failed, block_run run, const logical_cfg& unit) {
+  const uint32_t position = raid_member_position(unit, failed.actual_drive);
+  if (position == no_position) return false;
+  const unit_range range = raid_member_lba_adjust(unit, position, run.first, run.count);
+  return owner_holds_stripe_range(*failed.logical, range.start, range.length);
+}
+
+// The physical block, if none of its neighbours can be written while we hold their old data. A
+// write has locked its own blocks alone, but nobody else's write to a part of a damaged physical
+// block succeeds before ours.
+block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
+                            const logical_cfg& unit) {
+  const uint32_t drive = failed.actual_drive;
+  const block_run whole = physical_block_of(drive, bad_block);
+  const bool fits =
+      whole.count * drive_block_size(drive) <= regeneration_buffer_sectors * block_size &&
+      in_member_extent(unit, whole.first) && in_member_extent(unit, whole.end() - 1);
+  const bool is_safe = fits && (is_drive_write(failed) || blocks_of(failed).contains(whole) ||
+                                parent_has_locked(failed, whole, unit));
+  return is_safe ? whole : block_run{bad_block, 1};
+}
+
+// Into the regeneration buffer. Narrows `run` to the bad block itself when only that can be had.
 uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run,
                    logical_cfg& unit) {
   const uint32_t drive = failed.actual_drive;
-  uint8_t status = internal_command_retry(
-      drive_read_command(drive, run.first, recovery.regeneration_buffer, run.length),
-      command_attempts);
-  if (command_failed(status)) status = regenerate_block(failed, run, unit);
-  if (command_failed(status) && run.length > drive_block_size(drive)) {
-    run = {bad_block, drive_block_size(drive)};
-    status = regenerate_block(failed, run, unit);
+  uint8_t status = FATAL_ERROR;
+  const bool drive_could_read_it = preq_decode_sense(failed).key == sense_recovered_error;
+  if (drive_could_read_it) {
+    status =
+        internal_command_retry(drive_read_command(drive, run.first, recovery.regeneration_buffer,
+                                                  run.count * drive_block_size(drive)),
+                               command_attempts);
+  }
+  if (command_failed(status) && run.count > 1) {
+    status = regenerate_run(failed, run, bad_block, unit);
+  }
+  if (command_failed(status)) {
+    run = {bad_block, 1};
+    status = regenerate_block(failed, bad_block, unit);
   }
   return status;
 }
@@ -286,34 +308,39 @@ uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run
 repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_block,
                                        logical_cfg& unit) {
   constexpr const char* function = "write_bad_listed_sectors";
-  if (!is_drive_read(failed)) return repair_result::repaired;
-  if (unit.fault_tolerance_mode >= raid_method_table.size()) return repair_result::failed;
   const uint32_t drive = failed.actual_drive;
-  block_run run = {};
-  uint8_t status = 0;
-  bool obtained = false;
-  for (uint32_t attempt = 0; attempt < rewrite_attempts; attempt++) {
-    run = physical_block_around(failed, bad_block);
-    status = obtain_run(failed, bad_block, run, unit);
-    obtained = !command_failed(status);
-    if (!obtained) continue;
-    status = internal_command_retry(
-        drive_write_command(drive, run.first, recovery.regeneration_buffer, run.length),
-        command_attempts);
+  block_run run = blocks_to_rewrite(failed, bad_block, unit);
+  if (!is_drive_read(failed)) {
+    const bool brings_all = blocks_of(failed).contains(run);
+    if (brings_all || !is_drive_write(failed)) return repair_result::repaired;
+  }
+  if (unit.fault_tolerance_mode >= raid_method_table.size()) return repair_result::failed;
+  const uint32_t whole = run.count;
+  uint8_t status = obtain_run(failed, bad_block, run, unit);
+  const bool obtained = !command_failed(status);
+  for (uint32_t attempt = 0; obtained && attempt < rewrite_attempts; attempt++) {
+    status =
+        internal_command_retry(drive_write_command(drive, run.first, recovery.regeneration_buffer,
+                                                   run.count * drive_block_size(drive)),
+                               command_attempts);
     if (command_failed(status)) continue;
+    recovery.unreadable = {};
     media_error_mark_fixed(drive, bad_block, 1);
     remap().remapped_blocks[drive]++;
     return repair_result::repaired;
   }
   debug_printf(0, "%s: pblock %s failed D%03u block=0x%llX bad_block=0x%llx count=%u status=%08X\n",
-               function, obtained ? "write" : "regen", drive, run.first, bad_block,
-               run.length / drive_block_size(drive), status);
-  if (obtained) return repair_result::failed;
+               function, obtained ? "write" : "regen", drive, run.first, bad_block, run.count,
+               status);
+  // The drive may want the whole physical block, some of which is lost.
+  if (obtained && run.count == whole) return repair_result::failed;
   media_error_mark_unfixable(drive, bad_block);
   return repair_result::data_lost;
 }
 
 bool takes_rewrite_method(uint32_t drive) {
+  // Without REASSIGN BLOCKS there is no moment at which the drive has lost the block's data.
+  if (!drive_speaks_scsi(drive)) return true;
   // The image on the drives may still point to the saved copy of the last repair, which the other
   // method would overwrite.
   if (last_repaired_unit && ris_writes_are_held(*last_repaired_unit)) return true;
@@ -382,6 +409,7 @@ bool find_first_unrecovered_lba(preq_struct& request) {
 repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,
                                   uint32_t unit, logical_cfg& cfg) {
   stack_lock_guard lock;
+  if (takes_rewrite_method(drive)) return write_bad_listed_sectors(request, block, cfg);
   ris_remap& record = remap();
   record.remap_interrupted = 1;
   record.remap_interrupted_unit = static_cast<uint8_t>(unit);
@@ -394,10 +422,8 @@ repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& r
   const uint32_t first_snapshot = ris_next_snapshot();
   const uint64_t first = cdb_lba(request);
   const repair_result result =
-      takes_rewrite_method(drive)
-          ? write_bad_listed_sectors(request, block, cfg)
-          : reassign_described_blocks(request.scsi_cdb[0], cfg, first,
-                                      first + cdb_blocks(request) - 1, request.parity_group_number);
+      reassign_described_blocks(request.scsi_cdb[0], cfg, first, first + cdb_blocks(request) - 1,
+                                request.parity_group_number);
   if (result == repair_result::repaired || ris_next_snapshot() != first_snapshot) {
     end_repair(unit);
   } else {

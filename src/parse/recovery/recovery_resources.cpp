@@ -106,6 +106,7 @@ uint8_t internal_command_retry(internal_command_desc command, uint32_t attempts)
   uint32_t result;
   do {
     command.physical = &recovery_take_own_request();
+    command.physical->retry_count = 0;
     result = internal_command(command);
   } while (command_failed(result) && --attempts &&
            another_attempt_may_help(*command.physical, command.drive));

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+#include "src/parse/recovery/bad_blocks.h"
+
 struct internal_command_desc;  // src/core/internal/internal_command.h
 struct preq_struct;            // src/resource/preq.h
 
@@ -13,6 +15,12 @@ constexpr uint32_t recovery_area_sectors = 8192;  // the largest full stripe
 constexpr uint32_t regeneration_buffer_sectors = 256;
 constexpr uint32_t recovery_work_sectors = 8;
 constexpr uint32_t recovery_member_requests = 32;
+
+// A physical block that its drive has tried for long to read.
+struct known_damage {
+  uint32_t drive;
+  block_run blocks;
+};
 
 struct recovery_resources {
   preq_struct* own;     // the embedded request of error_task_lreq: reissues and internal commands
@@ -24,6 +32,7 @@ struct recovery_resources {
   uint8_t* work_buffer;
   // Set by a regeneration that failed because another member is unreadable there, too.
   bool member_medium_error;
+  known_damage unreadable;  // met by the request in hand, or while it is resolved
 };
 
 // Used by the ERROR task alone, and by the configuration load while no I/O runs.
@@ -45,5 +54,6 @@ void recovery_copy_request(preq_struct& copy, const preq_struct& failed);
 void recovery_release_copy(preq_struct& copy);
 
 // Runs the command with the own requests, and again while that may help, `attempts` times at most.
+// With keep_retry_count the drive is asked only once for a block that it can't read.
 // Returns the last `driver_status`; `own` has the rest of the outcome.
 uint8_t internal_command_retry(internal_command_desc command, uint32_t attempts);

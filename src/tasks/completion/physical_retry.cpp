@@ -10,6 +10,7 @@
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/intake/submit.h"
 
 namespace {
 
@@ -60,8 +61,10 @@ bool sense_is_final(const preq_struct& request, bool sata) {
       return sense.key == sense_hardware_error || is_starting_up(sense);
     case SCSI_READ_10:
     case SCSI_READ_16:
-      return request.retry_count != usual_retry_count && sense.key == sense_medium_error &&
-             (sense.valid || sata);
+      // The drive may have tried for seconds.
+      return (request.retry_count != usual_retry_count ||
+              request_type_of(request) & req_repeated) &&
+             sense.key == sense_medium_error && (sense.valid || sata);
     case SCSI_INQUIRY:
       return request.scsi_cdb[2] == block_characteristics_page &&
              sense.key == sense_illegal_request;
@@ -71,6 +74,9 @@ bool sense_is_final(const preq_struct& request, bool sata) {
 }
 
 bool retry_may_help(const preq_struct& request, const PAL_DEVICE_INFO& device) {
+  if (request.retry_count == sent_by_error_task || is_second_try(request)) {
+    return drive_was_full(request);
+  }
   if (device.DevPresStatus == 1 && device.DeviceType == device_SES &&
       !(device.DevState & DevState::blocked) && request.retry_count > 1) {
     return true;

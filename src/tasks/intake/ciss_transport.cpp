@@ -12,7 +12,9 @@
 #include "src/cli/print/severity.h"
 #include "src/core/bypass/bypass.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/resource/preq.h"
 #include "src/resource/request_status.h"
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/intake/parse_task.h"
@@ -97,6 +99,7 @@ void queue_for_parse(CommandList_struct& command, command_queue& queue) {
       record = ciss_cmd_free_stack[--ciss_cmd_free_count];
       record->command_list = &command;
       record->host_address = &command;
+      record->is_second_try = &queue == &IoPathVars.second_tries;
       was_idle = queue.empty();
       queue.push_back(*record);
     }
@@ -175,6 +178,12 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
 
 void submit_second_try(CommandList_struct& command) {
   queue_for_parse(command, IoPathVars.second_tries);
+}
+
+bool is_second_try(const preq_struct& request) {
+  if (request.code.originator_code != ORIG_HOST_IO || !request.logical) return false;
+  const host_object& host = request.logical->host_object;
+  return host.type == transport_ciss && host.transport.data->is_second_try;
 }
 
 bool ciss_search_commands(bool (*test)(const CommandList_struct& list, const void* context),

@@ -98,8 +98,9 @@ struct ciss_cmd {
   error_information error;
   CommandList_struct* host_address;  // the list's address as the host gave it
   uint8_t bad_request;
-  ciss_cmd* next;  // in cmd_request_q or second_tries
+  uint8_t is_second_try;  // the bypass has tried it first
+  ciss_cmd* next;         // in cmd_request_q or second_tries
 };
 FIELD_TABLE(ciss_cmd, FIELD(command_list), FIELD(error), FIELD(host_address), FIELD(bad_request),
-            FIELD(next));
+            FIELD(is_second_try), FIELD(next));
 constexpr uint32_t ciss_cmd_count = 1025;

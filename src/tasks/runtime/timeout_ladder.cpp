@@ -262,6 +262,10 @@ bool keeps_timing_out_alone(uint32_t drive) {
   return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr > 1;
 }
 
+bool time_out_is_excused(uint32_t drive) {
+  return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr == 0;
+}
+
 void timeout_handler_stage1_abort(preq_struct* request) {
   if (!timeout_list_rearm(request, 3, timeout_handler_stage2_reset, preq_timed_out)) return;
   if (!abort_may_help(*request)) return;

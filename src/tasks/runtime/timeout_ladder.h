@@ -19,6 +19,9 @@ void timeout_handler_stage5_lockup(preq_struct* request);
 // The drive has been reset for time-outs twice within a minute, and no other one has been reset:
 // else it may be the host, a cable or the power that holds them up.
 bool keeps_timing_out_alone(uint32_t drive);
+// The drive's latest time-out is put down to a long command of the host, and others waited behind
+// that.
+bool time_out_is_excused(uint32_t drive);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
 // Marks the device for the action; the next tick of the heartbeat starts it.

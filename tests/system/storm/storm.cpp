@@ -14,7 +14,9 @@ server_options StormRun::server_for(const machine_options& machine) {
       .solid_state = dice.one_in(2),
       .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
       .queued_commands = !dice.one_in(10),
-      .physical_block_size = physical_blocks_for(machine) * unit_block_size};
+      .physical_block_size = physical_blocks_for(machine) * unit_block_size,
+      .read_effort = dice.one_in(4) ? 7s : 0s,
+      .refuses_partial_repair = dice.one_in(2)};
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
   if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};

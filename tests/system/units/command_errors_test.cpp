@@ -56,7 +56,6 @@ TEST_F(RecoveryTest, AMirrorServesAnUnreadableBlockAndRepairsIt) {
   EXPECT_TRUE(holds(100, 1));
   EXPECT_TRUE(drive.readable(block{100}));
   EXPECT_EQ(drive.dump(block{100}), pattern(100, 1));
-  EXPECT_EQ(drive.dump(block{drive.blocks() - 40168}), pattern(100, 1)) << "the saved copy";
   EXPECT_EQ(unit().state(), unit_state::ok);
   EXPECT_TRUE(controller->wait_for_log("Clear media error"));
 }
@@ -191,7 +190,7 @@ TEST_F(RecoveryTest, ADriveThatRefusesTheRepairIsFailed) {
   EXPECT_EQ(StoredCopy(server.drive(1 - bad)).get(failure_reason_at(bad)), 5u);
 }
 
-TEST_F(RecoveryTest, ARepairThatLosesPowerIsFinishedAtTheNextStart) {
+TEST_F(RecoveryTest, ARepairThatLosesPowerIsDoneAgain) {
   start();
   create_written(raid_level::raid1, {0, 1});
   disk& drive = server.drive(copy_serving(100));
@@ -201,8 +200,9 @@ TEST_F(RecoveryTest, ARepairThatLosesPowerIsFinishedAtTheNextStart) {
   sleep_for(seconds(10));
   ASSERT_EQ(drive.held(), 1u);
   restart_after_power_cut();
-  EXPECT_TRUE(drive.readable(block{100}));
-  EXPECT_EQ(drive.dump(block{100}), pattern(100, 1));
+  EXPECT_TRUE(holds(100, 1));
+  sleep_for(seconds(60));
+  EXPECT_TRUE(holds(100, 1));
 
   write(100, 1, 2);
   ASSERT_TRUE(unit().synchronize().good());
@@ -295,6 +295,93 @@ TEST_F(LargePhysicalBlockTest, TwoCopiesWithDamageInDifferentPlacesServeOneRead)
   server.drive(1).make_unreadable(block{96});
   server.drive(1).make_unreadable(block{104});
   EXPECT_TRUE(holds(0, 128));
+}
+
+// It tries for seconds to read a damaged sector, and then takes no write that leaves out a part.
+class StubbornDiskTest : public RecoveryTest {
+ protected:
+  StubbornDiskTest()
+      : RecoveryTest(server_with_disks(3, 16384,
+                                       {.physical_block_size = 4096,
+                                        .read_effort = seconds(7),
+                                        .refuses_partial_repair = true})) {}
+
+  bool is_answered_within(nanoseconds time, const command& command) {
+    const nanoseconds begun = now();
+    const bool good = controller->run(command).good();
+    EXPECT_LE(now() - begun, time);
+    return good;
+  }
+};
+
+TEST_F(StubbornDiskTest, ABadSectorCostsTheDisksOwnTriesAndNoDisk) {
+  const buffer one(pattern(83, 1, 2)), sector(pattern(96, 8, 2));
+  start();
+  controller->cli("set diags_options 0x800000");  // a mirror's reads go to drive 0
+  for (const bool cached : {false, true}) {
+    for (const auto level : {raid_level::raid0, raid_level::raid1, raid_level::raid5}) {
+      for (const bool degraded : {false, true}) {
+        const bool redundant = level != raid_level::raid0 && !degraded;
+        if (level == raid_level::raid0 && degraded) continue;
+        SCOPED_TRACE(name_of(level) + (degraded ? ", degraded" : "") + (cached ? ", cached" : ""));
+        const drive_set all = {0, 1, 2};
+        create({.level = level,
+                .members = {all.begin(), all.begin() + (level == raid_level::raid0   ? 1
+                                                        : level == raid_level::raid1 ? 2
+                                                                                     : 3)},
+                .cached = cached});
+        write(0, 512);
+        if (degraded) {
+          server.drive(1).unplug();
+          wait_for(unit_state::degraded);
+        }
+        sleep_for(seconds(10));
+        disk& drive = server.drive(0);
+        for (const uint64_t bad : {32, 64, 80, 96}) drive.make_unreadable(block{bad});
+
+        // One try of the disk takes 7 seconds.
+        const auto read_time = seconds(redundant ? 15 : 29),
+                   write_time = seconds(degraded ? 50 : 8);
+        const buffer many(64 * unit_block_size), single(unit_block_size);
+        EXPECT_EQ(is_answered_within(read_time, unit().read_command(0, many)), redundant);
+        EXPECT_EQ(is_answered_within(read_time, unit().read_command(67, single)), redundant);
+        EXPECT_EQ(is_answered_within(write_time, unit().write_command(83, one)), redundant);
+        EXPECT_TRUE(is_answered_within(write_time, unit().write_command(96, sector)));
+        EXPECT_EQ(unit().status().failed, degraded ? 2u : 0u);
+        EXPECT_TRUE(holds(96, 8, 2));
+        if (redundant) {
+          EXPECT_TRUE(drive.readable(block{0}, 128)) << "a sector was repaired in part";
+          EXPECT_TRUE(holds(0, 83));
+          EXPECT_TRUE(holds(83, 1, 2));
+          EXPECT_TRUE(holds(84, 12));
+        }
+        ASSERT_TRUE(unit().remove().good());
+        drive.heal();
+        if (degraded) server.drive(1).replace();
+        sleep_for(seconds(20));
+      }
+    }
+  }
+}
+
+// Nobody has made the unit's parity yet, so it gives back anything for a block that wasn't written.
+TEST_F(StubbornDiskTest, ABlockThatWasOnlyMarkedUnreadableLeavesItsSectorAlone) {
+  server.drive(0).overwrite(block{0}, pattern(0, 16, 9));
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
+  controller->cli("test mark_ure 0 3");
+  EXPECT_FALSE(server.drive(0).readable(block{3}));
+  std::vector<uint8_t> found(8 * unit_block_size);
+  ASSERT_TRUE(unit().read(0, found).good());
+  EXPECT_TRUE(server.drive(0).readable(block{0}, 8));
+  const std::vector<uint8_t> before = pattern(0, 16, 9);
+  for (const uint64_t each : {0, 1, 2, 4, 5, 6, 7}) {
+    const auto at = before.begin() + each * unit_block_size;
+    const std::vector<uint8_t> expected(at, at + unit_block_size);
+    EXPECT_EQ(server.drive(0).dump(block{each}), expected) << each;
+    EXPECT_TRUE(
+        std::equal(expected.begin(), expected.end(), found.begin() + each * unit_block_size));
+  }
 }
 
 TEST_F(RecoveryTest, ADeclaredBlockFailsWithoutTheDriveUntilItIsWritten) {

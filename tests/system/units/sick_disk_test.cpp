@@ -349,6 +349,39 @@ TEST_P(SickDiskTest, NothingElseWaitsBehindACommandThatWaitsForASickDisk) {
   for (const pending_reply& each : waiting) EXPECT_TRUE(controller->await(each).good());
 }
 
+TEST_P(SickDiskTest, ABadBlockIsRepairedBesideADiskThatHangs) {
+  create({.level = raid_level::raid1, .members = {3, 4}}, neighbour);
+  write(0, 64, 1, neighbour);
+  sleep_for(5s);
+  server.drive(sick).hang();
+  for (const unsigned copy : {3, 4}) server.drive(copy).make_unreadable(block{copy * 8});
+  const nanoseconds begun = now();
+  EXPECT_TRUE(holds(0, 64, 1, neighbour));
+  EXPECT_LT(now() - begun, 1s);
+  server.drive(sick).wake();
+}
+
+// The ERROR task sends the failed commands once more, and then has its hands free.
+TEST_P(SickDiskTest, ABadBlockElsewhereIsServedWhileADiskLetsReadsTimeOut) {
+  create({.level = raid_level::raid1, .members = {3, 4}}, neighbour);
+  write(0, 64, 1, neighbour);
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.members = {sick}}, sick);
+  sleep_for(5s);
+  server.drive(sick).add_rule({.opcodes = ata_reads, .times = always, .action = rule_action::hold});
+  const pending_reply failing = controller->begin(unit(sick).read_command(0, buffer(4096)));
+  nanoseconds slowest = 0ns;
+  for (const nanoseconds end = now() + 60s; now() < end; sleep_for(500ms)) {
+    const nanoseconds begun = now();
+    for (const unsigned copy : {3, 4}) server.drive(copy).make_unreadable(block{copy * 8});
+    EXPECT_TRUE(holds(0, 64, 1, neighbour));
+    slowest = std::max(slowest, now() - begun);
+  }
+  EXPECT_LT(slowest, 1s);
+  server.drive(sick).clear_rules();
+  controller->await(failing);
+}
+
 // Reads of a missing member, which parity takes, and of a bad block go to the ERROR task. But every
 // disk that is there answers.
 TEST_P(SickDiskTest, NeitherAMissingMemberNorABadBlockPutsACommandOff) {

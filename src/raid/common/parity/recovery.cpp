@@ -87,14 +87,17 @@ regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_n
   return outcome;
 }
 
-// Of blocks [first, end) on a drive, the one that the failed command names as unreadable.
-std::optional<uint64_t> unreadable_block(const preq_struct& failed, uint64_t first, uint64_t end) {
-  if (!has_sense_data(failed)) return {};
+bool reports_medium_error(const preq_struct& failed) {
+  return has_sense_data(failed) && preq_decode_sense(failed).key == sense_medium_error;
+}
+
+// The first block that the drive couldn't read, if it says so.
+std::optional<uint64_t> named_block(const preq_struct& failed, block_run asked) {
+  if (!reports_medium_error(failed)) return {};
   const decoded_sense sense = preq_decode_sense(failed);
-  if (sense.key != sense_medium_error) return {};
-  if (sense.valid && sense.information >= first && sense.information < end)
-    return sense.information;
-  return first + (end - first - 1) / 2;  // a guess, which the next read narrows down
+  if (sense.valid && asked.contains(sense.information)) return sense.information;
+  if (asked.count == 1) return asked.first;
+  return {};
 }
 
 // New parity will count on this data, and the old one may not fit it.
@@ -107,32 +110,37 @@ bool makes_parity_anew(const preq_struct& read, const logical_cfg& unit) {
 // can't read is taken from it: the rest replaces its regenerated data in the recovery area. False:
 // some blocks are still regenerated ones.
 bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, bool try_each) {
-  const uint64_t first = cdb_lba(failed);
-  const uint64_t end = first + cdb_blocks(failed);
-  uint8_t* const scratch = recovery.area + cdb_blocks(failed) * block_size;
-  std::optional<uint64_t> bad = unreadable_block(failed, first, end);
-  if (!try_each && (!bad || end - first == 1)) return false;
+  const block_run all = blocks_of(failed);
+  if (!try_each && (!reports_medium_error(failed) || all.count == 1)) return false;
+  uint8_t* const scratch = recovery.area + all.count * block_size;
+  // The drive that failed the read may have been replaced since, and may be while we wait.
+  const uint16_t drive = service_of(unit, failed.drive).reader();
+  std::optional<uint64_t> bad;
+  if (drive == failed.actual_drive) bad = named_block(failed, all);
+  uint32_t most = all.count;
   bool all_are_read = true;
-
-  for (uint64_t block = first; block < end;) {
-    const uint64_t stop = bad ? std::max(*bad, block + 1) : end;
-    const auto count = static_cast<uint32_t>(stop - block);
-    // The drive that failed the read may have been replaced since.
-    const uint16_t drive = service_of(unit, failed.drive).reader();
-    if (!serves_blocks(unit, drive, failed.drive, block, count)) return false;
-    const uint32_t bytes = count * block_size;
-    const uint8_t status =
-        internal_command_retry(drive_read_command(drive, block, scratch, bytes), 2);
-    if (!command_failed(status)) {
-      memcpy(recovery.area + (block - first) * block_size, scratch, bytes);
-    } else {
-      bad = unreadable_block(*recovery.own, block, stop);
-      if (!bad) return false;  // the drive has worse trouble
-      if (stop > block + 1) continue;
+  for (uint64_t block = all.first; block < all.end();) {
+    if (block == bad) {
       all_are_read = false;
+      bad = {};
+      block++;
+      continue;
     }
-    bad = {};
-    block = stop;
+    const uint64_t end = bad.value_or(all.end());
+    const block_run run = {block, std::min(static_cast<uint32_t>(end - block), most)};
+    if (drive != service_of(unit, failed.drive).reader() ||
+        !serves_blocks(unit, drive, failed.drive, run.first, run.count)) {
+      return false;
+    }
+    if (!command_failed(drive_read_run(drive, run, scratch, read_effort::one_try))) {
+      memcpy(recovery.area + (block - all.first) * block_size, scratch, run.count * block_size);
+      block = run.end();
+      most = all.count;
+    } else if (!reports_medium_error(*recovery.own)) {
+      return false;  // the drive has worse trouble
+    } else if (bad = named_block(*recovery.own, run); !bad) {
+      most = run.count / 2;
+    }
   }
   return all_are_read;
 }
