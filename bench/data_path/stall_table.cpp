@@ -63,8 +63,11 @@ busy_server::busy_server(uint64_t seed)
     : server_({.machine = {.seed = seed},
                .ahci = {{.board_id = board_8_6_split_a, .implemented = 0x0F},
                         {.board_id = board_8_6_split_b, .ports = 6}},
-               .disks = std::vector<disk_options>(
-                   disks, {.solid_state = true, .takes_real_time = true})}) {
+               .disks = std::vector<disk_options>(disks, {.solid_state = true,
+                                                          .takes_real_time = true,
+                                                          .physical_block_size = 4096,
+                                                          .read_effort = 7s,
+                                                          .refuses_partial_repair = true})}) {
   if (!controller_.start()) give_up("the controller didn't start");
   for (uint8_t number = 0; number < units; number++) {
     unit_layout layout = arrays[number / 2];
@@ -139,6 +142,9 @@ constexpr sickness sicknesses[] = {
      {1, 1, 1, 1, 1},
      [](disk& sick) { sick.flicker(1500ms); }},
     {"fails every command", {1, 1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
+    {"tries 7 s to read a bad sector",
+     {1, 1, 1, 16, 1},
+     [](disk& sick) { sick.make_unreadable({1024}); }},
     {"is new, and hangs", {1, 1, 1, 1, 1}, [](disk& sick) { sick.hang(); }, true},
     {"is new, and never answers a read",
      {25, 1, 1, 1, 1},

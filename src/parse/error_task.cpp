@@ -33,6 +33,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_ladder.h"
+#include "src/tasks/runtime/timeout_list.h"
 
 event_group error_events;
 lreq_struct* error_task_lreq;
@@ -55,6 +56,15 @@ bool was_not_answered(const preq_struct& failed) {
 void note_missing_answer() {
   last_missing_answer = OS_time_get();
   some_answer_was_missing = 1;
+}
+
+// A drive has yet to answer a command that this task has sent once more.
+bool awaits_second_answer() {
+  spin_guard lock(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.retry_count == sent_by_error_task) return true;
+  }
+  return false;
 }
 
 constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
@@ -255,7 +265,10 @@ progress repair_bad_block(resolution& work) {
 
 progress recover(resolution& work) {
   if (worth_sending_again(work)) {
-    const drive_error verdict = judge_error(work.request, work.unit);
+    // A drive that reports its errors will soon answer again. For any other one nobody else waits.
+    const drive_error verdict = was_not_answered(work.request)
+                                    ? judge_error(work.request, work.unit)
+                                    : process_errors(work.request, work.unit, *recovery.own);
     if (verdict == drive_error::may_pass) return progress::sent_again;
     if (verdict == drive_error::settled) return progress::done;
   }
@@ -409,6 +422,7 @@ void note_failed_command(const preq_struct& failed) {
 bool drives_have_answered_for(uint32_t ticks) {
   stack_lock_guard lock;
   if (resolves_missing_answer) return false;
+  if (awaits_second_answer()) note_missing_answer();
   for (const preq_struct& failed : recover_q) {
     if (was_not_answered(failed)) return false;
   }

@@ -10,7 +10,6 @@
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/tasks/completion/physical_completion.h"
-#include "src/tasks/intake/submit.h"
 
 namespace {
 
@@ -74,9 +73,7 @@ bool sense_is_final(const preq_struct& request, bool sata) {
 }
 
 bool retry_may_help(const preq_struct& request, const PAL_DEVICE_INFO& device) {
-  if (request.retry_count == sent_by_error_task || is_second_try(request)) {
-    return drive_was_full(request);
-  }
+  if (request.retry_count == sent_by_error_task) return drive_was_full(request);
   if (device.DevPresStatus == 1 && device.DeviceType == device_SES &&
       !(device.DevState & DevState::blocked) && request.retry_count > 1) {
     return true;

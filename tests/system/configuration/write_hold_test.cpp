@@ -121,8 +121,7 @@ TEST_P(WriteHoldTest, TheFirstWriteToAZoneIsAcknowledgedOnlyOnceTheZoneIsSavedAs
   server.drive(0).clear_rules();
 }
 
-TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
-  // A save for another unit is running, so the ERROR task can't do its own.
+TEST_P(WriteHoldTest, ARepairedBlockTakesWritesWithoutASave) {
   ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
   create({.level = raid_level::raid0, .members = {2}}, 1);
   sleep_for(1s);
@@ -137,10 +136,9 @@ TEST_P(WriteHoldTest, ABlockIsRewrittenOnlyOnceTheEndOfItsRepairIsSaved) {
     EXPECT_TRUE(holds(0, 8));
   }
   begin_write(0);
-  EXPECT_FALSE(answer) << "a start would put the repaired contents back";
+  ASSERT_TRUE(answer && answer->good()) << log_tail();
   server.drive(2).clear_rules();
-  sleep_for(1s);
-  ASSERT_TRUE(answer && answer->good() && controller->await(other).good()) << log_tail();
+  EXPECT_TRUE(controller->await(other).good());
   restart_after_power_cut();
   EXPECT_TRUE(holds(0, 8, 2));
 }

@@ -270,7 +270,7 @@ TEST_F(SasTest, LengthsThatADeviceMakesUpAreNotBelieved) {
   EXPECT_THAT(check(), HasSubstr("delta = 90000"));
 }
 
-// The ERROR task then waits for every drive, and must not be needed to get their answers.
+// The background waits for every drive, and the read for none of them.
 TEST_F(SasTest, AnErrorOnALinkHasAllLinksCheckedEvenWhenAnotherDriveHangs) {
   constexpr uint8_t read_log_ext = 0x2F;
   start_and_plug_disk_in_box();
@@ -281,23 +281,28 @@ TEST_F(SasTest, AnErrorOnALinkHasAllLinksCheckedEvenWhenAnotherDriveHangs) {
   server.drive(0).add_rule({.opcodes = {read_log_ext}, .action = rule_action::hold});
   disk.errors[0].invalid_dwords = 600;
   disk.garbled_reads = 4;
+  const nanoseconds begun = now();
   EXPECT_TRUE(holds(0, 8));
+  EXPECT_LT(now() - begun, 10s);
+  sleep_for(60s);
   EXPECT_EQ(server.drive(0).rules_applied(), 1u);
   EXPECT_THAT(phy_error_events(*controller), ElementsAre(HasSubstr("DeviceType=2 ")));
 }
 
 TEST_F(SasTest, AWriteCacheThatCannotBeTurnedOffIsStillFlushedAfterARepair) {
-  disk.changeable_caching = sas_disk::no_read_ahead;
+  second_disk.changeable_caching = sas_disk::no_read_ahead;
   start_and_plug_disk_in_box();
-  create({.members = {drive_in_first_bay}, .cached = false});
+  create_mirror();
   write(0, 64);
-  const size_t selects = disk.count_of(0x15);
-  disk.unreadable_block = 20;
-  EXPECT_FALSE(holds(0, 64));
-  ASSERT_GT(disk.count_of(0x15), selects) << "the search for the block left read-ahead on";
-  const size_t flushes = disk.count_of(synchronize_cache);
+  controller->cli("set diags_options 0x800000");  // reads go to the first member
+  const size_t selects = second_disk.count_of(0x15);
+  second_disk.unreadable_block = 20;
+  EXPECT_TRUE(holds(0, 64));
+  ASSERT_GT(second_disk.count_of(0x15), selects) << "the search for the block left read-ahead on";
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  const size_t flushes = second_disk.count_of(synchronize_cache);
   EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, bytes(32)).good());
-  EXPECT_GT(disk.count_of(synchronize_cache), flushes);
+  EXPECT_GT(second_disk.count_of(synchronize_cache), flushes);
 }
 
 TEST_F(SasTest, ReadsWaitForAnExpanderThatRestarts) {

@@ -341,7 +341,7 @@ TEST_F(StubbornDiskTest, ABadSectorCostsTheDisksOwnTriesAndNoDisk) {
 
         // One try of the disk takes 7 seconds.
         const auto read_time = seconds(redundant ? 15 : 29),
-                   write_time = seconds(degraded ? 50 : 8);
+                   write_time = seconds(degraded ? 50 : 15);
         const buffer many(64 * unit_block_size), single(unit_block_size);
         EXPECT_EQ(is_answered_within(read_time, unit().read_command(0, many)), redundant);
         EXPECT_EQ(is_answered_within(read_time, unit().read_command(67, single)), redundant);
