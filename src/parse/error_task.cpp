@@ -33,7 +33,6 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_ladder.h"
-#include "src/tasks/runtime/timeout_list.h"
 
 event_group error_events;
 lreq_struct* error_task_lreq;
@@ -58,14 +57,10 @@ void note_missing_answer() {
   some_answer_was_missing = 1;
 }
 
-// A drive has yet to answer a command that this task has sent once more.
-bool awaits_second_answer() {
-  spin_guard lock(outstanding_physicals_lock);
-  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
-    if (request.retry_count == sent_by_error_task) return true;
-  }
-  return false;
-}
+// Drives with a command that this task has sent once more. Their other failed commands wait here: a
+// drive that tries for seconds would let them time out, were they all sent together. Guarded by the
+// stack lock.
+uint32_t drives_at_second_try;
 
 constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
 
@@ -355,6 +350,7 @@ progress resolve(preq_struct& request) {
 preq_struct* take_request_locked() {
   for (preq_struct& request : recover_q) {
     if (discovery_in_progress && !is_firmware_request(request)) continue;
+    if (has_bit(drives_at_second_try, request.actual_drive)) continue;
     recover_q.remove(request);
     return &request;
   }
@@ -385,10 +381,12 @@ bool serve_next_request() {
       result = resolve(*request);
       active_recover_request = nullptr;
       if (std::exchange(resolves_missing_answer, false)) note_missing_answer();
+      if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
       if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
     }
   }
   if (result == progress::done) {
+    request->retry_count = 0;
     physical_post_process(*request);
   } else if (result == progress::sent_again) {
     queue_drive_request(*request);
@@ -408,11 +406,23 @@ void recover_queue_physical(preq_struct& request) {
   {
     stack_lock_guard lock;
     was_empty = recover_q.empty();
-    recover_q.push_back(request);
+    if (request.retry_count == sent_by_error_task) {
+      // What becomes of it may settle the others of its drive.
+      end_second_try(request);
+      recover_q.push_front(request);
+    } else {
+      recover_q.push_back(request);
+    }
   }
   if (!was_empty) return;
   stack_lock_pause outside;
   OS_event_flags_set(&error_events, event_error, event_set);
+}
+
+void end_second_try(const preq_struct& request) {
+  stack_lock_guard lock;
+  drives_at_second_try &= ~(1u << request.actual_drive);
+  note_missing_answer();
 }
 
 void note_failed_command(const preq_struct& failed) {
@@ -421,8 +431,7 @@ void note_failed_command(const preq_struct& failed) {
 
 bool drives_have_answered_for(uint32_t ticks) {
   stack_lock_guard lock;
-  if (resolves_missing_answer) return false;
-  if (awaits_second_answer()) note_missing_answer();
+  if (resolves_missing_answer || drives_at_second_try) return false;
   for (const preq_struct& failed : recover_q) {
     if (was_not_answered(failed)) return false;
   }

@@ -16,6 +16,9 @@ void error_task(uintptr_t);
 // requests go there at once.
 void recover_queue_physical(preq_struct& request);
 
+// Its drive has dealt with a request that the task had sent again (sent_by_error_task).
+void end_second_try(const preq_struct& request);
+
 // For failed commands that don't come here.
 void note_failed_command(const preq_struct& failed);
 // No drive has left a command without an answer for so long, and no such command waits for the

@@ -237,13 +237,10 @@ next_step scsi_error_resolution(preq_struct& request) {
 }
 
 // When a link fails, so do all the requests that were on it. One reset serves them all.
-bool is_first_to_reset(uint32_t drive) {
-  static uint32_t latest = UINT32_MAX, since;  // guarded by the stack lock
-  const uint32_t now = OS_time_get();
-  if (drive == latest && now - since < ticks_per_second) return false;
-  latest = drive;
-  since = now;
-  return true;
+void spare_waiting_requests_a_reset(uint32_t drive) {
+  for (preq_struct& waiting : recover_q) {
+    if (waiting.actual_drive == drive && waiting.reset_count == 0) waiting.reset_count = 1;
+  }
 }
 
 next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
@@ -251,9 +248,10 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
   if (drive_is_gone(drive)) return next_step::stop;
   if (request.path != pal_device(drive).ActivePath) return next_step::reissue;
   if (request.reset_count >= most_resets) return give_drive_up(request, reason);
-  request.reset_count++;
-  if (!is_first_to_reset(drive)) return next_step::reissue;
+  // The drive has been reset since the request failed.
+  if (request.recover_retry_count == 0 && request.reset_count != 0) return next_step::reissue;
 
+  spare_waiting_requests_a_reset(drive);
   if (drive_is_hba_exposed_non_sata(drive)) {
     if (const uint32_t status = abort_task_set(request)) {
       debug_printf(0, "D%03u AbortTaskSet failed (smgr_status=0x%X)\n", drive, status);
@@ -262,6 +260,7 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
     debug_printf(0, "D%03u reset failed (smgr_status=0x%X)\n", drive, status);
     lock_up(LOCKUP_SMGR_RESET_TARGET_ERROR_SEQUENCE);
   }
+  request.reset_count++;
   return reissue_if(!drive_is_gone(drive));
 }
 

@@ -131,6 +131,10 @@ void physical_request_complete(preq_struct& request) {
 }
 
 void physical_post_process(preq_struct& request) {
+  if (request.retry_count == sent_by_error_task) [[unlikely]] {
+    end_second_try(request);
+    request.retry_count = 0;
+  }
   if (request.code.originator_code == ORIG_HOST_IO && request.operation_type == DISK_OPERATION &&
       !has_failed(request)) {
     if (member_still_needs_write(request)) {

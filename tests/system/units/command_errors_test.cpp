@@ -302,7 +302,8 @@ class StubbornDiskTest : public RecoveryTest {
  protected:
   StubbornDiskTest()
       : RecoveryTest(server_with_disks(3, 16384,
-                                       {.physical_block_size = 4096,
+                                       {.takes_real_time = true,
+                                        .physical_block_size = 4096,
                                         .read_effort = seconds(7),
                                         .refuses_partial_repair = true})) {}
 
@@ -362,6 +363,19 @@ TEST_F(StubbornDiskTest, ABadSectorCostsTheDisksOwnTriesAndNoDisk) {
       }
     }
   }
+}
+
+// Together they take the disk longer than any of them may.
+TEST_F(StubbornDiskTest, ManyReadsOfABadSectorCostNoDisk) {
+  start();
+  create_written(raid_level::raid0, {0});
+  server.drive(0).make_unreadable(block{32});
+  std::vector<pending_reply> reads;
+  for (uint64_t i = 32; i < 40; i++)
+    reads.push_back(controller->begin(unit().read_command(i, buffer(unit_block_size))));
+  for (const pending_reply& each : reads) EXPECT_FALSE(controller->await(each).good());
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_TRUE(holds(0, 32));
 }
 
 // Nobody has made the unit's parity yet, so it gives back anything for a block that wasn't written.
