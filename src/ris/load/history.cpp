@@ -106,9 +106,11 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
-bool is_member_of(const logical_cfg& unit, const drive_ris_data& record) {
+// A new disk that waits for its data has nothing that a spare could have got from it.
+bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) {
   const logical_cfg* const own = find_unit(*record.ris, unit);
-  return own && has_bit(member_bitmap(*own), record.bmic_index);
+  return own && has_bit(member_bitmap(*own), record.bmic_index) &&
+         own->drive_state[record.bmic_index] == drive_good;
 }
 
 // The copy's drives have served the unit without any of those that have the other's part of it. A
@@ -120,8 +122,8 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
   const auto is_raid_0 = [](const logical_cfg& cfg) { return cfg.fault_tolerance_mode == raid_0; };
   if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
   const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
-  const auto is_member = [&](uint32_t drive) { return is_member_of(unit, drives[drive]); };
-  const uint32_t spares = any_carrier(other, drives, is_member) ? 0 : idle_spares(copy);
+  const auto is_source = [&](uint32_t drive) { return is_member_with_data(unit, drives[drive]); };
+  const uint32_t spares = any_carrier(other, drives, is_source) ? 0 : idle_spares(copy);
   const uint32_t at_hand = members_in_service(copy) | spares;
   const auto was_there = [&](uint32_t drive) {
     return has_a_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));

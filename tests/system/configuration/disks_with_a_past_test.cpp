@@ -424,6 +424,22 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
   }
 }
 
+// Both members were lost, one after the other. The first is back at a start with a new disk for the
+// second, and the power goes when all disks but the first have the saved configuration.
+TEST_F(DisksWithAPast, ANewMemberIsNotTakenForTheSourceOfTheSparesData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  server.drive(0).unplug();
+  sleep_for(5min);
+  server.drive(1).unplug();
+  sleep_for(30s);
+  write(0, blocks, 9);
+  place({{0, 0}, {3, 1}, {2, 2}});
+  cut_start({0});
+  start();
+  expect_to_keep(9);
+}
+
 // Two were lost, new ones took their places, and the host has restored the data from a backup.
 TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData) {
   for (const raid_level level : {raid0, raid5}) {
