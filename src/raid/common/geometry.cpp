@@ -86,6 +86,11 @@ uint32_t raid_blocks_per_member_row(const logical_cfg& unit) {
   return unit.blocks_per_row * group_count(unit);
 }
 
+uint64_t raid_blocks_per_member(uint64_t unit_blocks, uint32_t data_drives, uint32_t strip_size) {
+  const uint64_t row = uint64_t{data_drives} * strip_size;
+  return unit_blocks / row * strip_size + std::min<uint64_t>(unit_blocks % row, strip_size);
+}
+
 uint64_t raid_drive_lba_to_row_lba(uint64_t member_block, const logical_cfg& unit) {
   if (member_block < unit.offset_to_data) return no_unit_block;
   const uint64_t row = (member_block - unit.offset_to_data) / unit.strip_size;

@@ -70,6 +70,9 @@ uint16_t raid_region_mask(const logical_cfg& unit, uint64_t block, uint64_t bloc
 // The blocks in one such sixteenth: a power of two, so the unit may end before the last of them.
 uint64_t raid_region_blocks(const logical_cfg& unit);
 
+// The blocks that so many unit blocks take up on each member; the last row may be a short one.
+uint64_t raid_blocks_per_member(uint64_t unit_blocks, uint32_t data_drives, uint32_t strip_size);
+
 // Blocks of a row with its parity strips; 0 for a level without parity, all ones for unknown ones.
 uint32_t raid_full_stripe_blocks(uint32_t level, uint32_t blocks_per_row, uint32_t drives_per_group,
                                  uint32_t data_drives, uint32_t strip_size);

@@ -403,10 +403,8 @@ bool check_size(validation& request) {
   set_cfg_params& params = request.params;
   params.volume_blocks = asked ? asked : has_geometry ? geometric : request.capacity;
 
-  const uint64_t strips = params.volume_blocks / params.strip_size;
-  const uint64_t in_last_row =
-      strips % data_drives(params) ? params.strip_size : params.volume_blocks % params.strip_size;
-  params.blocks_per_drive = strips / data_drives(params) * params.strip_size + in_last_row;
+  params.blocks_per_drive =
+      raid_blocks_per_member(params.volume_blocks, data_drives(params), params.strip_size);
   return params.volume_blocks || refused("set_cfg: zero size volume!\n");
 }
 

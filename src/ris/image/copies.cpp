@@ -62,7 +62,8 @@ bool geometry_is_usable(const logical_cfg& unit) {
   // Anything else would put blocks on the wrong drive, or beyond the unit's area.
   return needed == unit.physical_drive_count &&
          unit.blocks_per_row == data_drives * unit.strip_size &&
-         unit.blocks_on_volume / data_drives <= unit.blocks_per_drive;
+         raid_blocks_per_member(unit.blocks_on_volume, data_drives, unit.strip_size) <=
+             unit.blocks_per_drive;
 }
 
 bool drives_are_in_range(const logical_cfg& unit) {

@@ -85,6 +85,10 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
       {CHANGE(parity(c).blocks_per_row *= 2), ris_copy_unsupported},
       {CHANGE(parity(c).blocks_on_volume *= 2), ris_copy_unsupported},
       {CHANGE(parity(c).blocks_on_volume = 0), ris_copy_unsupported},
+      // Its first strip of 128 blocks lies on one member alone.
+      {CHANGE(parity(c).blocks_on_volume = 140; parity(c).blocks_per_drive = 127),
+       ris_copy_unsupported},
+      {CHANGE(parity(c).blocks_on_volume = 140; parity(c).blocks_per_drive = 128), ris_copy_valid},
       {CHANGE(mirror(c).primary_drive_count = 2), ris_copy_unsupported},
       {CHANGE(mirror(c).drive_map[1] = 32), ris_copy_unsupported},
       {CHANGE(map_add(mirror(c).spare_assignment_map, 32)), ris_copy_unsupported},
