@@ -104,10 +104,17 @@ void sort_out_upper_drives(old_unit& unit, bool has_upper_drives) {
   std::fill_n(unit.drive_state + half, half, drive_failed);
 }
 
+uint8_t last_unit_of_earliest_version(old_array& array) {
+  uint8_t last = units_of_earliest_versions - 1;
+  while (last > 0 && state_of(array.logical[last].cfg) == volume_UNUSED) last--;
+  return last;
+}
+
 void repair_units(old_image& old) {
-  const uint32_t units = old.header.header.version < first_version_with_last_unit
-                             ? units_of_earliest_versions
-                             : old.array.last_unit_in_use + 1u;
+  if (old.header.header.version < first_version_with_last_unit) {
+    old.array.last_unit_in_use = last_unit_of_earliest_version(old.array);
+  }
+  const uint32_t units = old.array.last_unit_in_use + 1u;
   for (uint32_t unit = 0; unit < ris_unit_slots; unit++) {
     old_logical& entry = old.array.logical[unit];
     if (unit >= units) state_of(entry.cfg) = volume_UNUSED;

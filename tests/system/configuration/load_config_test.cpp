@@ -613,20 +613,23 @@ TEST_F(LoadTest, AnInterruptedBlockRepairIsFinishedEvenOnADriveThatHasMoved) {
   }
 }
 
-// As the firmware before version 280 wrote it: big-endian, with a byte for each drive index.
-StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive) {
+// As the firmware before version 280 wrote it: big-endian, with a byte for each drive index. Before
+// version 25 it named no last unit, and all copies had one length.
+StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive, unsigned version) {
   StoredCopy copy(blank);
-  constexpr uint32_t array = 24576, entry = 28680 + 2080, unit = entry + 128, length = entry + 2080;
+  constexpr uint32_t array = 24576, entry = 28680 + 2080, unit = entry + 128;
+  const uint32_t length = version < 25 ? 269344 : entry + 2080;
   copy.set(0, 1, drive);
   std::ranges::copy(std::string("KRTS_RIS"), &copy.bytes[8]);
-  copy.set_big(16, 2, 279);
+  copy.set_big(16, 2, version);
   copy.set_big(24, 4, length);
   copy.set_big(4228, 4, 30);
   copy.set_big(array + 36, 4, 0x01D0C0DE);
   copy.set_big(array + 40, 4, 9);
-  copy.set(array + 44, 3, 0x010301);  // one unit on three drives; the last is unit 1
+  copy.set(array + 44, 2, 0x0301);  // one unit on three drives
+  copy.set(array + 46, 1, version < 25 ? 0 : 1);
   copy.set(array + 48 + 1, 1, 1);
-  copy.set(unit - 2080 + 4, 1, 2);  // unit 0 is unused
+  for (unsigned i = 0; i < 64; i++) copy.set(28680 + 2080 * i + 128 + 4, 1, 2);  // unused
   std::ranges::copy(std::string("ancient"), &copy.bytes[entry]);
   copy.set_big(entry + 64, 4, 0x11223344);
   copy.set(unit + 3, 3, 0x020003);        // SATA disks, OK, striped
@@ -651,9 +654,12 @@ class OldLayoutTest : public LoadTest {
   OldLayoutTest() {
     controller.reset();
     server.drive(1).unplug();
+    store_copies(279);
+  }
+  void store_copies(unsigned version) {
     for (const unsigned drive : {0, 2}) {
       disk& member = server.drive(drive);
-      const StoredCopy copy = old_copy_of_mirror(member, drive);
+      const StoredCopy copy = old_copy_of_mirror(member, drive, version);
       member.overwrite(block{256}, pattern(0, 4096));
       member.overwrite(block{block_of(member, copy_at::first)}, copy.bytes);
       member.overwrite(block{block_of(member, copy_at::old_second)}, copy.bytes);
@@ -676,6 +682,13 @@ TEST_F(OldLayoutTest, AnImageOfTheVersionBeforeIsConverted) {
     EXPECT_EQ(saved.get_big(16, 2), 280u);
     EXPECT_EQ(saved.get(surface_delay_at, 4), 30u);
   }
+}
+
+TEST_F(OldLayoutTest, AnImageThatDoesNotNameItsLastUnitKeepsItsUnits) {
+  store_copies(24);
+  start();
+  EXPECT_EQ(members_of(1), (drive_set{0, 1})) << log_tail();
+  EXPECT_TRUE(holds(0, 4096, 1, 1));
 }
 
 TEST_F(OldLayoutTest, APowerCutInTheFirstSaveLosesNothing) {
