@@ -110,6 +110,13 @@ void end_transfer_of_line(uint32_t line, bool into_line) {
   if (into_line && usage & Dirty_) cache_status_lines[line].dirty_blocks = entry.D_bits;
 }
 
+// A fill in flight doesn't bring them back.
+void drop_clean_blocks(uint32_t line) {
+  cache_line_entry& entry = cache.line_table[line];
+  entry.V_bits = entry.D_bits;
+  if (cache.line_usage[line] & R_Lock) entry.I_bits |= ~entry.D_bits;
+}
+
 // Calls visit(line) for each real line that holds some of these blocks.
 template <class Visit>
 void for_each_cached_line(uint32_t unit, uint64_t block, uint32_t count, Visit visit) {
@@ -184,11 +191,16 @@ void drop_clean_cache_blocks(lreq_struct& request) {
   if (!cache_has(cache_memory_configured)) return;
   stack_lock_guard lock;
   if (!cache_has(cache_memory_configured)) return;
-  for_each_cached_line(request.unit, request.block, request.block_count, [](uint32_t line) {
-    cache_line_entry& entry = cache.line_table[line];
-    entry.V_bits = entry.D_bits;
-    if (cache.line_usage[line] & R_Lock) entry.I_bits |= ~entry.D_bits;
-  });
+  for_each_cached_line(request.unit, request.block, request.block_count, drop_clean_blocks);
+}
+
+void drop_clean_lines_of_unit(uint32_t unit) {
+  stack_lock_guard lock;
+  if (!cache_lines_exist()) return;
+  for (uint32_t line = cache.num_status_lines; line < cache.total_cache_lines; line++) {
+    const uint64_t tag = cache.line_table[line].tag;
+    if (tag_holds_data(tag) && tag_unit(tag) == unit) drop_clean_blocks(line);
+  }
 }
 
 bool cache_has_unwritten_lines(uint32_t unit, uint64_t block, uint32_t count) {

@@ -61,6 +61,7 @@ void take_data_as_it_is(uint32_t unit) {
   }
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   distrust_image_of(cfg);
+  drop_clean_lines_of_unit(unit);  // they may be of a moment that the drives don't know
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 

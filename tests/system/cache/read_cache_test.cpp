@@ -171,6 +171,23 @@ TEST_F(ReadCacheTest, AHostListOfAnyLengthIsServed) {
   }
 }
 
+// A disk drops out, the other one goes on alone, and dies. The first comes back with its old data.
+TEST_F(ReadCacheTest, AnAcceptedUnitIsReadFromItsDisks) {
+  start_with_cache();
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  write(0, 4096, 2);
+  lead_stream_up_to(384, 2);
+  hits(384, 64, 2);
+  EXPECT_TRUE(hits(384, 64, 2));
+  server.drive(1).unplug();
+  wait_for(unit_state::failed);
+  server.drive(0).plug();
+  sleep_for(30s);
+  ASSERT_TRUE(unit().accept_media().good());
+  EXPECT_FALSE(hits(384, 64));
+}
+
 TEST_F(ReadCacheTest, ANewUnitGetsNothingOfTheOneThatHadItsNumber) {
   start_with_cache();
   create({.level = raid_level::raid0, .members = {2}}, 1);
