@@ -1,5 +1,6 @@
 #include "src/ris/commands/config_change.h"
 
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cache/config_changes.h"
 #include "src/cache/lines/unit_parameters.h"
@@ -22,6 +23,7 @@ units_at_rest::units_at_rest(const lreq_struct* own, uint32_t unit)
 units_at_rest::~units_at_rest() {
   drive_led_request_update(every_drive);
   aio_reevaluate_paths();
+  save_local_nvram(local_nvram_image);  // it names the units to boot from
 }
 
 set_bits existing_units() {

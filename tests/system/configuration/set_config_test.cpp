@@ -183,6 +183,21 @@ TEST_F(SetConfigTest, DeletionWipesTheDrivesThatNoUnitUsesAnyMore) {
   EXPECT_FALSE(StoredCopy(server.drive(1)).intact());
 }
 
+TEST_F(SetConfigTest, TheServerGoesOnBootingFromAUnitThatIsMadeAnew) {
+  const auto identifier = [&] { return part_of(ask(BMIC_ID_UNIT, 118), 102, 16); };
+  const auto boot_unit = [&] { return part_of(ask(BMIC_SENSE_CTLR_PARAMS, 334), 156, 16); };
+  create({.members = {0, 1}});
+  bytes settings = ask(BMIC_SENSE_CTLR_PARAMS, 334);
+  std::ranges::copy(identifier(), &settings[156]);
+  ASSERT_TRUE(send(BMIC_SET_CTLR_PARAMS, settings).good());
+  create({.members = {0, 1}, .strip = 64});
+  restart();
+  EXPECT_EQ(boot_unit(), identifier());
+  ASSERT_TRUE(unit().remove().good());
+  restart();
+  EXPECT_EQ(boot_unit(), bytes(16));
+}
+
 TEST_F(SetConfigTest, MirrorsTellTheirPairs) {
   create({.level = raid_level::raid1, .members = {0, 1, 2, 3}, .blocks = 1024});
   const bytes pairs = ask(BMIC_SENSE_MIRROR_PAIRS, 588);
