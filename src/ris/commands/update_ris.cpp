@@ -54,9 +54,13 @@ struct unit_update {
   logical_cfg& cfg = ris_unit(unit);
   const uint8_t old_state = cfg.volume_state;
   const uint8_t old_bios_disable = cfg.bios_disable;
+  const uint8_t old_more_unit_flags = cfg.more_unit_flags;
   const uint32_t old_spares = spare_bitmap(cfg);
   const uint32_t replaced = replaced_members(cfg);
   const uint64_t old_size = cfg.blocks_on_volume;
+  // A new layout begins with whatever its drives hold. In any other, the data of a failed unit
+  // waits for the operator, whatever else he changes.
+  const bool stays_failed = change != unit_change::new_layout && old_state == volume_FAILED;
 };
 
 bool create_image() {
@@ -140,7 +144,9 @@ void store_parameters(const unit_update& update) {
   if (update.change != unit_change::transformation) cfg.redundant_path_flags = 0;
   memcpy(cfg.drive_parameter_table, &buffer.dpt, sizeof buffer.dpt);
   memcpy(cfg.scratch_pad, buffer.scratch_pad, sizeof cfg.scratch_pad);
-  memset(cfg.replaced_marked_ok_map, 0, sizeof cfg.replaced_marked_ok_map);
+  if (!update.stays_failed) {
+    memset(cfg.replaced_marked_ok_map, 0, sizeof cfg.replaced_marked_ok_map);
+  }
 }
 
 void store_geometry(const unit_update& update) {
@@ -276,10 +282,16 @@ void store_zones(const unit_update& update) {
 
 void store_unit_maps(const unit_update& update) {
   ris_ctlr_cache& cache_settings = global_ris->ctlr.cache;
-  map_remove(cache_settings.cache_failure_map, update.unit);
-  map_remove(global_ris->array.expand_failure_map, update.unit);
-  if (update.cfg.more_unit_flags & unit_direct_path_allowed) {
-    map_add(cache_settings.logical_drive_disable_map, update.unit);
+  if (!update.stays_failed) {
+    map_remove(cache_settings.cache_failure_map, update.unit);
+    map_remove(global_ris->array.expand_failure_map, update.unit);
+  }
+  // The host may have excluded a unit from the cache that isn't on the direct path.
+  const uint8_t flags = update.cfg.more_unit_flags;
+  const bool path_changes = (flags ^ update.old_more_unit_flags) & unit_direct_path_allowed;
+  if (update.change == unit_change::new_layout || path_changes) {
+    map_assign(cache_settings.logical_drive_disable_map, update.unit,
+               flags & unit_direct_path_allowed);
   }
 }
 
@@ -307,6 +319,7 @@ void begin_new_unit(const unit_update& update) {
 }
 
 uint8_t first_state(const unit_update& update) {
+  if (update.stays_failed) return volume_FAILED;
   if (ris_unit_overlaps_expanding_unit(update.unit)) {
     return update.buffer.rapid_parity_init & rapid_parity_init_requested ? volume_RPI_PENDING
                                                                          : volume_NOT_AVAILABLE;
@@ -338,7 +351,11 @@ void settle_state(const unit_update& update) {
   ris_group_arrays();  // the evaluation asks for the unit's neighbours
   // The direct path opens after the save: it marks all zones as written, and until every member has
   // the image, the load has to see that a new unit has no data.
-  evaluate_unit_without_checks(update.unit, host_paths::leave);
+  if (update.stays_failed) {
+    ris_evaluate_unit(update.unit, host_paths::leave);
+  } else {
+    evaluate_unit_without_checks(update.unit, host_paths::leave);
+  }
   // A member may have been waiting for the spare that the unit has just got.
   if (cfg.volume_state != volume_OK ||
       ris_drive_cfg_flags() & drive_cfg_spares_for_predictive_failures) {
@@ -389,7 +406,7 @@ bool update_ris(uint32_t unit, const config_buffer& buffer, const set_cfg_params
   clear_ris_load_status();
   if (!global_ris && !create_image()) return false;
   const unit_update update = {unit, buffer, params, change};
-  unit_pending_flags[unit].media_exchanged = 0;
+  if (!update.stays_failed) unit_pending_flags[unit].media_exchanged = 0;
   announce(update);
 
   if (change != unit_change::parameters && update.old_state != volume_UNUSED) {

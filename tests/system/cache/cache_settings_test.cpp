@@ -159,6 +159,27 @@ TEST_F(CacheSettingsTest, AUnitOnTheDirectPathMustBeExcluded) {
   EXPECT_THAT(controller->new_log(), HasSubstr("enabled on U00 since accelerated IO enabled."));
 }
 
+TEST_F(CacheSettingsTest, ANewUnitHasTheCacheThoughTheLastOneOfItsNumberHadNone) {
+  start_with_cache({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  ASSERT_TRUE(unit().remove().good());
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 4096);
+  EXPECT_EQ(sense(269, 8), bytes(8));
+  lead_stream_up_to(384);
+  hits(384, 64);
+  EXPECT_TRUE(hits(384, 64));
+
+  // Its own setting outlives a change of its size, and gives way to the direct path.
+  ASSERT_TRUE(set_cache({{9, 32}, {20, 64}, {24, 32}, {32, 1}}, 40).good());
+  unit_layout layout = *unit().layout();
+  for (const bool cached : {true, false, true}) {
+    const bool was_excluded = cached && layout.cached;
+    layout.cached = cached;
+    create(layout);
+    EXPECT_EQ(sense(269, 1), bytes{!cached || was_excluded});
+  }
+}
+
 // Reads that cross a strip border take the ordinary road; the small write takes the direct path.
 TEST_F(CacheSettingsTest, TheFirstRestartSparesAUnitThatWasPutOnTheDirectPath) {
   start();

@@ -218,6 +218,39 @@ TEST_F(ConfigTest, AUnitThatLostItsDataServesAgainOnlyWhenTheUserSaysSo) {
   }
 }
 
+// Its disks hold the data of another moment, or none.
+TEST_F(ConfigTest, AFailedUnitWaitsForTheUserWhateverElseHeChanges) {
+  start();
+  for (const raid_level level : {raid_level::raid0, raid_level::raid1}) {
+    SCOPED_TRACE(name_of(level));
+    create({.level = level, .members = {0, 1}});
+    write(0, 2048);
+    server.drive(0).unplug();
+    if (level == raid_level::raid1) {
+      wait_for(unit_state::degraded);
+      write(0, 2048, 2);
+      server.drive(1).unplug();
+    }
+    wait_for(unit_state::failed);
+    server.drive(0).plug();
+    sleep_for(30s);
+
+    unit_layout layout = *unit().layout();
+    layout.accepts_absent_drives = true;
+    if (level == raid_level::raid1) layout.spares = {2};
+    create(layout);
+    sleep_for(60s);
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    restart();
+    EXPECT_EQ(unit().state(), unit_state::failed);
+    EXPECT_TRUE(unit().accept_media().good());
+    EXPECT_TRUE(holds(0, 2048));
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(1).plug();
+    sleep_for(30s);
+  }
+}
+
 TEST_F(ConfigTest, ARevivedRaid5CanReadWhatItAcknowledges) {
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}});
