@@ -29,6 +29,7 @@
 #include "src/event/event_text.h"
 #include "src/pal/device_table.h"
 #include "src/ris/image/save.h"
+#include "src/ris/load/late_disks.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
@@ -227,6 +228,7 @@ void check_redundant_cabling() {
 background_demand bkgnd_housekeeping(uint32_t now) {
   look_after_failing_drives();
   prepare_spares();
+  if (ris_late_disks_are_complete()) wake_parse_task();
   check_expander_phys();
 
   const uint32_t idle_ticks = ctlr_led_activity_update(true);

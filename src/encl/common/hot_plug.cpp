@@ -29,6 +29,7 @@
 #include "src/resource/lreq.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/drive_id.h"
+#include "src/ris/load/late_disks.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
@@ -151,6 +152,7 @@ void take_in_disk(uint32_t drive) {
   entry.hot_plugs++;
   mp_drive_inserted(drive, pal_event_lreq);
   if (ris_drive_is_configured(drive)) encl_reintegrate_drive(drive);
+  ris_note_late_disk(drive);
   drive_check_model_quirks(drive);
 }
 

@@ -24,6 +24,7 @@
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
+#include "src/ris/load/late_disks.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/spare_activation.h"
@@ -198,6 +199,9 @@ bool controller_allows_change(uint8_t command) {
     return refused("Set Configuration failure: Data Retention test in progress\n");
   }
   if (IoPathVars.connectors_all_hba) return refused("set_cfg: setcfg not allowed in HBA mode\n");
+  if (ris_awaits_late_disks()) {
+    return refused("set_cfg: disks with a configuration have just come; it is loaded first\n");
+  }
   return !IoPathVars.abnormal_volume_state ||
          refused("Set Configuration failure: Abnormal volume state\n");
 }

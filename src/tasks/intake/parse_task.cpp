@@ -6,6 +6,7 @@
 #include "src/cache/host_requests.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
+#include "src/ris/load/late_disks.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/intake.h"
@@ -34,6 +35,7 @@ void parse_task(uintptr_t) {
       if (cache.enabled) wake_parse_task();
     }
     run_spare_activation();
+    ris_load_late_disks();
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
                        has_put_off_commands() || some_wait_for_next_tick() ? 1 : no_time_limit);
   }

@@ -424,6 +424,31 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
   }
 }
 
+TEST_F(DisksWithAPast, ThatAllComeAfterTheStartServeAsAfterAStartWithThem) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}}, 2);
+  server.drive(3).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9, 1);
+
+  start_with({{5, 5}});
+  for (const unsigned disk : {3, 0, 1, 4, 2}) {
+    server.drive(disk).move_to(server.bay(disk), 0s);
+    sleep_for(20s);
+    EXPECT_EQ(unit().create({.members = {disk}}).asc(), 0x26);
+  }
+  EXPECT_TRUE(logged("disks with a configuration have just come"));
+  sleep_for(60s);
+  EXPECT_TRUE(holds(0, blocks, 1));
+  EXPECT_TRUE(holds(0, blocks, 9, 1));
+  wait_for(unit_state::ok);
+  wait_for(unit_state::ok, 1);
+  create({.members = {5}}, 2);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, blocks, 9, 1));
+}
+
 // Both members were lost, one after the other. The first is back at a start with a new disk for the
 // second, and the power goes when all disks but the first have the saved configuration.
 TEST_F(DisksWithAPast, ANewMemberIsNotTakenForTheSourceOfTheSparesData) {
