@@ -24,6 +24,7 @@
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/ris/load/late_disks.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
@@ -220,6 +221,9 @@ bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   const units_at_rest rest(&request, controller_encryption_enabled ? any_unit : unit);
   const uint32_t drives_before = ris_unit_drive_bitmap(unit);
   const bool applied = set_cfg_apply(request.command, unit, buffer);
+  if (applied && ris_unit(unit).volume_state == volume_UNUSED) {
+    ris_release_drives_kept_for(ris_unit(unit), drives_before);
+  }
   ris_clear_unconfigured_drives(drives_before);
   surface_reset_unit(unit);
   return applied;

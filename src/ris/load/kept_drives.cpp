@@ -6,6 +6,7 @@
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
 #include "src/resource/xrram.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/copies.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/history.h"
@@ -16,6 +17,36 @@
 namespace {
 
 uint32_t kept_drives[MAX_BMIC_DRIVES];  // their fingerprints; guarded by the stack lock
+
+// What the drive says of its past. Blocks while that is read.
+class stored_configuration {
+ public:
+  explicit stored_configuration(uint32_t drive) {
+    xrram_node* scratch_node;
+    void* const scratch = XRRAM_Alloc(ris_image_sectors, &scratch_node, 1);
+    record.ris = static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &node_, 1));
+    ris_read_drive_copy(drive, record, scratch);
+    XRRAM_Free(scratch_node);
+  }
+  ~stored_configuration() { XRRAM_Free(node_); }
+  stored_configuration(const stored_configuration&) = delete;
+  bool exists() const { return record.ris_valid && !record.ris_inactive_spare; }
+
+  drive_ris_data record = {};
+
+ private:
+  xrram_node* node_;
+};
+
+// And to no unit that still exists.
+bool belonged_to(const logical_cfg& deleted, uint32_t drive) {
+  const stored_configuration own(drive);
+  if (!own.exists() || !has_part_of(deleted, own.record)) return false;
+  for (const uint32_t unit : existing_units()) {
+    if (has_part_of(ris_unit(unit), own.record)) return false;
+  }
+  return true;
+}
 
 bool may_be_written(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
@@ -48,14 +79,11 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;
   if (!may_be_written(drive)) return false;
-  xrram_node *scratch_node, *copy_node;
-  void* const scratch = XRRAM_Alloc(ris_image_sectors, &scratch_node, 1);
-  drive_ris_data own = {
-      .ris = static_cast<ris_metadata*>(XRRAM_Alloc(ris_image_sectors, &copy_node, 1))};
-  ris_read_drive_copy(drive, own, scratch);
+  const stored_configuration stored(drive);
+  const drive_ris_data& own = stored.record;
   uint32_t* const kept = std::ranges::find(kept_drives, drive_fingerprint(drive));
   const bool is_given_up = kept != std::end(kept_drives);
-  const bool has_copy = own.ris_valid && !own.ris_inactive_spare && may_be_written(drive);
+  const bool has_copy = stored.exists() && may_be_written(drive);
   // Whoever plugs it in again wants it rebuilt, but its unit has nothing left to rebuild it from.
   const bool result = has_copy && (may_have_last_copy(*global_ris, own) ||
                                    (!is_given_up && is_newer_than_ours(drive, own)));
@@ -65,9 +93,16 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   } else if (is_given_up) {
     *kept = 0;
   }
-  XRRAM_Free(copy_node);
-  XRRAM_Free(scratch_node);
   return result;
+}
+
+void ris_release_drives_kept_for(const logical_cfg& deleted, uint32_t drives) {
+  stack_lock_guard lock;
+  for (const uint32_t drive : set_bits(drives)) {
+    const bool is_kept = drive_params[drive].init_failure_reason == failure_wrong_replacement;
+    if (!is_kept || ris_drive_is_configured(drive) || !unfail_device(drive)) continue;
+    if (!belonged_to(deleted, drive)) fail_device(drive, nullptr, failure_wrong_replacement);
+  }
 }
 
 void ris_keep_drive(uint32_t drive) {

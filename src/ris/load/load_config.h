@@ -6,7 +6,7 @@
 
 #include "src/cli/print/field_desc.h"
 
-// Once, after the drives have been found. Without a winning copy global_ris stays null.
+// After the drives have been found. Without a winning copy global_ris stays null.
 void load_config();
 
 // Why IoPathVars.abnormal_volume_state is set.

@@ -424,6 +424,23 @@ TEST_F(DisksWithAPast, ASpareThatHasTheNewestDataAloneIsNeitherOverwrittenNorOve
   }
 }
 
+// The spare has the newest data alone, slips out, and is kept when it is back.
+TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnFromTheSpareThatWasKeptForIt) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  for (const unsigned lost : {0, 1, 2}) {
+    server.drive(lost).unplug();
+    sleep_for(60s);
+  }
+  server.drive(2).plug();
+  sleep_for(20s);
+  ASSERT_EQ(unit().state(), unit_state::failed);
+  ASSERT_TRUE(unit().remove().good());
+  restart();
+  EXPECT_EQ(unit().state(), unit_state::unused);
+  create({.members = {2}});
+}
+
 TEST_F(DisksWithAPast, ThatAllComeAfterTheStartServeAsAfterAStartWithThem) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
