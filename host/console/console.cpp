@@ -83,17 +83,17 @@ constexpr command_entry commands[] = {
      events_command},
     {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
      accept_command,
-     "A failed unit waits for this once it has enough disks to serve again, whatever they hold.\n"
-     "First put the disks back that it lost, each into its own bay. One that had dropped out\n"
-     "before, or was being rebuilt when the unit failed, has old data, or none: pull it, and\n"
-     "insert it again after `accept`.\n"
+     "To get a failed unit back (RECOVERY.md says more):\n"
+     "  1. Switch the power off: `stop`, or `power cut`.\n"
+     "  2. Leave out the disk that failed first, and any that was being rebuilt: they have old\n"
+     "     data, or none. Put all others back, each into its own bay. A RAID 0 needs all.\n"
+     "  3. Start. If the unit still waits for you, `accept` it.\n"
+     "  4. Check the data. Then insert the disk that was left out, to have it rebuilt. If it is\n"
+     "     not in use then, pull it and insert it once more.\n"
      "\n"
      "With a wrong disk replaced, all units wait: a good disk was exchanged while the power was\n"
-     "off, although another one had failed. Cut the power again and put the old disk back. If it\n"
-     "is lost, pull the new one instead, and insert it after `power on`.\n"
-     "`cmd ctlr 27000000000052000000` (BYPASS_UNIT_STATE) ends the waiting at once and keeps the\n"
-     "new disk. A unit that can bear the exchange rebuilds it, whatever was on it; any other has\n"
-     "failed."},
+     "off, although another one had failed. Cut the power and put the old disk back. If it is\n"
+     "lost, start without the new one, and insert that after the start."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
     {"stop", "", "the clean stop", stop_command},

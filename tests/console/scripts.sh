@@ -89,7 +89,7 @@ wait 0 rebuilding 60
 check 0 0 1 pattern:1
 END
 
-# The two ways back that `help accept` describes.
+# What RECOVERY.md and `help accept` describe. First, failed units get their newest data back.
 run 0 ok SCRIPT <<'END'
 create 0 raid1 0-1 size 64
 write 0 0 131072 pattern:1
@@ -97,13 +97,55 @@ disk 0 replace
 wait 0 rebuilding 60
 disk 1 pull
 wait 0 failed 60
+stop
+disk 0 pull
 disk 1 insert
+start
+check 0 0 131072 pattern:1
+disk 0 insert
 sleep 20
 disk 0 pull
-sleep 5
-accept 0
+disk 0 insert
+wait 0 ok 60
 check 0 0 131072 pattern:1
 END
+run 0 ok SCRIPT <<'END'
+create 0 raid5 0-2 size 64
+write 0 0 131072 pattern:1
+disk 0 pull
+wait 0 degraded 60
+write 0 0 131072 pattern:2
+disk 1 pull
+wait 0 failed 60
+power cut
+disk 1 insert
+power on
+accept 0
+check 0 0 131072 pattern:2
+disk 0 insert
+wait 0 ok 60
+check 0 0 131072 pattern:2
+END
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64 spare 2
+write 0 0 131072 pattern:1
+disk 0 pull
+sleep 60
+disk 1 pull
+wait 0 degraded 60
+write 0 0 131072 pattern:2
+disk 2 pull
+wait 0 failed 60
+disk 2 insert
+stop
+start
+check 0 0 131072 pattern:2
+disk 0 replace
+disk 1 replace
+wait 0 ok 60
+check 0 0 131072 pattern:2
+END
+# A good disk was exchanged beside a failed one.
 run 0 ok SCRIPT <<'END'
 create 0 raid1 0-1 size 64
 create 1 raid1 2-3 size 64

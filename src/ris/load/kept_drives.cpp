@@ -108,8 +108,8 @@ void ris_release_drives_kept_for(const logical_cfg& deleted, uint32_t drives) {
 void ris_keep_drive(uint32_t drive) {
   stack_lock_guard lock;
   log_warning(
-      "D%03u may have data that no other drive has, and is left as it is. To have it rebuilt, "
-      "plug it in again once its unit serves without it.\n",
+      "D%03u may have data that no other disk has, and is left as it is. To have it rebuilt, "
+      "pull it and insert it again once its unit serves without it.\n",
       drive);
   kept_drives[drive] = drive_fingerprint(drive);
   fail_device(drive, nullptr, failure_wrong_replacement);

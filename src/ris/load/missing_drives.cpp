@@ -73,6 +73,10 @@ bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
 // it back undoes everything.
 void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
   load.ris_load_aborted = true;
+  log_warning(
+      "D%03u was exchanged while the power was off, although another disk had failed. All units "
+      "wait: cut the power and put the old disk back, or start without the new one.\n",
+      drive);
   for (const uint32_t unit : existing_units()) {
     if (!ris_drive_is_member(drive, unit)) continue;
     ris_set_volume_state(unit, volume_WRONG_REPLACE);

@@ -9,6 +9,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/cache/cache.h"
 #include "src/cache/config_changes.h"
+#include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
@@ -113,7 +114,9 @@ void fail_for_lost_data(uint32_t unit, uint8_t judged) {
   const bool is_news = !mark;
   if (judged == volume_DEGRADED || is_complete_again(ris_unit(unit))) mark = 1;
   ris_set_volume_state(unit, volume_FAILED);
-  if (is_news) _log_event(event_media_exchanged, {unit});
+  if (!is_news) return;
+  ris_say_how_to_accept(unit);
+  _log_event(event_media_exchanged, {unit});
 }
 
 bool is_unreachable(uint8_t state) {
@@ -180,6 +183,14 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
 }
 
 }  // namespace
+
+void ris_say_how_to_accept(uint32_t unit) {
+  const bool needs_all = ris_unit(unit).fault_tolerance_mode == raid_0;
+  log_warning("U%02u has failed and waits to be accepted. %s\n", unit,
+              needs_all ? "It needs all of its own disks."
+                        : "Leave out the disk that failed first, and any that was being rebuilt: "
+                          "they have old data, or none.");
+}
 
 uint8_t ris_effective_volume_state(const logical_cfg& unit) {
   const uint8_t state = unit.volume_state;

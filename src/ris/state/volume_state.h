@@ -19,6 +19,9 @@ bool ris_volume_would_fail(logical_cfg& unit);
 // Also if it could go on with other data than what was written.
 bool ris_volume_lacks_data(logical_cfg& unit);
 
+// For a unit whose disks may have the data of different moments.
+void ris_say_how_to_accept(uint32_t unit);
+
 // True when it logged an event: the state changed, and events are not suppressed.
 bool ris_set_volume_state(uint32_t unit, uint8_t state);
 

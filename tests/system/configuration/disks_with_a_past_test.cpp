@@ -1153,7 +1153,7 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   ASSERT_TRUE(unit().remove().good());
   make(0, {.level = raid1, .members = {0, 2}}, 2);
   start_with({{0, 0}, {1, 2}});
-  EXPECT_TRUE(logged("To have it rebuilt, plug it in again"));
+  EXPECT_TRUE(logged("To have it rebuilt, pull it and insert it again"));
   sleep_for(60s);
   constexpr uint8_t sleep = 2;
   ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
