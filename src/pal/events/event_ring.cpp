@@ -11,6 +11,7 @@
 #include "src/pal/devices/entries.h"
 #include "src/pal/devices/expanders.h"
 #include "src/pal/events/broadcasts.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/runtime/lockup.h"
@@ -110,10 +111,17 @@ void post_lost_path(PALMGR_EVT& event, uint32_t index, uint32_t path) {
   queue(event);
 }
 
-// The host's I/O to the drive's units waits until the task has taken it out of them.
+bool has_failed_in_unit(uint32_t drive, uint32_t unit) {
+  return ris_unit(unit).drive_state[drive] == drive_failed &&
+         (!ris_drive_is_old_member(drive, unit) ||
+          ris_previous_unit(unit).drive_state[drive] == drive_failed);
+}
+
+// The host's I/O to the units that use the drive waits until the task has taken it out of them.
 void hold_host_io(PALMGR_EVT& removal, uint32_t drive) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (ris_drive_is_configured(drive, unit)) units_held_by_removals |= uint64_t{1} << unit;
+    if (ris_drive_is_configured(drive, unit) && !has_failed_in_unit(drive, unit))
+      units_held_by_removals |= uint64_t{1} << unit;
   }
   if (event_task_runs) IoPathVars.driver_disabled = 1;
   pending_hot_removals++;
