@@ -64,7 +64,7 @@ bool is_being_rebuilt(uint32_t drive) {
 }
 
 void look_after_failing_drives() {
-  if (!drive_attention_flag.exchange(0)) return;
+  if (!encl_boxes_are_known || !drive_attention_flag.exchange(0)) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     drive_params_entry& params = drive_params[drive];
     if (!params.drive_present) continue;
@@ -194,8 +194,7 @@ void end_blinking() {
   blink_request.duration = 0;
   seek_test_active = 0;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const uint8_t flags = std::exchange(blink_request.drive[drive], 0);
-    if (!(flags & blink_led)) continue;
+    if (!(blink_request.drive[drive] & blink_led)) continue;
     drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~led_override_identify);
     drive_led_request_update(drive);
   }

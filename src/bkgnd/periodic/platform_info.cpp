@@ -17,6 +17,7 @@
 #include "src/pal/device_table.h"
 #include "src/pal/devices/paths.h"
 #include "src/resource/memory.h"
+#include "src/ris/state/drive_failure.h"
 
 namespace {
 
@@ -102,6 +103,7 @@ void find_boxes() {
   i2c_backplane_api_init();
   discover_i2c_backplanes();
   encl_init();
+  log_failures_of_start();
   show_devices();
   drive_led_request_update(every_drive);
 }

@@ -51,9 +51,8 @@ bool has_global_state(uint32_t drive, drive_state state) {
 // The bay holds something to show the state of.
 bool has_leds_to_show(uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  const PAL_DEVICE_INFO& device = pal_device(drive);
-  return drive_counts_as_present(drive) || device.DevState & DevState::FAILED ||
-         (device.DevPresStatus == 1 && !entry.non_disk_device_present && entry.drive_installed);
+  return drive_counts_as_present(drive) || pal_device(drive).DevState & DevState::FAILED ||
+         (entry.drive_installed && !entry.non_disk_device_present);
 }
 
 fault_led decide_fault(uint32_t drive) {

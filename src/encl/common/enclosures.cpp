@@ -11,6 +11,7 @@
 #include "src/encl/ses/ses_boxes.h"
 #include "src/pal/device_table.h"
 
+interlocked<uint8_t> encl_boxes_are_known;
 interlocked<uint8_t> encl_init_needed;
 
 namespace {

@@ -51,6 +51,12 @@ bool is_disk(uint32_t device) {
   return type == peripheral_disk || type == peripheral_zoned_disk;
 }
 
+// One that doesn't say what it is counts as a disk: somebody has to find it.
+bool may_be_disk(uint32_t device) {
+  const uint8_t type = drive_params[device].inquiry.peripheral & peripheral_type_mask;
+  return has_drive_type(device) && (is_disk(device) || type == peripheral_unknown);
+}
+
 bool is_present_tape(uint32_t device) {
   return drive_params[device].non_disk_device_present &&
          (drive_params[device].inquiry.peripheral & peripheral_type_mask) == peripheral_tape;
@@ -175,10 +181,13 @@ void drive_added(uint32_t device) {
   // Pulled again. The host's requests wait for its removal, so no time is spent on retries.
   if (pal_device(device).DevState & DevState::HOT_REMOVED) return;
   const uint8_t old_bay = drive_params[device].phys_bay_in_box;
+  const bool has_place = drive_params[device].drive_installed;
   test_unit_ready_with_retries(device, pal_event_lreq, true);
   identify_device(device, *pal_event_lreq, event_task_buffer());
-  if (is_disk(device) && has_drive_type(device)) place_in_bay(device);
+  if (may_be_disk(device)) place_in_bay(device);
   device = move_to_lasting_index(device, old_bay);
+  const uint8_t failure = drive_params[device].init_failure_reason;
+  if (failure && !has_place) log_drive_failure(device, failure);  // only now is its bay known
   if (in_switch_mode())
     return _log_event(event_drive_inserted, {device, 0, 0, drive_location(device)});
 
@@ -284,8 +293,11 @@ void encl_report_missing_phy_link(uint32_t index, uint32_t drive, uint32_t bay) 
   debug_printf(0, "Found missing PHY link for D%03u at [%02u]%.8s:%02u:%02u\n", drive, index,
                box.connector_name, box.box_on_port, bay);
   drive_params[drive].drive_installed = 1;
-  if (!drive_params[drive].init_failure_reason)
+  if (!drive_params[drive].init_failure_reason) {
     fail_device(drive, nullptr, failure_missing_phy_link);
+  } else {
+    log_drive_failure(drive, failure_missing_phy_link);  // the reason is of the drive before it
+  }
   drive_led_request_update(drive);
   constexpr uint8_t only_module_1 = 2;
   if (box.protocol == box_SES && box.io_module_present_map == only_module_1)

@@ -24,6 +24,11 @@ bool counts_as_present(uint32_t drive) {
   return drive < PALMGR.MaxDrivesOnCtlr && drive_counts_as_present(drive);
 }
 
+// Also a failed drive, for which somebody will look.
+bool is_linked_disk(uint32_t drive) {
+  return pal_device(drive).DevPresStatus == 1 && !drive_params[drive].non_disk_device_present;
+}
+
 bool is_yarrow_carrier_present(uint32_t drive, uint32_t box, uint8_t address) {
   constexpr uint32_t reads_before_reset = 3, reset_ms = 500;
   uint8_t reported;
@@ -173,7 +178,7 @@ void fill_in_yc_enclosure_map(uint32_t drive, uint32_t box, uint32_t bay_index, 
   }
   entry.authentic_kr_yarrow_carrier = carrier_unreachable;
   if (!is_yarrow_carrier_present(drive, box, address)) return;
-  if (counts_as_present(drive)) entry.drive_installed = 1;
+  if (counts_as_present(drive) || is_linked_disk(drive)) entry.drive_installed = 1;
   const uint8_t result = authenticate_yarrow_carrier(address, box);
   if (result == carrier_genuine) {
     entry.i2c_device_id = address;

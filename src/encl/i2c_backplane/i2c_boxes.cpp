@@ -133,8 +133,9 @@ void i2c_detect_yc_carriers(uint32_t index) {
     detect_drive(box.starting_drive_index + bay, index, bay);
 }
 
-// The bay showed a fault for the missing link, and still does unless its carrier was exchanged.
-// Somebody may be looking for the bay by its locate LED.
+// The bay showed a fault for the missing link, and still does unless its carrier was exchanged. The
+// LEDs of a Tarvo backplane stay as they are when the drive goes. Somebody may be looking for the
+// bay by its locate LED.
 constexpr bool shows_fault_only(uint8_t leds) {
   return (leds & ~backplane_led_locate) == backplane_led_fault;
 }
@@ -143,6 +144,10 @@ bool still_shows_fault(uint32_t drive, uint32_t index, uint32_t bay_index) {
   uint8_t leds;
   if (sas_enclosure[index].protocol == box_I2C_TARVO) {
     const auto number = static_cast<uint8_t>(tarvo_first_bay_leds + bay_index);
+    uint8_t drives;
+    if (backplane_read_register(tarvo_address, index, tarvo_drive_install, drives) &&
+        !(drives >> bay_index & 1))
+      return false;
     return !backplane_read_register(tarvo_address, index, number, leds) || shows_fault_only(leds);
   }
   if (!backplane_read_register(entry.i2c_device_id, index, carrier_control_1, leds)) {
@@ -172,20 +177,20 @@ void check_bay(uint32_t drive, uint32_t index, uint32_t bay_index) {
   if (sas_enclosure[index].protocol == box_I2C && pal_device(drive).DevPresStatus == 1 &&
       entry.authentic_kr_yarrow_carrier == carrier_unreachable)
     ask_carrier_again(drive, index);
-  if (!entry.drive_detected_via_sideband) return;
   const bool with_carriers = sas_enclosure[index].protocol == box_I2C;
   if (pal_device(drive).DevPresStatus == 1) {
     entry.drive_detected_via_sideband = 0;
-  } else if (!entry.drive_installed) {
+  } else if (entry.drive_detected_via_sideband && !entry.drive_installed) {
     encl_report_missing_phy_link(index, drive, entry.phys_bay_in_box);
     if (with_carriers) {
       save_yarrow_carrier_tray_data(drive, entry.init_failure_reason, tray_data_drive_failed);
     }
-  } else if (entry.init_failure_reason == failure_missing_phy_link &&
+  } else if (entry.drive_installed &&
              (!with_carriers || entry.authentic_kr_yarrow_carrier == carrier_genuine) &&
              !still_shows_fault(drive, index, bay_index)) {
     entry.drive_installed = 0;
     entry.drive_detected_via_sideband = 0;
+    drive_led_request_update(drive);
   }
 }
 

@@ -19,6 +19,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/self_test.h"
 #include "src/encl/common/boxes.h"
+#include "src/encl/common/enclosures.h"
 #include "src/encl/common/failure_notes.h"
 #include "src/encl/i2c_backplane/backplanes.h"
 #include "src/event/event_log.h"
@@ -105,8 +106,8 @@ void log_drive_event(event_code event, uint32_t drive, uint8_t reason) {
 void report_failure(uint32_t drive, const preq_struct* request, uint8_t reason) {
   log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, request, reason, "");
   const drive_params_entry& params = drive_params[drive];
-  if (params.drive_present || params.drive_installed) {
-    log_drive_event(event_drive_failed, drive, reason);
+  if (encl_boxes_are_known && (params.drive_present || params.drive_installed)) {
+    log_drive_failure(drive, reason);
   }
 }
 
@@ -283,6 +284,19 @@ bool removal_loses_data(uint32_t drive) {
     }
   }
   return false;
+}
+
+void log_drive_failure(uint32_t drive, uint8_t reason) {
+  log_drive_event(event_drive_failed, drive, reason);
+}
+
+void log_failures_of_start() {
+  stack_lock_guard lock;
+  encl_boxes_are_known = 1;
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    const uint8_t reason = drive_params[drive].init_failure_reason;
+    if (reason && pal_device(drive).DevPresStatus == 1) log_drive_failure(drive, reason);
+  }
 }
 
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {

@@ -66,6 +66,10 @@ bool removal_loses_data(uint32_t drive);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
+// The event for it. fail_device logs it if the drive's bay is known by then.
+void log_drive_failure(uint32_t drive, uint8_t reason);
+// The boxes have been found: tells of the drives that failed before, with their bays.
+void log_failures_of_start();
 // A configured drive was pulled unseen, and the one that has its index now is set up already. Only
 // the units learn of a failure; the new drive stays in service, and may be reintegrated.
 void fail_predecessor_of(uint32_t drive);

@@ -2,23 +2,26 @@
 // carriers remember.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <numeric>
 
 #include "src/base/management_codes.h"
 #include "src/encl/i2c_backplane/microcontroller_protocol.h"
+#include "src/event/event_log.h"
 #include "tests/system/fixtures/backplane_fixture.h"
+#include "tests/system/fixtures/config_fixture.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/messages.h"
 
 using namespace host;
 using namespace std::chrono_literals;
 using testing::AllOf;
+using testing::Each;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 
 namespace {
-
-using bytes = std::vector<uint8_t>;
 
 constexpr uint8_t online = led_online, fault = led_fault;
 constexpr uint8_t needed = led_online | led_do_not_remove;
@@ -43,6 +46,10 @@ TEST_F(BackplaneTest, LedsFollowTheirDisks) {
   ASSERT_TRUE(controller->write_management(BMIC_BLINK_DRIVE_LEDS, blink(1, 50)).good());
   EXPECT_TRUE(shows(1, online | led_locate));
   EXPECT_TRUE(shows(1, online)) << "it blinks for five seconds";
+  buffer last_blink(308);
+  ASSERT_TRUE(controller->read_management(BMIC_SENSE_BLINKING, last_blink).good());
+  EXPECT_EQ(last_blink.bytes(4), bytes(4)) << "it is over";
+  EXPECT_EQ(last_blink.bytes(308)[8 + 1], 1) << "which disk it was stays known";
 
   controller->cli("test fail_drive 0 7");
   EXPECT_TRUE(shows(0, fault));
@@ -304,6 +311,115 @@ TEST_F(TarvoTest, ADiskThatItsPortCantTalkToShowsAFault) {
   ASSERT_TRUE(controller->wait_for_log("Found missing PHY link for D002 at [00]1I:01:03", 4min))
       << log_tail();
   EXPECT_TRUE(shows(2, fault));
+}
+
+// Somebody walks to the rack and pulls the disk whose light is on, or the one that an event or the
+// management processor names.
+class FailingDiskTest : public BackplaneTest, public testing::WithParamInterface<backplane_kind> {
+ protected:
+  FailingDiskTest() : BackplaneTest(options()) {}
+  static server_options options() {
+    server_options server = with_backplanes({GetParam()});
+    server.management_processor = true;
+    return server;
+  }
+
+  // The subject's light, its record and its events since the last call, of which there is at least
+  // one; and the other disks are in service.
+  void expect_all_to_name(unsigned subject, bool has_failed, const char* when) {
+    SCOPED_TRACE(when);
+    const bytes records = drive_records();
+    for (unsigned disk = 0; disk < 4; disk++) {
+      SCOPED_TRACE("disk " + std::to_string(disk));
+      const bool out = disk == subject && has_failed;
+      constexpr size_t record_size = 112, flags_at = 2, serial_at = 28, bay_at = 76;
+      constexpr uint8_t present = 1;
+      const bytes record = part_of(records, disk * record_size, record_size);
+      EXPECT_EQ(leds(disk) & fault, out ? fault : 0) << log_tail();
+      EXPECT_EQ(record[flags_at] & present, out ? 0 : present);
+      EXPECT_EQ(record[bay_at], disk + 1);
+      const std::string serial(&record[serial_at], &record[serial_at + 40]);
+      EXPECT_TRUE(out || serial.find(server.drive(disk).serial_number()) != serial.npos) << serial;
+    }
+    const std::string place = ", Port=1I Box=1 Bay=" + std::to_string(subject + 1) + " ";
+    EXPECT_THAT(events_of_disks(), AllOf(Not(IsEmpty()), Each(HasSubstr(place))));
+  }
+
+  std::vector<std::string> events_of_disks() {
+    constexpr uint8_t at_once = 0x01;
+    std::vector<std::string> texts;
+    while (true) {
+      buffer data(512);
+      EXPECT_TRUE(
+          controller->read_management(BMIC_NOTIFY_ON_EVENT, data, {0, 0, 0, at_once}).good());
+      event_record event;
+      std::memcpy(&event, data.data(), sizeof event);
+      if (event.event_class == 0) return texts;
+      const bool concerns_disk = event.event_class == 1 || event.event_class == 4;
+      if (concerns_disk && event.subclass == 0) texts.push_back(event.text);
+    }
+  }
+
+ private:
+  bytes drive_records() {
+    constexpr uint8_t leave_channel = 2, internal_drives = 0x10;
+    constexpr size_t first_record = 36;  // behind a header, three empty sections and a header
+    const buffer data(4096);
+    const command ask = {
+        .cdb = {0x26, 0, leave_channel, internal_drives, 0, 0, BMIC_KIVO_INIT, 0x10, 0, 0},
+        .data = data};
+    EXPECT_TRUE(controller->run(ask).good());
+    return part_of(data.bytes(4096), first_record, 1024);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, FailingDiskTest,
+                         testing::Values(backplane_kind::carriers, backplane_kind::tarvo));
+
+TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  events_of_disks();
+  server.drive(1).hang();
+  write(0, 100);
+  sleep_for(1min);
+  expect_all_to_name(1, true, "it hangs");
+  restart();
+  sleep_for(1min);
+  expect_all_to_name(1, true, "after a restart");
+  server.drive(1).replace();
+  sleep_for(1s);
+  server.drive(1).hang();
+  sleep_for(3min);
+  expect_all_to_name(1, true, "its replacement is dead on arrival");
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(1).plug();
+  sleep_for(3min);
+  expect_all_to_name(1, true, "the dead one is pulled and put back");
+  server.drive(1).replace({.size = server.drive(1).blocks() * 512, .speaks_sata = false});
+  sleep_for(4min);
+  expect_all_to_name(1, true, "its replacement gets no link");
+  restart();
+  sleep_for(4min);
+  expect_all_to_name(1, true, "after another restart");
+  server.drive(1).wake();
+  server.drive(1).replace({.size = server.drive(1).blocks() * 512});
+  wait_for(unit_state::ok);
+  sleep_for(1min);
+  expect_all_to_name(1, false, "it is replaced");
+}
+
+TEST_P(FailingDiskTest, ADiskThatWillFailSoonIsNamedAtEveryStart) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  events_of_disks();
+  server.drive(1).set_health({.failing = true});
+  for (const char* when : {"it is noticed", "after a restart"}) {
+    sleep_for(3min);
+    expect_all_to_name(1, false, when);
+    EXPECT_TRUE(leds(1) & led_predicted_failure) << when;
+    restart();
+  }
 }
 
 }  // namespace
