@@ -9,6 +9,7 @@
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/write_cache.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_control.h"
@@ -46,7 +47,8 @@ void stop_background_ios(stop_for purpose) {
   const uint32_t begin = OS_time_get();
   wait_serving_deferred_work([begin, longest_wait] {
     return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
-            !ris_save_in_progress && !pal_events_are_pending() && !management_task_is_busy()) ||
+            !ris_save_in_progress && !pal_events_are_pending() && !management_task_is_busy() &&
+            !drive_leds_are_written()) ||
            OS_time_get() - begin >= longest_wait;
   });
   // The background has written since the host's flush, and will go on where it rests now, though

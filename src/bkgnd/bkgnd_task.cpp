@@ -20,7 +20,6 @@
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/discovery.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/ris/ris.h"
@@ -95,7 +94,6 @@ void bkgnd_task(uintptr_t) {
       did_work = run_paused();
       continue;
     }
-    update_drive_leds();
     if (in_switch_mode()) continue;
     bkgnd_run_processes();
     if (task_should_exit()) return;

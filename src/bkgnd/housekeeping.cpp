@@ -190,23 +190,6 @@ void watch_self_tests() {
   if (++drive >= PALMGR.MaxDrivesOnCtlr) drive = 0;
 }
 
-void end_blinking() {
-  blink_request.duration = 0;
-  seek_test_active = 0;
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (!(blink_request.drive[drive] & blink_led)) continue;
-    drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~led_override_identify);
-    drive_led_request_update(drive);
-  }
-}
-
-void time_blinking() {
-  stack_lock_guard lock;
-  if (!blink_request.duration) return;
-  blink_request.elapsed = OS_time_get() - blink_start_time;
-  if (blink_request.elapsed >= blink_request.duration) end_blinking();
-}
-
 void find_boxes_after_rescan() {
   if (!encl_init_needed.exchange(0)) return;
   encl_init();
@@ -244,7 +227,6 @@ background_demand bkgnd_housekeeping(uint32_t now) {
   obey_diagnostic_options(now);
   save_configuration();
   watch_self_tests();
-  time_blinking();
   encl_pass_on_notes();
   retry_backplanes_when_due();
   if (corrupt_background_media) inject_background_media_corruption();

@@ -18,6 +18,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/subcomponents.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
 #include "src/drive/common/phy_errors.h"
@@ -109,7 +110,7 @@ bool try_to_take_drives_over(hotplug_hold_end hold) {
   // Last, since that look may leave the lock: a removal that came before the pause would hold our
   // own commands for ever.
   if (pal_events_are_pending() || active_recover_request || ris_save_in_progress ||
-      management_task_is_busy()) {
+      management_task_is_busy() || drive_leds_are_written()) {
     return false;
   }
   pause_event_task();

@@ -6,11 +6,13 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/drive_monitor.h"
+#include "src/bkgnd/pause.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/transformation.h"
 #include "src/bmic/controller_features.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
 #include "src/encl/common/boxes.h"
@@ -24,10 +26,13 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/task_table.h"
 
-blink_record blink_request;  // guarded by the stack lock, as the next
-uint32_t blink_start_time;
+event_group led_events;
+blink_record blink_request;  // guarded by the stack lock
 
 namespace {
+
+uint32_t blink_start_time;  // guarded by the stack lock, as the next
+bool leds_are_written;
 
 enum class led_request : uint8_t { none, some_drives, all_drives };
 
@@ -150,7 +155,55 @@ bool fetch_blink_map(lreq_struct& request, blink_record& blink) {
   return true;
 }
 
+// Whoever pauses the background has the units or the drives to himself.
+bool leds_must_wait() {
+  return bkgnd_is_asked_to_pause() || rescan_under_way || discovery_in_progress;
+}
+
+void update_leds(led_request request) {
+  bool ses_boxes_concerned = request == led_request::all_drives;
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    if (leds_must_wait()) return drive_led_request_update(every_drive);
+    if (!take_update_needed(drive) && request == led_request::some_drives) continue;
+    ses_boxes_concerned |= !drive_is_direct_attached(drive);
+    update_drive(drive);
+  }
+  for (uint32_t box = 0; ses_boxes_concerned && box < box_count; box++) send_control_page(box);
+}
+
+void end_blinking() {
+  blink_request.duration = 0;
+  seek_test_active = 0;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (!(blink_request.drive[drive] & blink_led)) continue;
+    drive_params[drive].led.overrides.byte1 &= static_cast<uint8_t>(~led_override_identify);
+    drive_led_request_update(drive);
+  }
+}
+
+void time_blinking() {
+  stack_lock_guard lock;
+  if (!blink_request.duration) return;
+  blink_request.elapsed = OS_time_get() - blink_start_time;
+  if (blink_request.elapsed >= blink_request.duration) end_blinking();
+}
+
 }  // namespace
+
+void drive_leds_task(uintptr_t) {
+  constexpr uint32_t ticks_between_looks = ticks_per_second / 5;
+  while (!task_should_exit()) {
+    time_blinking();
+    update_drive_leds();
+    uint32_t seen;
+    OS_event_flags_get(&led_events, event_leds, event_wait_main, &seen, ticks_between_looks);
+  }
+}
+
+bool drive_leds_are_written() {
+  stack_lock_guard lock;
+  return leds_are_written;
+}
 
 void drive_leds_initialize() { OS_spin_lock_init(&led_update_lock); }
 
@@ -165,22 +218,18 @@ void drive_led_request_update(uint32_t drive) {
 }
 
 void update_drive_leds() {
-  if (current_task() != task_BKGND) return drive_led_request_update(every_drive);
+  if (current_task() != task_LEDS) return drive_led_request_update(every_drive);
+  stack_lock_guard lock;
+  if (leds_must_wait()) return;
   led_request request;
   {
     spin_guard guard(led_update_lock);
     request = std::exchange(led_update_request, led_request::none);
   }
   if (request == led_request::none) return;
-
-  stack_lock_guard lock;
-  bool ses_boxes_concerned = request == led_request::all_drives;
-  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (!take_update_needed(drive) && request == led_request::some_drives) continue;
-    ses_boxes_concerned |= !drive_is_direct_attached(drive);
-    update_drive(drive);
-  }
-  for (uint32_t box = 0; ses_boxes_concerned && box < box_count; box++) send_control_page(box);
+  leds_are_written = true;
+  update_leds(request);
+  leds_are_written = false;
 }
 
 void drive_led_reset(uint32_t drive) {

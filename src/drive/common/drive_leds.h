@@ -1,9 +1,11 @@
-// The drives' LEDs, refreshed by the background task.
+// The drives' LEDs. A task of their own writes them: the background may wait for a slow drive,
+// while somebody looks for the bay.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 
+#include "project_ostrel/services.h"
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
 #include "src/parse/command_handler.h"
@@ -13,8 +15,12 @@ constexpr uint32_t every_drive = 0xFFFF;
 // Asks for a refresh of one drive's LEDs, or every drive's. Callable from any context.
 void drive_led_request_update(uint32_t drive);
 
-// Does what was asked for. In the background task only.
+extern event_group led_events;
+void drive_leds_task(uintptr_t);
+// Does what was asked for, unless the background is asked to pause. In the LEDS task only.
 void update_drive_leds();
+// The task is at work, with the drives and boxes as they were when it began.
+bool drive_leds_are_written();
 
 // Of a drive that is about to be identified: inactive, and nothing overridden.
 void drive_led_reset(uint32_t drive);
@@ -52,7 +58,6 @@ FIELD_TABLE(blink_record, FIELD(duration), FIELD(elapsed), FIELD(legacy).as_bloc
             FIELD_AS(total_structure_length, "total structure length"),
             FIELD_AS(fixed_fields_length, "fixed fields length"), FIELD(drive));
 extern blink_record blink_request;
-extern uint32_t blink_start_time;
 
 handler_result bmic_blink_drive_leds(lreq_struct& request);
 handler_result bmic_sense_blinking(lreq_struct& request);

@@ -28,6 +28,7 @@ void controller_stack_start() {
   expand_resume();
   drive_led_request_update(every_drive);
   task_resume(task_BKGND);
+  task_resume(task_LEDS);
   OS_thread_sleep(1);
 
   start_boot_logging();

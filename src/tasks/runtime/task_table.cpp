@@ -9,6 +9,7 @@
 #include "src/cache/flush_task.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
@@ -51,6 +52,7 @@ constexpr task_row task_table[] = {
     {"CMPLT", task_CMPLT, cmplt_task, 1, &IoPathVars.cmplt_events},
     {"IDLE", task_IDLE, idle_task, 0, &idle_events},
     {"MANAGEMENT", task_MANAGEMENT, management_task, 1, &management_events},
+    {"LEDS", task_LEDS, drive_leds_task, 0, &led_events},
 };
 
 queue_object task_queues[task_count];

@@ -15,6 +15,7 @@ enum task_id : uint32_t {
   task_SERVICES = 5,
   task_HEARTBEAT = 6,
   task_MANAGEMENT = 7,
+  task_LEDS = 8,
   task_CMPLT = 12,
   task_OOB_MSG = 15,
   task_IDLE = 16,
@@ -38,6 +39,7 @@ enum event_number : uint32_t {
   event_bh = 19,
   event_services = 20,
   event_management = 21,
+  event_leds = 22,
 };
 
 extern thread_block task_thread_blocks[task_count];

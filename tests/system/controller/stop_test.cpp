@@ -35,7 +35,7 @@ TEST_F(StopTest, EveryTaskLeavesAndTheNextLifeStarts) {
     stop();
     const std::string log = controller->log();
     for (const char* task : {"PAL_EVENT", "ERROR", "PARSE", "FLUSH", "BKGND", "SERVICES",
-                             "HEARTBEAT", "CMPLT", "IDLE", "MANAGEMENT"}) {
+                             "HEARTBEAT", "CMPLT", "IDLE", "MANAGEMENT", "LEDS"}) {
       EXPECT_EQ(count(log, std::string("(") + task + "). Num left="), 1u) << task;
     }
     EXPECT_EQ(count(log, "Num left=0\n"), 1u);

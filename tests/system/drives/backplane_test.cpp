@@ -387,7 +387,7 @@ TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
   sleep_for(1min);
   expect_all_to_name(1, true, "after a restart");
   server.drive(1).replace();
-  sleep_for(1s);
+  sleep_for(5s);
   server.drive(1).hang();
   sleep_for(3min);
   expect_all_to_name(1, true, "its replacement is dead on arrival");
@@ -420,6 +420,21 @@ TEST_P(FailingDiskTest, ADiskThatWillFailSoonIsNamedAtEveryStart) {
     EXPECT_TRUE(leds(1) & led_predicted_failure) << when;
     restart();
   }
+}
+
+// The background asks the slow disk for its temperature every minute.
+TEST_P(FailingDiskTest, ALocateLightMovesAtOnceBesideASlowDisk) {
+  start();
+  server.drive(3).delay(20s);
+  for (unsigned i = 0; i < 40; i++) {
+    const unsigned wanted = i % 2, other = 1 - wanted;
+    ASSERT_TRUE(controller->write_management(BMIC_BLINK_DRIVE_LEDS, blink(wanted, 30)).good());
+    sleep_for(1s);
+    EXPECT_TRUE(leds(wanted) & led_locate);
+    EXPECT_FALSE(leds(other) & led_locate);
+    sleep_for(i % 5 * 1s);
+  }
+  server.drive(3).delay(0s);
 }
 
 }  // namespace

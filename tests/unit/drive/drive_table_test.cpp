@@ -228,7 +228,7 @@ TEST_F(DriveTableTest, LedsShowWhatEachDriveIsToItsUnit) {
   for (uint8_t drive = 0; drive < 8; drive++) entries_[drive].box_index = drive / 4;
 
   drive_led_request_update(every_drive);
-  start(task_BKGND, update_drive_leds);
+  start(task_LEDS, update_drive_leds);
   join();
   std::vector<int> leds;
   for (uint32_t drive = 0; drive < 7; drive++) leds.push_back(entries_[drive].led.DriveControlLed);
