@@ -64,6 +64,9 @@ PALMGR_EVT event_of_device(pal_event_type type, uint32_t device);
 // Does what can't wait and queues a copy for the rest. Takes the stack lock.
 void PAL_MGR_SetEvent(const PALMGR_EVT& event);
 
+// For the task itself: the device that it is adding comes behind the events that wait.
+void postpone_arrival(uint32_t device);
+
 // Also while the task is at work on the last one.
 bool pal_events_are_pending();
 

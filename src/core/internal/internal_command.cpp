@@ -250,12 +250,14 @@ uint32_t test_unit_ready_after_reset(uint32_t drive, lreq_struct* logical) {
 uint32_t test_unit_ready_with_retries(uint32_t drive, lreq_struct* logical, bool retry) {
   constexpr uint32_t seconds_between_tries = 5;
   uint32_t result = test_unit_ready_after_reset(drive, logical);
-  for (uint32_t tries = retry ? 2 : 0; tries > 0 && command_failed(result); tries--) {
+  // The host waits for a removal, which waits for the caller: there is no time for retries.
+  const auto may_retry = [&] { return command_failed(result) && !IoPathVars.driver_disabled; };
+  for (uint32_t tries = retry ? 2 : 0; tries > 0 && may_retry(); tries--) {
     debug_printf(0, "%03u first TUR failed. Retrying in %d secs\n", drive, seconds_between_tries);
     sleep_ticks(seconds_between_tries * ticks_per_second);
     result = internal_test_unit_ready(drive, logical);
   }
-  if (!command_failed(result) || drive >= MAX_BMIC_DRIVES) return result;
+  if (!may_retry() || drive >= MAX_BMIC_DRIVES) return result;
 
   // A SAS drive waits to be started.
   const decoded_sense sense = preq_decode_sense(*given_or_own(logical).physical);

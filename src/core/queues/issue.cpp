@@ -23,6 +23,7 @@
 
 uint8_t write_verify_enabled;
 interlocked<uint64_t> units_held_by_removals;
+interlocked<uint32_t> drive_left_for_later{MAX_BMIC_DRIVES};
 
 namespace {
 
@@ -299,6 +300,7 @@ preq_reject submit_drive_request(preq_struct& request) {
     return reject_none;
   }
   if (waits_for_removal(request)) return refuse(request, reject_halted);
+  if (IoPathVars.driver_disabled && drive == drive_left_for_later) return finish_unsent(request);
   const uint32_t type = request_type_of(request);
   if (competes_with_rebuild(type, params)) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);

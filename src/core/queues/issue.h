@@ -12,6 +12,8 @@ preq_reject submit_drive_request(preq_struct& request);
 
 // While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
 extern interlocked<uint64_t> units_held_by_removals;
+// And the new drive whose commands end unsent, or MAX_BMIC_DRIVES: it is added after the removal.
+extern interlocked<uint32_t> drive_left_for_later;
 bool waits_for_removal(const preq_struct& request);
 
 // The rebuild keeps the drive to itself for now: host requests wait although it may be idle.

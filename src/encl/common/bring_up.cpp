@@ -30,7 +30,7 @@ namespace {
 
 bool is_given_up(uint32_t drive) {
   return pal_device(drive).DevState & DevState::HOT_REMOVED ||
-         drive_params[drive].init_failure_reason;
+         drive_params[drive].init_failure_reason || new_drive_is_left_for_later(drive);
 }
 
 // The motor turns, or soon will, although the command failed.
@@ -174,7 +174,7 @@ void encl_bring_up_drive(uint32_t drive, drive_setup_buffer buffer) {
   } else if (!drive_params[drive].init_failure_reason) {
     fail_device(drive, request.physical, failure);
   }
-  log_insertion(drive);
+  if (!new_drive_is_left_for_later(drive)) log_insertion(drive);
 }
 
 void encl_reintegrate_drive(uint32_t drive) {

@@ -8,7 +8,9 @@
 #include "src/bkgnd/drive_monitor.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/issue.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/device_display.h"
@@ -39,6 +41,13 @@
 uint32_t hot_plug_drive = MAX_BMIC_DRIVES;
 
 namespace {
+
+bool may_be_left_for_later;  // the drive that is being added; guarded by the stack lock
+
+void end_setup() {
+  hot_plug_drive = drive_left_for_later = MAX_BMIC_DRIVES;
+  may_be_left_for_later = false;
+}
 
 drive_setup_buffer event_task_buffer() {
   return drive_setup_buffer(pal_event_buffer.transfer, drive_setup_buffer_size);
@@ -162,17 +171,30 @@ void take_in_disk(uint32_t drive) {
   drive_check_model_quirks(drive);
 }
 
-void take_in(uint32_t device) {
-  drive_params_entry& entry = drive_params[device];
-  if (!entry.init_failure_reason && is_disk(device)) {
+void bring_up(uint32_t device) {
+  if (drive_params[device].init_failure_reason) return;
+  if (is_disk(device)) {
     encl_bring_up_drive(device, event_task_buffer());
-  } else if (!entry.init_failure_reason) {
+  } else {
     bring_up_sequential_device(device);
   }
+}
+
+void take_in(uint32_t device) {
+  drive_params_entry& entry = drive_params[device];
   if (entry.drive_present) return take_in_disk(device);
   if (!entry.non_disk_device_present) return;
   entry.hot_plugs++;
   if (ris_drive_is_configured(device)) fail_device(device, nullptr, failure_wrong_replacement);
+}
+
+// Its bay stays dark meanwhile, and nobody is told of it.
+void add_later(uint32_t device) {
+  drive_params_entry& entry = drive_params[device];
+  entry.drive_present = entry.non_disk_device_present = entry.drive_installed = 0;
+  end_setup();
+  aio_reevaluate_paths();
+  postpone_arrival(device);
 }
 
 void drive_added(uint32_t device) {
@@ -180,22 +202,32 @@ void drive_added(uint32_t device) {
   let_settle(device);
   // Pulled again. The host's requests wait for its removal, so no time is spent on retries.
   if (pal_device(device).DevState & DevState::HOT_REMOVED) return;
+  if (IoPathVars.driver_disabled) return postpone_arrival(device);
   const uint8_t old_bay = drive_params[device].phys_bay_in_box;
   const bool has_place = drive_params[device].drive_installed;
+  hot_plug_drive = device;
+  may_be_left_for_later = true;
   test_unit_ready_with_retries(device, pal_event_lreq, true);
   identify_device(device, *pal_event_lreq, event_task_buffer());
+  if (new_drive_is_left_for_later(device)) return add_later(device);
   if (may_be_disk(device)) place_in_bay(device);
-  device = move_to_lasting_index(device, old_bay);
+  const uint32_t first_index = device;
+  hot_plug_drive = device = move_to_lasting_index(device, old_bay);
+  if (new_drive_is_left_for_later(first_index)) return add_later(device);
   const uint8_t failure = drive_params[device].init_failure_reason;
   if (failure && !has_place) log_drive_failure(device, failure);  // only now is its bay known
-  if (in_switch_mode())
+  if (in_switch_mode()) {
+    end_setup();
     return _log_event(event_drive_inserted, {device, 0, 0, drive_location(device)});
+  }
 
   // Its counters are not the drive's own until the monitoring has taken it over.
   monitor_insert_countdown = UINT8_MAX;
-  hot_plug_drive = device;
+  bring_up(device);
+  if (new_drive_is_left_for_later(device)) return add_later(device);
+  may_be_left_for_later = false;
   take_in(device);
-  hot_plug_drive = MAX_BMIC_DRIVES;
+  end_setup();
 
   drive_params_entry& entry = drive_params[device];
   entry.hot_added = 1;
@@ -244,6 +276,12 @@ event_data hot_plug_event_data(uint32_t drive) {
   return {drive, ris_drive_is_configured(drive), ris_drive_is_spare(drive, any_unit),
           drive_location(drive)};
 }
+
+void leave_new_drive_for_later() {
+  if (may_be_left_for_later) drive_left_for_later = hot_plug_drive;
+}
+
+bool new_drive_is_left_for_later(uint32_t drive) { return drive == drive_left_for_later; }
 
 void encl_device_added(uint32_t device) {
   uint8_t type;

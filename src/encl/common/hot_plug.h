@@ -31,6 +31,10 @@ event_data hot_plug_event_data(uint32_t drive);
 
 // The drive that is being added, or MAX_BMIC_DRIVES. Both are guarded by the stack lock.
 extern uint32_t hot_plug_drive;
+// The host waits for a removal. Until the new drive is in service, its commands end now, and it is
+// added after the removal. Under the stack lock.
+void leave_new_drive_for_later();
+bool new_drive_is_left_for_later(uint32_t drive);
 extern uint32_t last_expander_arrival_time;  // in ticks
 
 // Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up.

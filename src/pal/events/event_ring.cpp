@@ -123,7 +123,10 @@ void hold_host_io(PALMGR_EVT& removal, uint32_t drive) {
     if (ris_drive_is_configured(drive, unit) && !has_failed_in_unit(drive, unit))
       units_held_by_removals |= uint64_t{1} << unit;
   }
-  if (event_task_runs) IoPathVars.driver_disabled = 1;
+  if (event_task_runs) {
+    IoPathVars.driver_disabled = 1;
+    leave_new_drive_for_later();
+  }
   pending_hot_removals++;
   removal.status |= pal_event_holds_host_io;
 }
@@ -181,6 +184,13 @@ void PAL_MGR_SetEvent(const PALMGR_EVT& posted) {
     default:
       if (!is_controller_event(event.type) || in_switch_mode()) queue(event);
   }
+}
+
+void postpone_arrival(uint32_t device) {
+  stack_lock_guard lock;
+  if (device_is(device, DevState::HOT_REMOVED)) return;  // its own removal waits already
+  pal_device(device).Flags |= device_awaits_event_task;
+  queue(event_of_device(pal_event_arrival, device), &device_path(device));
 }
 
 void set_event_task_running(bool running) {

@@ -21,6 +21,7 @@
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/enclosures.h"
 #include "src/encl/common/failure_notes.h"
+#include "src/encl/common/hot_plug.h"
 #include "src/encl/i2c_backplane/backplanes.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
@@ -311,6 +312,7 @@ void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason) {
     reason = failure_no_reason_given;
   }
   if (IoPathVars.diags_options & diags_never_fail_drives) return;
+  if (new_drive_is_left_for_later(drive)) return;
 
   report_failure(drive, request, reason);
   if (reason == failure_removed) {

@@ -187,6 +187,33 @@ TEST_F(DeviceLayerTest, ADriveWithALoosePlugEndsAtItsOwnIndex) {
   EXPECT_THAT(controller->cli("show palmgr"), testing::ContainsRegex("DevCount[ .:=]*(0x0*)?4\\b"));
 }
 
+TEST_F(DeviceLayerTest, APulledDiskDoesntWaitForANewOneThatIsDeadOrSlow) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  create({.level = raid_level::raid1, .members = {2, 3}, .cached = false}, 1);
+  write(0, 64), write(0, 64, 1, 1);
+  // It is left alone for ten seconds after it was plugged in, which takes two.
+  for (const nanoseconds delay : {0s, 3s, 15s}) {
+    for (const nanoseconds until_sick : {11'000ms, 12'003ms, 12'006ms, 12'009ms, 12'015ms}) {
+      SCOPED_TRACE(std::to_string(delay / 1s) + " s, after " + std::to_string(until_sick / 1ms));
+      server.drive(0).replace();
+      sleep_for(until_sick);
+      delay == 0s ? server.drive(0).hang() : server.drive(0).delay(delay);
+      sleep_for(20s);
+      server.drive(2).unplug();
+      const auto begin = now();
+      EXPECT_TRUE(holds(0, 64, 1, 1));
+      EXPECT_LT((now() - begin) / 1s, 21);
+      server.drive(0).wake();
+      server.drive(0).delay(0s);
+      server.drive(2).plug();
+      wait_for(unit_state::ok, 1);
+      if (unit().state() != unit_state::ok) server.drive(0).replace();
+      wait_for(unit_state::ok);
+    }
+  }
+}
+
 // The event task waits for the first arrival to settle, while more come than its ring holds.
 TEST_F(DeviceLayerTest, AChatteringPlugDoesNotFillTheEventRing) {
   start_with_mirror();
