@@ -2,14 +2,13 @@
 // carriers remember.
 #include <gmock/gmock.h>
 
-#include <cstring>
 #include <numeric>
 
 #include "src/base/management_codes.h"
 #include "src/encl/i2c_backplane/microcontroller_protocol.h"
-#include "src/event/event_log.h"
 #include "tests/system/fixtures/backplane_fixture.h"
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/drive_events.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/messages.h"
 
@@ -311,6 +310,10 @@ TEST_F(TarvoTest, ADiskThatItsPortCantTalkToShowsAFault) {
   ASSERT_TRUE(controller->wait_for_log("Found missing PHY link for D002 at [00]1I:01:03", 4min))
       << log_tail();
   EXPECT_TRUE(shows(2, fault));
+  server.drive(2).unplug();
+  sleep_for(3min);
+  constexpr uint16_t leds_of_third_bay = 42;
+  EXPECT_EQ(server.backplane_at(0).tarvo().look_at(leds_of_third_bay), 0) << "it is empty";
 }
 
 // Somebody walks to the rack and pulls the disk whose light is on, or the one that an event or the
@@ -342,22 +345,7 @@ class FailingDiskTest : public BackplaneTest, public testing::WithParamInterface
       EXPECT_TRUE(out || serial.find(server.drive(disk).serial_number()) != serial.npos) << serial;
     }
     const std::string place = ", Port=1I Box=1 Bay=" + std::to_string(subject + 1) + " ";
-    EXPECT_THAT(events_of_disks(), AllOf(Not(IsEmpty()), Each(HasSubstr(place))));
-  }
-
-  std::vector<std::string> events_of_disks() {
-    constexpr uint8_t at_once = 0x01;
-    std::vector<std::string> texts;
-    while (true) {
-      buffer data(512);
-      EXPECT_TRUE(
-          controller->read_management(BMIC_NOTIFY_ON_EVENT, data, {0, 0, 0, at_once}).good());
-      event_record event;
-      std::memcpy(&event, data.data(), sizeof event);
-      if (event.event_class == 0) return texts;
-      const bool concerns_disk = event.event_class == 1 || event.event_class == 4;
-      if (concerns_disk && event.subclass == 0) texts.push_back(event.text);
-    }
+    EXPECT_THAT(next_drive_events(*controller), AllOf(Not(IsEmpty()), Each(HasSubstr(place))));
   }
 
  private:
@@ -378,7 +366,7 @@ INSTANTIATE_TEST_SUITE_P(Kinds, FailingDiskTest,
 TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
-  events_of_disks();
+  next_drive_events(*controller);
   server.drive(1).hang();
   write(0, 100);
   sleep_for(1min);
@@ -412,7 +400,7 @@ TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
 TEST_P(FailingDiskTest, ADiskThatWillFailSoonIsNamedAtEveryStart) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
-  events_of_disks();
+  next_drive_events(*controller);
   server.drive(1).set_health({.failing = true});
   for (const char* when : {"it is noticed", "after a restart"}) {
     sleep_for(3min);

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "src/hw/board/board_id.h"
+#include "tests/system/fixtures/drive_events.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/sas_adapter.h"
 #include "tests/system/fixtures/unit_fixture.h"
@@ -13,6 +14,7 @@ using namespace host;
 using namespace std::chrono_literals;
 using testing::AllOf;
 using testing::ContainsRegex;
+using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -106,6 +108,24 @@ TEST_F(EnclosureTest, SlotsKnowTheirDrivesAndShowTheirState) {
   sleep_for(5s);
   EXPECT_EQ(slot_leds(sep, 0), shows_fault);
   EXPECT_EQ(slot_leds(sep, 2), shows_ok);
+}
+
+TEST_F(EnclosureTest, ANewDiskThatDoesntAnswerIsLitAndNamed) {
+  struct : sas_disk {
+    using sas_disk::sas_disk;
+    sas_answer serve(const bytes&, const bytes&) override { return {.sense = {4, 0x44, 0}}; }
+  } dead{0x5000'0000'0000'7000};
+  start();
+  sas_link& box = plug_box();
+  sas->plug(disk, &box, first_bay);
+  settle();
+  next_drive_events(*controller);
+  sas->plug(dead, &box, first_bay + 2);
+  sleep_for(2min);
+  EXPECT_EQ(slot_leds(sep, 2), shows_fault);
+  EXPECT_EQ(slot_leds(sep, 0), shows_activity);
+  const std::vector<std::string> events = next_drive_events(*controller);
+  EXPECT_THAT(events, ElementsAre(AllOf(HasSubstr("failure"), HasSubstr(" Box=1 Bay=3 "))));
 }
 
 TEST_F(EnclosureTest, ChangesOfFansSuppliesAndSensorsAreEvents) {
