@@ -331,10 +331,12 @@ void encl_report_missing_phy_link(uint32_t index, uint32_t drive, uint32_t bay) 
   debug_printf(0, "Found missing PHY link for D%03u at [%02u]%.8s:%02u:%02u\n", drive, index,
                box.connector_name, box.box_on_port, bay);
   drive_params[drive].drive_installed = 1;
-  if (!drive_params[drive].init_failure_reason) {
+  uint8_t& reason = drive_params[drive].init_failure_reason;
+  if (!reason) {
     fail_device(drive, nullptr, failure_missing_phy_link);
-  } else {
-    log_drive_failure(drive, failure_missing_phy_link);  // the reason is of the drive before it
+  } else if (reason != failure_missing_phy_link) {
+    reason = failure_missing_phy_link;  // the old one is of the drive that was here before
+    log_drive_failure(drive, reason);
   }
   drive_led_request_update(drive);
   constexpr uint8_t only_module_1 = 2;

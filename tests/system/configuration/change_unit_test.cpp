@@ -101,10 +101,9 @@ TEST_F(ConfigTest, APowerCutDoesNotUndoWhatWasDoneWhileADiskWasLeaving) {
 TEST_F(ConfigTest, AChangeThatIsNotSavedWithinAMinuteIsReportedAndKept) {
   start();
   create({.members = {0}});
-  server.drive(2).add_rule({.times = always, .action = rule_action::hold});
-  pull_disk_while_another_is_taken_in(server);
+  controller->cli("set global driver_disabled 1");  // as while a removal is dealt with
   EXPECT_EQ(send(BMIC_LABEL_UNIT, with(bytes(68), {{4, 1, 'a'}})).asc(), 0x11);
-  server.drive(2).release();
+  controller->cli("set global driver_disabled 0");
   sleep_for(60s);
   restart_after_power_cut();
   EXPECT_EQ(ask(BMIC_ID_UNIT, 118)[30], 'a');

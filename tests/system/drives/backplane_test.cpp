@@ -45,10 +45,6 @@ TEST_F(BackplaneTest, LedsFollowTheirDisks) {
   ASSERT_TRUE(controller->write_management(BMIC_BLINK_DRIVE_LEDS, blink(1, 50)).good());
   EXPECT_TRUE(shows(1, online | led_locate));
   EXPECT_TRUE(shows(1, online)) << "it blinks for five seconds";
-  buffer last_blink(308);
-  ASSERT_TRUE(controller->read_management(BMIC_SENSE_BLINKING, last_blink).good());
-  EXPECT_EQ(last_blink.bytes(4), bytes(4)) << "it is over";
-  EXPECT_EQ(last_blink.bytes(308)[8 + 1], 1) << "which disk it was stays known";
 
   controller->cli("test fail_drive 0 7");
   EXPECT_TRUE(shows(0, fault));

@@ -304,7 +304,7 @@ TEST_F(DriveTest, BlinkingIsReportedUntilItsTimeIsOver) {
   sleep_for(4s);
   reply = sense();
   EXPECT_EQ(reply[0], 0);
-  EXPECT_EQ(reply[277], 0);
+  EXPECT_EQ(reply[277], 1) << "which disk it was stays known";
 }
 
 TEST_F(DriveTest, DebugCommandsShowAndRefuse) {
