@@ -437,13 +437,21 @@ bool disk::activate_microcode() {
 // Logs
 
 ata_outcome disk::smart(const ata_command& command, dma_buffer& data) {
-  enum : uint8_t { read_data = 0xD0, read_thresholds = 0xD1, read_log = 0xD5, status = 0xDA };
+  enum : uint8_t {
+    read_data = 0xD0,
+    read_thresholds = 0xD1,
+    self_test = 0xD4,
+    read_log = 0xD5,
+    status = 0xDA
+  };
   constexpr uint64_t good = 0xC24F00, failing = 0x2CF400;
   constexpr uint8_t temperature_log = 0xE0;
   if ((command.lba & 0xFFFF00) != good) return aborted;
   switch (command.features) {
     case status:
       return {.lba = health_.failing ? failing : good};
+    case self_test:
+      return {};
     case read_data:
       data.put(smart_attributes(health_, options_.solid_state));
       break;

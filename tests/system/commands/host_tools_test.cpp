@@ -146,6 +146,53 @@ TEST_F(HostToolsTest, TheFirmwareTellsAboutItself) {
   EXPECT_EQ(firmware_debug(5, 24, 6).size(), 0u) << "no such segment";
 }
 
+// As disk monitors ask, in the long and in the short form.
+TEST_F(HostToolsTest, ADiskTellsWhetherItIsAwakeAndWhetherItWillFail) {
+  server.drive(1).set_health({.failing = true});
+  const auto registers = [](uint8_t count, uint8_t mid, uint8_t high) {
+    return bytes{0x72, 1, 0,     0x1D, 0, 0, 0,   14, 9,    12, 0,
+                 0,    0, count, 0,    0, 0, mid, 0,  high, 0,  0x50};
+  };
+  const struct {
+    uint8_t drive;
+    bytes cdb;
+    bytes sense;
+  } questions[] = {
+      {0,
+       {0x85, 6, 0x2C, 0, 0xDA, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+       registers(0, 0x4F, 0xC2)},
+      {1,
+       {0x85, 6, 0x2C, 0, 0xDA, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+       registers(0, 0xF4, 0x2C)},
+      {1, {0xA1, 6, 0x2C, 0xDA, 0, 0, 0x4F, 0xC2, 0, 0xB0, 0, 0}, registers(0, 0xF4, 0x2C)},
+      {0, {0x85, 6, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40, 0xE5, 0}, registers(0xFF, 0, 0)},
+  };
+  for (const auto& [drive, cdb, sense] : questions) {
+    const reply answer = controller->run({.lun = drive_lun(drive), .cdb = cdb, .timeout = 60});
+    EXPECT_EQ(answer.scsi_status, 2) << answer.text();
+    EXPECT_EQ(answer.sense, sense) << answer.text();
+  }
+}
+
+TEST_F(HostToolsTest, ASelfTestStartsOnceAndMayTakeAsLongAsTheToolAllows) {
+  const auto self_test = [](uint8_t kind, uint16_t seconds) {
+    return command{.lun = drive_lun(0),
+                   .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, kind, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+                   .timeout = seconds};
+  };
+  constexpr uint8_t short_test = 0x01, captive_short_test = 0x81;
+  const uint64_t before = server.drive(0).received(ata_smart);
+  EXPECT_TRUE(controller->run(self_test(short_test, 60)).good());
+  EXPECT_EQ(server.drive(0).received(ata_smart), before + 1);
+
+  server.drive(0).add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
+  const pending_reply captive = controller->begin(self_test(captive_short_test, 300));
+  sleep_for(std::chrono::minutes(4));
+  EXPECT_EQ(server.drive(0).held(), 1u) << "something has ended the test";
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(captive).good());
+}
+
 TEST_F(HostToolsTest, ACommandToTheAdapterEndsInAnErrorAndFailsNoDrive) {
   const auto pass = [&](uint8_t root) {
     bytes cdb = {0x26, 0, 0, 0, 0, 0, BMIC_PAL_PASS_THRU, 0, 0, 0, 0, root};

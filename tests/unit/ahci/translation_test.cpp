@@ -120,6 +120,9 @@ TEST_F(TranslationTest, WhatIsRefusedNeverReachesTheDisk) {
       {{0x3B, 0x0E, 0, 0, 0, 0, 0, 0x02, 0}, 512},        // the drive can't keep it for later
       {{0x85, 0x0A, 0x06, 0, 0, 0, 1}, 512},              // data out
       {{0xA1, 0x0C, 0x0E, 0, 1, 0, 0, 0, 0, 0x25}, 512},  // by DMA
+      {{0x85, 0x06, 0x20, 0, 0x02, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xEF}, 0},  // the write cache on
+      {{0xA1, 0x06, 0x20, 0, 0, 0, 0, 0, 0, 0xE0}, 0},                    // to standby
+      {{0x85, 0x06, 0x2C, 0, 0xD9, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0}, 0},  // SMART off
   };
   for (const auto& [cdb, length] : cases)
     EXPECT_EQ(run(0, cdb, length).result(), "5:24:00") << testing::PrintToString(cdb);

@@ -360,7 +360,8 @@ void answer_mode_sense(const AhciPort& port, preq_struct& request, const identif
       return answer_informational_exceptions(port, request);
     case SCSI_ATA_PASSTHRU_12:
     case SCSI_ATA_PASSTHRU_16:
-      if (request.scsi_cdb[2] & CK_COND) return AhciAtaReturnSense(request, port);
+      if (request.scsi_cdb[2] & CK_COND)
+        return AhciAtaReturnSense(request, port, slot.prd_count != 0);
       break;
   }
   set_good(request);

@@ -169,14 +169,14 @@ void set_packet_error(preq_struct& request, const packet_sense& sense) {
   if (request.iop_sense_key == sense_none) request.iop_sense_key = sense_aborted_command;
 }
 
-void AhciAtaReturnSense(preq_struct& request, const AhciPort& port) {
+void AhciAtaReturnSense(preq_struct& request, const AhciPort& port, bool moved_data) {
   constexpr sense_code information_available = {sense_recovered_error, 0x00, 0x1D};
   constexpr uint32_t reported_residual = 20;
   const ata::task_file result = port.task_file();
   const sense_code code =
       result.status & (ata::DF | ata::ERR) ? AhciAtaStatusToSense(result) : information_available;
   const bool extend = request.scsi_cdb[0] == SCSI_ATA_PASSTHRU_16 && request.scsi_cdb[1] & 1;
-  if (port.device.descriptor_sense)
+  if (port.device.descriptor_sense || !moved_data)
     set_check_condition(request, registers_in_descriptor(code, result, port.answer(), extend));
   else
     set_check_condition(request, registers_in_fixed_sense(code, result, port.answer(), extend));

@@ -20,5 +20,6 @@ struct packet_sense {
 };
 void set_packet_error(preq_struct& request, const packet_sense& sense);
 
-// For an ATA PASS-THROUGH that asks for the registers with which its command has ended.
-void AhciAtaReturnSense(preq_struct& request, const AhciPort& port);
+// For an ATA PASS-THROUGH that asks for the registers with which its command has ended. Where they
+// are the whole answer, tools look for them in a descriptor, whatever form the drive is set to.
+void AhciAtaReturnSense(preq_struct& request, const AhciPort& port, bool moved_data);

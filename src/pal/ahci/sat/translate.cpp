@@ -300,7 +300,7 @@ bool HandleATADownloadMicrocode(preq_struct& request, AhciSlot& slot) {
 
 // Commands that the caller has made for the drive
 
-enum pass_through_protocol : uint8_t { pio_in = 4, pio_out = 5 };
+enum pass_through_protocol : uint8_t { no_data = 3, pio_in = 4, pio_out = 5 };
 enum pass_through_flag : uint8_t {
   T_LENGTH = 0x03,
   length_in_count = 0x02,
@@ -321,6 +321,11 @@ struct pass_through_16 {
 
   uint8_t multiple_count() const { return protocol_byte >> 5; }
   uint8_t protocol() const { return protocol_byte >> 1 & 0xF; }
+  ata::command for_drive() const {
+    const ata::lba_registers registers = {.low = {lba[0][1], lba[1][1], lba[2][1]},
+                                          .high = {lba[0][0], lba[1][0], lba[2][0]}};
+    return {command, features, count, registers.value(), device};
+  }
 };
 static_assert(sizeof(pass_through_16) == 16);
 
@@ -333,6 +338,11 @@ struct pass_through_12 {
   uint8_t lba[3];
   uint8_t device;
   uint8_t command;
+
+  ata::command for_drive() const {
+    const ata::lba_registers registers = {.low = {lba[0], lba[1], lba[2]}};
+    return {command, features, count, registers.value(), device};
+  }
 };
 
 // The numbers are those of the message.
@@ -353,9 +363,21 @@ bool refuse_pass_through(preq_struct& request, pass_through_fault fault) {
   return refuse(request);
 }
 
+// Of the commands without data, those with which tools watch over a drive: whether it is awake,
+// whether it expects to fail, and the start and the end of its self-tests.
+bool is_check_of_drive(uint8_t protocol_byte, const ata::command& command) {
+  constexpr uint16_t execute_off_line = 0xD4, return_status = 0xDA;
+  if (protocol_byte != no_data << 1) return false;
+  return command.opcode == ata::check_power_mode ||
+         (command.opcode == ata::smart &&
+          (command.features == return_status || command.features == execute_off_line));
+}
+
 bool AhciBuildAtaPassThrough(preq_struct& request, AhciSlot& slot) {
   using enum pass_through_fault;
   const auto cdb = from_bytes<pass_through_16>(request.scsi_cdb);
+  if (is_check_of_drive(cdb.protocol_byte, cdb.for_drive()))
+    return set_command_without_data(slot, cdb.for_drive());
   if (cdb.multiple_count() || !(cdb.flags & T_DIR)) return refuse_pass_through(request, direction);
   if (cdb.protocol() != pio_in && cdb.protocol() != pio_out)
     return refuse_pass_through(request, protocol);
@@ -370,21 +392,19 @@ bool AhciBuildAtaPassThrough(preq_struct& request, AhciSlot& slot) {
     debug_printf(0, "ATA PASSTHRU mismatch! cmd=%02X req=%d sg=%d BLK=%d\n", cdb.command, expected,
                  request.transfer.bytes_to_transfer, uint32_t{in_blocks});
   }
-  const ata::lba_registers lba = {.low = {cdb.lba[0][1], cdb.lba[1][1], cdb.lba[2][1]},
-                                  .high = {cdb.lba[0][0], cdb.lba[1][0], cdb.lba[2][0]}};
-  return set_command(slot, {cdb.command, cdb.features, cdb.count, lba.value(), cdb.device});
+  return set_command(slot, cdb.for_drive());
 }
 
 bool build_short_pass_through(preq_struct& request, AhciSlot& slot) {
   constexpr uint8_t count_of_blocks = length_in_count | BYT_BLOK;
   const auto cdb = from_bytes<pass_through_12>(request.scsi_cdb);
+  if (is_check_of_drive(cdb.protocol_byte, cdb.for_drive()))
+    return set_command_without_data(slot, cdb.for_drive());
   const bool reads = cdb.protocol_byte == pio_in << 1 && (cdb.flags & ~T_DIR) == count_of_blocks;
   const bool writes = cdb.protocol_byte == pio_out << 1 && cdb.flags == count_of_blocks;
   if (!(reads || writes) || !build_whole_prdt(slot, request, list_length(request)))
     return refuse(request);
-  const ata::lba_registers lba = {.low = {cdb.lba[0], cdb.lba[1], cdb.lba[2]}};
-  return set_command(slot, {cdb.command, cdb.features, cdb.count, lba.value(), cdb.device},
-                     writes ? hba::header_write : 0);
+  return set_command(slot, cdb.for_drive(), writes ? hba::header_write : 0);
 }
 
 // The byte count limit stands in LBA mid and high.
