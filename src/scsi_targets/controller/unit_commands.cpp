@@ -72,6 +72,22 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
   return largest & 0x0F;
 }
 
+// It has lost data or a part of its redundancy, or is about to.
+bool needs_attention(uint8_t state) {
+  switch (state) {
+    case volume_FAILED:
+    case volume_DEGRADED:
+    case volume_NEEDS_REBUILD:
+    case volume_REBUILDING:
+    case volume_WRONG_REPLACE:
+    case volume_LOOSE_CABLE:
+    case volume_NEEDS_PS_REBUILD:
+      return true;
+    default:
+      return false;
+  }
+}
+
 // Posted writes are safe where they are, but not once the cache has passed them on to a drive that
 // keeps them in its own.
 bool posted_writes_may_be_lost(uint32_t unit) {
@@ -104,10 +120,14 @@ handler_result scsi_test_unit_ready(lreq_struct& request) {
   }
 }
 
-// Sense data travels with the command that failed, so there is never any left.
+// Sense data travels with the command that failed, so there is never any left. But a host that
+// watches over its disks asks here whether they will last.
 handler_result scsi_request_sense(lreq_struct& request) {
   constexpr uint8_t no_sense[20] = {0x70, 0, 0, 0, 0, 0, 0, 10};
-  return reply(request, no_sense);
+  constexpr uint8_t unit_may_fail[20] = {0x70, 0, 0, 0, 0, 0, 0, 10, 0, 0, 0, 0, 0x5D, 0x02};
+  const bool of_controller = request.request_type & req_controller_lun;
+  const logical_cfg* const unit = of_controller ? nullptr : find_request_unit(request);
+  return reply(request, unit && needs_attention(unit->volume_state) ? unit_may_fail : no_sense);
 }
 
 handler_result scsi_start_stop_unit(lreq_struct& request) {

@@ -193,6 +193,22 @@ TEST_F(HostToolsTest, ASelfTestStartsOnceAndMayTakeAsLongAsTheToolAllows) {
   EXPECT_TRUE(controller->await(captive).good());
 }
 
+TEST_F(HostToolsTest, AUnitWithoutItsRedundancyWarnsWhoeverWatchesIt) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const auto warning = [&] {
+    const buffer sense(252);
+    controller->run({.lun = unit_lun(0), .cdb = {3, 0, 0, 0, 252, 0}, .data = sense});
+    return bytes{sense.data()[2], sense.data()[12]};
+  };
+  EXPECT_EQ(warning(), (bytes{0, 0}));
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_EQ(warning(), (bytes{0, 0x5D}));
+  server.drive(1).replace();
+  wait_for(unit_state::ok);
+  EXPECT_EQ(warning(), (bytes{0, 0}));
+}
+
 TEST_F(HostToolsTest, ACommandToTheAdapterEndsInAnErrorAndFailsNoDrive) {
   const auto pass = [&](uint8_t root) {
     bytes cdb = {0x26, 0, 0, 0, 0, 0, BMIC_PAL_PASS_THRU, 0, 0, 0, 0, root};
