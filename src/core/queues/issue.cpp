@@ -181,6 +181,21 @@ uint32_t own_timeout(const preq_struct& request) {
   return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
 }
 
+// Of the ATA commands without data. A self-test is another one, and may run for hours.
+bool is_ata_question(uint8_t command, uint8_t features) {
+  constexpr uint8_t check_power_mode = 0xE5, smart = 0xB0, return_status = 0xDA;
+  return command == check_power_mode || (command == smart && features == return_status);
+}
+
+// A drive answers at once. A tool may wait for the answer for as long as it likes.
+bool is_question(const preq_struct& request) {
+  const uint8_t* const cdb = request.scsi_cdb;
+  if (cdb[0] == SCSI_TEST_UNIT_READY) return true;
+  if (cdb[0] == SCSI_ATA_PASSTHRU_12 && is_ata_question(cdb[9], cdb[3])) return true;
+  if (cdb[0] == SCSI_ATA_PASSTHRU_16 && is_ata_question(cdb[14], cdb[4])) return true;
+  return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;
+}
+
 void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_queue_struct& queue) {
   if (request.collected.update_timeout) {
     request.collected.update_timeout = 0;
@@ -344,8 +359,7 @@ bool drive_runs_long_host_command(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {
     if (request.actual_drive == drive && request.code.originator_code == ORIG_PASS_THROUGH &&
-        !is_drive_read(request) && !is_drive_write(request) &&
-        own_timeout(request) > usual_timeout) {
+        !is_question(request) && !is_drive_write(request) && own_timeout(request) > usual_timeout) {
       return true;
     }
   }

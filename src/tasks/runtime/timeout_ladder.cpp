@@ -83,7 +83,10 @@ void timeout_log_request(const preq_struct& request, const char* action) {
 // already serve somebody else, and another device would be reset.
 struct request_place {
   explicit request_place(const preq_struct& request)
-      : drive(request.actual_drive), path(request.path), device(device_of(request)) {}
+      : drive(request.actual_drive),
+        path(request.path),
+        of_tool(request.code.originator_code == ORIG_PASS_THROUGH),
+        device(device_of(request)) {}
 
   void escalate(const preq_struct& request, device_action action, const char* text) const {
     timeout_log_request(request, text);
@@ -92,6 +95,7 @@ struct request_place {
 
   const uint32_t drive;
   const uint32_t path;
+  const bool of_tool;
   const PAL_DEVICE_INFO& device;
 };
 
@@ -279,7 +283,8 @@ void timeout_handler_stage2_reset(preq_struct* request) {
     return;
   }
   if (!can_be_reset(at.device) || at.device.DevState & DevState::blocked) return;
-  count_timeout(at.drive);
+  // A tool may have less patience than the drive deserves.
+  if (!at.of_tool) count_timeout(at.drive);
   if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
     at.escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
   } else {
