@@ -186,6 +186,12 @@ void drive_prepare_for_cfg_flags(uint32_t flags) {
   }
 }
 
+void drive_prepare_for_own_cache(uint32_t drive) {
+  stack_lock_guard lock;
+  set_status(drive, write_cache_is_enabled, true);
+  if (cache_has(cache_write_configured) && ris_drive_is_configured(drive)) write_out_posted_data();
+}
+
 void drive_recheck_write_cache() {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {

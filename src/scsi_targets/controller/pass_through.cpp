@@ -16,7 +16,9 @@
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
+#include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/scsi_targets/controller/lun_address.h"
@@ -166,6 +168,26 @@ void describe_command(preq_struct& physical, lreq_struct& request, const passthr
   physical.transfer.host_sg_flags = host_memory ? UINT64_MAX : 0;
 }
 
+bool sets_mode_pages(const passthru_command& command) {
+  return command.cdb[0] == SCSI_MODE_SELECT_6 || command.cdb[0] == SCSI_MODE_SELECT_10;
+}
+
+// The stack may have read the old state while the command was under way.
+callback_result note_mode_select_done(lreq_struct*, void* drive, uint8_t) {
+  static_cast<drive_params_entry*>(drive)->write_cache_status |= write_cache_is_enabled;
+  return callback_result::answer_host;
+}
+
+// It may turn on the drive's own cache.
+handler_result queue_mode_select(lreq_struct& request) {
+  preq_struct& physical = *request.physical;
+  drive_prepare_for_own_cache(physical.actual_drive);
+  request.callback = note_mode_select_done;
+  request.private_ = &drive_params[physical.actual_drive];
+  queue_drive_request(physical);
+  return handler_result::kept;
+}
+
 }  // namespace
 
 lun_address_kind passthru_parse_lun_address(const uint8_t* bytes, passthru_target& target) {
@@ -222,6 +244,9 @@ handler_result passthru_build_request(lreq_struct& request, const passthru_targe
   if (!command.to_adapter && drive_params[target.device].drive_spin_state != drive_spinning &&
       command.cdb[0] != SCSI_START_UNIT) {
     spin_drive(target.device, spin_direction::up);
+  }
+  if (!command.to_adapter && target.device < MAX_BMIC_DRIVES && sets_mode_pages(command)) {
+    return leave_to_management_task(request, queue_mode_select);
   }
   queue_drive_request(physical);
   return handler_result::kept;

@@ -602,6 +602,22 @@ TEST_F(WriteBackTest, SynchronizedWritesNeverMoveOnIntoAVolatileDriveCache) {
   EXPECT_TRUE(holds(0, 8, 2));
 }
 
+TEST_F(WriteBackTest, FlushedDataIsOnADiskBeforeAToolTurnsItsCacheOn) {
+  start_quietly(mirror);
+  write(0, 8);
+  ASSERT_TRUE(unit().synchronize().good());
+  ASSERT_FALSE(is_on_mirror(0, 8));
+  server.drive(0).trace();
+  const std::vector<uint8_t> cache_on = {0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 2, 0, 8, 18, 4, 0};
+  ASSERT_TRUE(controller
+                  ->run({.lun = drive_lun(0),
+                         .cdb = {0x15, 0x10, 0, 0, uint8_t(cache_on.size()), 0},
+                         .data = buffer(cache_on)})
+                  .good());
+  EXPECT_TRUE(is_on_mirror(0, 8));
+  EXPECT_EQ(server.drive(0).trace().back().opcode, ata_set_features);
+}
+
 // Each command is answered once, or the fixture complains.
 TEST_F(WriteBackTest, AMemoryErrorSendsItsCommandToTheDrivesOrFailsAUnitWithDirtyData) {
   start_quietly(mirror);

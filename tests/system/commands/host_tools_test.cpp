@@ -228,6 +228,22 @@ TEST_F(HostToolsTest, AnImpatientToolFailsNoDisk) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+TEST_F(HostToolsTest, AFlushReachesADiskWhoseCacheAToolHasTurnedOn) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const auto flushes = [&] {
+    const uint64_t before = server.drive(0).received(ata_flush_cache);
+    write(0, 8);
+    EXPECT_TRUE(unit().synchronize().good());
+    return server.drive(0).received(ata_flush_cache) - before;
+  };
+  EXPECT_EQ(flushes(), 0u);
+  const buffer caching_page(with(bytes(32), {{3, 1, 8}, {12, 1, 8}, {13, 1, 18}, {14, 1, 4}}));
+  EXPECT_TRUE(
+      controller->run({.lun = drive_lun(0), .cdb = {0x15, 0x10, 0, 0, 32, 0}, .data = caching_page})
+          .good());
+  EXPECT_EQ(flushes(), 1u);
+}
+
 TEST_F(HostToolsTest, ACommandToTheAdapterEndsInAnErrorAndFailsNoDrive) {
   const auto pass = [&](uint8_t root) {
     bytes cdb = {0x26, 0, 0, 0, 0, 0, BMIC_PAL_PASS_THRU, 0, 0, 0, 0, root};
