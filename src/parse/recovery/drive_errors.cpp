@@ -108,11 +108,21 @@ void count_sense(const preq_struct& request) {
   if (const counter which = counter_of(request, sense)) mp_increment_counter(drive, *which);
 }
 
-// Answers that a healthy drive gives to questions which we ask on the off chance.
+// A tool asks for pages and logs that the drive may not have. An ATA command ends as aborted then.
+bool is_refusal_of_tool(const preq_struct& request, const decoded_sense& sense) {
+  if (request.code.originator_code != ORIG_PASS_THROUGH) return false;
+  const uint8_t opcode = request.scsi_cdb[0];
+  const bool ata = opcode == SCSI_ATA_PASSTHRU_12 || opcode == SCSI_ATA_PASSTHRU_16;
+  return sense.key == sense_illegal_request ||
+         (ata && sense.key == sense_aborted_command && sense.asc == 0);
+}
+
+// Answers that a healthy drive gives to questions which are asked on the off chance.
 bool is_expected_answer(const preq_struct& request, const decoded_sense& sense) {
   constexpr uint8_t exceptions_control_page = 0x1C;
   constexpr uint8_t asc_power_on_or_reset = 0x29;
-  if (request.iop_scsi_status == scsi_task_set_full) return true;
+  if (request.iop_scsi_status == scsi_task_set_full || is_refusal_of_tool(request, sense))
+    return true;
   if (sense.key == sense_unit_attention && sense.asc == asc_power_on_or_reset) {
     return !startup_discovery_done || discovery_in_progress;
   }

@@ -76,6 +76,28 @@ TEST_F(DriveErrorsTest, TheLogKeepsTheLast64ErrorsAndThoseOfDiscovery) {
   EXPECT_FALSE(drive_error_in_table(0, 3, 0x09, 0x55));
 }
 
+TEST_F(DriveErrorsTest, WhatADriveRefusesAToolPushesNothingOutOfItsLog) {
+  open_drive_error_logs();
+  const struct {
+    uint8_t opcode;
+    sense_code sense;
+    uint32_t logged;
+  } answers[] = {
+      {SCSI_LOG_SENSE, sense_invalid_field, 0},
+      {SCSI_ATA_PASSTHRU_16, {sense_aborted_command, 0}, 0},
+      {SCSI_READ_10, {sense_aborted_command, 0}, 1},
+      {SCSI_READ_10, unreadable, 1},
+  };
+  const uint32_t& logged = drives_[0].drive_error_log.header.errors_logged;
+  for (const auto& answer : answers) {
+    const uint32_t before = logged;
+    failed(SCSI_READ_10, 5, answer.sense).code.originator_code = ORIG_PASS_THROUGH;
+    request_->scsi_cdb[0] = answer.opcode;
+    record_drive_error(*request_);
+    EXPECT_EQ(logged - before, answer.logged) << uint32_t{answer.opcode};
+  }
+}
+
 TEST_F(DriveErrorsTest, EachErrorCountsUnderItsCause) {
   const struct {
     uint8_t opcode;
