@@ -25,8 +25,8 @@ heap_block* block_heap::carve(uint32_t size) {
   }
   heap_block* const taken = spare;
   spare = taken->next;
-  *taken = {nullptr, found->end - size, size, heap_block_state::held, found->end};
-  found->end = taken->start;
+  *taken = {nullptr, found->start, size, heap_block_state::held, found->start + size};
+  found->start = taken->end;
   found->size -= size;
   ASAN_UNPOISON_MEMORY_REGION(taken->start, size);
   return taken;

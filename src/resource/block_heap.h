@@ -27,8 +27,9 @@ struct block_heap {
   // `descriptors` are linked; the first one is to describe the whole heap.
   uint32_t initialise(heap_block* descriptors, uint8_t* start, uint32_t size);
 
-  // Null when no free block is large enough. Blocks come from the end of a free one, or are a whole
-  // free one, even a larger one when no descriptor is left.
+  // Null when no free block is large enough. Blocks come from the start of the first free one that
+  // is: so they fill the gaps that others left, and the room at the heap's end stays whole for
+  // large ones. When no descriptor is left, they are a whole free one, even a larger one.
   heap_block* take(uint32_t size);
   // Waits until a free block is large enough. Each wait raises the counter, if one is given.
   heap_block* take_or_wait(uint32_t size, uint32_t* stalls = nullptr);

@@ -15,14 +15,14 @@ class HeapTest : public PoolTest {
   using PoolTest::PoolTest;
 };
 
-TEST_F(HeapTest, SharedBlocksComeFromTheEndAndMergeAgain) {
+TEST_F(HeapTest, SharedBlocksFollowEachOtherAndMergeAgain) {
   EXPECT_EQ(SHRAM_Avail(), 0x3FF000u);
   auto* first = static_cast<uint8_t*>(SHRAM_Alloc(1));
   EXPECT_EQ(SHRAM_Avail(), 0x3FF000u - 16);
   auto* second = static_cast<uint8_t*>(SHRAM_Alloc(0));
   auto* third = static_cast<uint8_t*>(SHRAM_Alloc(24));
-  EXPECT_EQ(first - second, 8);
-  EXPECT_EQ(second - third, 32);
+  EXPECT_EQ(second - first, 16);
+  EXPECT_EQ(third - second, 8);
   SHRAM_Free(first);
   SHRAM_Free(third);
   SHRAM_Free(second);
@@ -78,6 +78,18 @@ TEST_F(HeapTest, ATransferBlockIsFreeWhenItsLastHolderReleasesIt) {
   EXPECT_EQ(XRRAM_Largest_Free(), 1024u);
   EXPECT_THAT(locked_up_by([&] { XRRAM_Free(shared); }),
               HasSubstr("=LOCKUP_XRRAM_ZERO_FREE_COUNT"));
+}
+
+// As when a disk answers late, and others promptly meanwhile.
+TEST_F(HeapTest, LastingBlocksBetweenShortLivedOnesLeaveRoomForALargeOne) {
+  constexpr uint32_t times = 40, lasting_sectors = 4, brief_sectors = 16;
+  for (uint32_t i = 0; i < times; i++) {
+    xrram_node *brief, *lasting;
+    XRRAM_Alloc(brief_sectors, &brief, 1);
+    XRRAM_Alloc(lasting_sectors, &lasting, 1);
+    XRRAM_Free(brief);
+  }
+  EXPECT_EQ(XRRAM_Largest_Free(), 1024 - brief_sectors - times * lasting_sectors);
 }
 
 class HeapWaitTest : public HeapTest {
