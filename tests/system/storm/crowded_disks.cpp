@@ -113,18 +113,24 @@ class CrowdedDisks : public UnitTest {
     const nanoseconds begun = now();
     std::vector<pending_reply> open;
     for (const command& each : commands) open.push_back(controller->begin(each));
-    for (const pending_reply& each : open) {
-      const reply answer = controller->await(each);
+    for (size_t i = 0; i < open.size(); i++) {
+      const reply answer = controller->await(open[i]);
       if (answer.lost) return;
-      // A VERIFY tells of blocks that had to be computed.
-      const bool is_served = answer.good() || (!part.group.is_well && answer.sense_key() == 1);
-      if (!is_served) fail(what + " of " + unit_of(part) + " fails: " + answer.text());
+      if (!is_served(part, commands[i], answer)) {
+        fail(what + " of " + unit_of(part) + " fails: " + answer.text());
+      }
     }
     const nanoseconds time = now() - begun;
     if (was_well && part.group.is_well && time > prompt) {
       fail(what + " of " + unit_of(part) + ", whose disks are well, takes " +
            std::to_string(time / 1ms) + " ms");
     }
+  }
+  static bool is_served(const tenancy& part, const command& sent, const reply& answer) {
+    if (answer.good()) return true;
+    if (part.group.is_well) return false;
+    // A VERIFY tells of blocks that had to be computed. A tool's command has only its one disk.
+    return answer.sense_key() == 1 || sent.lun != unit_lun(part.unit);
   }
   static std::string unit_of(const tenancy& part) { return "unit " + std::to_string(part.unit); }
 
