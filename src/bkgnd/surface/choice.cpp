@@ -70,8 +70,8 @@ bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan
   return sa.current_pass != round_of_first_passes || !scan.scanned_since_reset;
 }
 
-// The last pass has left rows behind that couldn't be read. Another one follows soon, but first the
-// other units get as much time as it took.
+// The last pass has left rows behind that couldn't be read. Another one follows, but first the
+// other units get several times as long as it took: it would have their passes begin anew.
 bool rests_before_next_attempt(const logical_cfg& unit, const surface_unit_record& scan,
                                uint32_t now) {
   constexpr uint32_t shortest_rest = 600;  // seconds
@@ -79,7 +79,7 @@ bool rests_before_next_attempt(const logical_cfg& unit, const surface_unit_recor
   return surface.status & surface_unrecoverable_this_pass && !(surface.control & surface_restart) &&
          surface.block == unit.offset_to_data &&
          (now - scan.last_pass_completion_time) / ticks_per_second <
-             std::max(surface.pass_time, shortest_rest);
+             std::max(3 * surface.pass_time, shortest_rest);
 }
 
 bool surface_unit_eligible(uint32_t number, uint32_t now) {

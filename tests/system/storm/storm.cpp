@@ -15,7 +15,7 @@ server_options StormRun::server_for(const machine_options& machine) {
       .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
       .queued_commands = !dice.one_in(10),
       .physical_block_size = physical_blocks_for(machine) * unit_block_size,
-      .read_effort = dice.one_in(4) ? 7s : 0s,
+      .read_effort = disks_try_for_long(machine) ? 7s : 0s,
       .refuses_partial_repair = dice.one_in(2)};
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
   if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
@@ -23,6 +23,10 @@ server_options StormRun::server_for(const machine_options& machine) {
   }
   options.management_processor = machine.seed % 2 == 0;
   return options;
+}
+
+bool StormRun::disks_try_for_long(const machine_options& machine) {
+  return dice(machine.seed * 5).one_in(4);
 }
 
 uint32_t StormRun::physical_blocks_for(const machine_options& machine) {
@@ -36,7 +40,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       load_(units_, machine.seed * 3 + 2),
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
-      gentle_(!dice_.one_in(4)),
+      gentle_(!dice_.one_in(4) || disks_try_for_long(machine)),
       skips_unused_zones_(dice_.one_in(4)) {
   if (kind == board::with_cache_module) {
     module_.emplace(server, module_options{.mib = largest_module});

@@ -50,6 +50,8 @@ class StormRun : public UnitTest {
   // storm.cpp
   static host::server_options server_for(const host::machine_options& machine);
   static uint32_t physical_blocks_for(const host::machine_options& machine);
+  // Before they give a block up. Rows that are lost would take such disks for ever.
+  static bool disks_try_for_long(const host::machine_options& machine);
   void blow(const std::function<void()>& weather);
   void set_up();
   unsigned make_units(unsigned first_disk);

@@ -92,19 +92,21 @@ TEST_F(ScriptedPhyTest, TheControllersOwnPhysAreJudgedFromTheirLastChange) {
     return pal_success;
   };
   init_event_notifier();
-  lreq_struct request = {};
   const auto reports = [&](uint32_t errors) {
     count = errors;
-    check_phy_errors(&request);
+    check_phy_errors();
     return text().find("Error(s) detected on controller phy 3\n") != std::string::npos;
   };
   PALMGR.CtlrPhyActiveMap = root.PhyStsChgdMap = 0x8;
-  EXPECT_FALSE(reports(9000));
-  EXPECT_FALSE(reports(9500));
-  EXPECT_TRUE(reports(9501));
-  EXPECT_FALSE(reports(10501));
-  EXPECT_FALSE(reports(0));
-  EXPECT_TRUE(reports(1001));
+  start(task_BKGND, [&] {
+    EXPECT_FALSE(reports(9000));
+    EXPECT_FALSE(reports(9500));
+    EXPECT_TRUE(reports(9501));
+    EXPECT_FALSE(reports(10501));
+    EXPECT_FALSE(reports(0));
+    EXPECT_TRUE(reports(1001));
+  });
+  join();
   EXPECT_EQ(root.ErrorEventGeneratedMap, 0x8u);
 }
 

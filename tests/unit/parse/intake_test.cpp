@@ -3,6 +3,7 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/intake/ciss_transport.h"
@@ -61,7 +62,7 @@ TEST_F(IntakeTest, TheNextCommandMayTakeARecordAtOnce) {
 
 TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   std::vector<lreq_struct*> taken;
-  while (lreq_free_count() > 6) taken.push_back(lreq_alloc());
+  while (lreq_free_count() > most_requests_left_to_others + 6) taken.push_back(lreq_alloc());
   submit(test_unit_ready);
   start_intake();
   OS_thread_sleep(10);
