@@ -60,9 +60,9 @@ TEST_F(DmaSequenceTest, RefusesMoreMemoryThanThereIs) {
 decltype(os_services::OS_spin_lock_acquire) acquire;
 
 TEST_F(DmaSequenceTest, NamesTheBufferThatWentBad) {
-  // Buffers come one after the other from the end of the heap.
+  // Buffers come one after the other from the start of the heap.
   static uint8_t* word_of_buffer_3;
-  word_of_buffer_3 = shared_memory.transfer_start + (1024 - 4 * 9) * 512 + 1000;
+  word_of_buffer_3 = shared_memory.transfer_start + 3 * 9 * 512 + 1000;
   acquire = os_service_table.OS_spin_lock_acquire;
   os_service_table.OS_spin_lock_acquire = [](spin_lock* lock) {
     if (lock == &xor_spin_lock) *word_of_buffer_3 = 0xEE;
