@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr uint32_t capabilities = 0xC4341F00;
+constexpr uint32_t capabilities = 0x04340000;
 constexpr uint32_t version = 0x00010300;
 constexpr nanoseconds interrupt_latency = 1us;
 constexpr nanoseconds until_repeated = 1ms;  // of an interrupt that nobody wanted
@@ -38,7 +38,9 @@ uint32_t ahci_controller::read(uint64_t offset, unsigned bytes) {
   }
   switch (offset) {
     case CAP:
-      return capabilities | (options_.ports - 1) | (options_.staggered_spin_up ? CAP_SSS : 0);
+      return capabilities | (options_.ports - 1) | (options_.command_slots - 1) << 8 |
+             (options_.staggered_spin_up ? CAP_SSS : 0) |
+             (options_.queued_commands ? CAP_SNCQ : 0) | (options_.long_addresses ? CAP_S64A : 0);
     case GHC:
       return control_;
     case IS:

@@ -17,6 +17,9 @@ struct ahci_options {
   unsigned ports = 8;
   uint32_t implemented = 0xFF;     // 0: firmware forgot to tell, and the driver has to
   bool staggered_spin_up = false;  // drives wait for the driver
+  unsigned command_slots = 32;     // of each port
+  bool queued_commands = true;
+  bool long_addresses = true;  // false: it reaches only the first 4 GiB
 
   bool has_port(unsigned number) const {
     return number < ports && (implemented == 0 || implemented >> number & 1);

@@ -257,6 +257,8 @@ void ahci_port::issue(uint32_t slots) {
     complain("slot " + std::to_string(std::countr_zero(used)) + " still has a queued command");
     slots &= ~used;
   }
+  if (uint64_t{slots} >> controller_.options().command_slots)
+    return complain("a command in a slot that the port doesn't have");
   // As long as the driver doesn't know that the drive went, it can't help it.
   if (!drive_ && !(link_errors_ & PxSERR_N)) complain("a command for a drive that isn't there");
   // An idle port begins with the first command that it gets, wherever it is, even if the port's
@@ -621,6 +623,8 @@ bool ahci_port::fetch(unsigned slot) {
 void ahci_port::accept(unsigned slot) {
   running_command& running = commands_[slot];
   ata_command& command = running.command;
+  if (command.queued && !controller_.options().queued_commands)
+    complain("a queued command for a controller that has no queues");
   command.queued &= drive_->takes_queued_commands();
   command.among_queued =
       !command.queued && (taken_ || (abandoned_tags() && !command.asks_for_queue_error()));

@@ -17,7 +17,8 @@ constexpr uint32_t PxCLB = 0x00, PxCLBU = 0x04, PxFB = 0x08, PxFBU = 0x0C, PxIS 
 
 constexpr uint32_t bit(unsigned number) { return uint32_t{1} << number; }
 
-constexpr uint32_t CAP_SSS = bit(27), GHC_IE = bit(1), GHC_AE = bit(31);
+constexpr uint32_t CAP_SSS = bit(27), CAP_SNCQ = bit(30), CAP_S64A = bit(31), GHC_IE = bit(1),
+                   GHC_AE = bit(31);
 
 constexpr uint32_t PxCMD_ST = bit(0), PxCMD_SUD = bit(1), PxCMD_FRE = bit(4), PxCMD_FR = bit(14),
                    PxCMD_CR = bit(15), PxCMD_HPCP = bit(18), PxCMD_ALPE = bit(26);

@@ -96,7 +96,7 @@ ata_page identify_page(const disk_options& options, const disk_identity& identit
 
   uint16_t speeds = 0;
   for (unsigned speed = 1; speed <= options.link_speed; speed++) speeds |= bit(speed);
-  page.set(75, options.queued_commands ? 31 : 0);
+  page.set(75, options.queued_commands ? options.queue_places - 1 : 0);
   page.set(76,
            speeds | (options.queued_commands ? bit(8) : 0) | (options.logs_by_dma ? bit(15) : 0));
 

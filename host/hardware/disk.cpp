@@ -269,7 +269,9 @@ ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
     return aborted;
   }
   const dma_buffer from_start = data;
-  const std::optional<ata_outcome> planned = planned_failure(command);
+  const bool has_place = !command.queued || command.count >> 3 < options_.queue_places;
+  const std::optional<ata_outcome> planned =
+      has_place ? planned_failure(command) : std::optional(aborted);
   const ata_outcome outcome = planned ? *planned : carry_out(command, data);
   if (planned && command.writes_blocks())
     write_some(command, dma_buffer(from_start).take(size_t{command.blocks()} * block_size()));

@@ -31,6 +31,7 @@ struct disk_options {
   // time at all on the wall clock.
   bool takes_real_time = false;
   bool queued_commands = true;
+  unsigned queue_places = 32;  // a command for any other is refused
   bool world_wide_name = true;
   bool locked = false;                         // by a password that nobody knows
   std::optional<uint16_t> security_word = {};  // what it tells of its lock, true or not

@@ -120,6 +120,14 @@ bool AhciInitHba(AhciPalState& state) {
     debug_printf(0, "\nAHCI Memory BAR is NULL!\n\n");
     return false;
   }
+  const uint32_t capabilities = state.read(CAP);
+  if (!(capabilities & S64A)) {
+    // The host's data may be anywhere.
+    debug_printf(0, "Ahci Error! The HBA can't reach memory above 4 GiB\n");
+    return false;
+  }
+  state.slots = first_slots(command_slots(capabilities));
+  state.queues_commands = capabilities & SNCQ;
   const uint32_t implemented = find_implemented_ports(state);
   for (uint8_t number = 0; number < ahci_port_limit; number++)
     if (implemented & bit(number)) add_port(state, number);

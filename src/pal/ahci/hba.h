@@ -34,7 +34,8 @@ enum port_register : uint32_t {
 };
 
 // CAP and GHC
-constexpr uint32_t NP = 0x1F, SALP = bit(26), SSS = bit(27);
+constexpr uint32_t NP = 0x1F, SALP = bit(26), SSS = bit(27), SNCQ = bit(30), S64A = bit(31);
+constexpr uint32_t command_slots(uint32_t cap) { return (cap >> 8 & 0x1F) + 1; }
 constexpr uint32_t IE = bit(1), AE = bit(31);
 
 // PxCMD
@@ -69,6 +70,9 @@ struct link_status {
 };
 
 constexpr uint32_t slot_count = 32;
+constexpr uint32_t first_slots(uint32_t count) {
+  return count < slot_count ? bit(count) - 1 : all_bits;
+}
 
 enum header_flag : uint16_t { header_packet = 0x20, header_write = 0x40 };
 

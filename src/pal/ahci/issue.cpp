@@ -36,7 +36,8 @@ bool device_is_there(const AhciPort& port, const preq_struct& request) {
 }
 
 AhciSlot* allocate_slot(AhciPort& port) {
-  const uint32_t free = ~(port.pending_mask | port.active_mask);
+  const uint32_t free =
+      port.state->slots & port.device.usable_slots & ~(port.pending_mask | port.active_mask);
   if (!free) return nullptr;
   port.last_slot = first_slot(free, port.last_slot + 1);
   return &port.slot(port.last_slot);

@@ -66,6 +66,7 @@ enum class zoned_model : uint8_t { none, host_aware, device_managed, host_manage
 struct port_device {
   bool packet = false;
   bool queues_commands = false;
+  uint32_t usable_slots = hba::all_bits;  // a queued command's slot is its place in the queue
   bool reads_logs_by_dma = false;
   bool descriptor_sense = false;
   zoned_model zones = zoned_model::none;
@@ -170,6 +171,8 @@ struct AhciPalState {
   uint8_t controller_index;  // 0 is A
   host_bus_location bus_location;
   uint32_t port_count;
+  uint32_t slots;  // that the adapter has
+  bool queues_commands;
   std::span<const uint16_t> drive_port_map;
   std::span<const uint16_t> port_drive_map;
   dma_area command_tables;

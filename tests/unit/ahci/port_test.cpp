@@ -50,6 +50,42 @@ TEST_F(DriverTest, AControllerThatFirmwareLeftAloneIsBroughtUp) {
   EXPECT_TRUE(works(7));
 }
 
+TEST_F(DriverTest, CommandsFillTheQueueThatControllerAndDiskHave) {
+  controller({.board_id = board_amd, .command_slots = 20});
+  const std::pair<disk_options, unsigned> cases[] = {{{}, 20},
+                                                     {{.queue_places = 16}, 16},
+                                                     {{.queue_places = 1}, 1},
+                                                     {{.queued_commands = false}, 20}};
+  std::vector<host::disk*> disks;
+  for (const auto& [options, taken] : cases) disks.push_back(&add_disk(disks.size(), options));
+  start();
+  for (uint16_t drive = 0; drive < disks.size(); drive++) {
+    disks[drive]->add_rule({.times = always, .action = rule_action::hold});
+    std::vector<test_request*> reads;
+    for (unsigned i = 0; i < 32; i++) reads.push_back(&submit(drive, block_cdb(0x28, i, 1), 512));
+    sleep_for(1ms);
+    disks[drive]->release();
+    const auto good = std::ranges::count_if(
+        reads, [this](test_request* read) { return await(*read).result() == "good"; });
+    EXPECT_EQ(good, cases[drive].second) << drive;
+  }
+}
+
+TEST_F(DriverTest, AControllerWithoutQueuesGetsOneCommandAtATime) {
+  controller({.board_id = board_amd, .queued_commands = false});
+  host::disk& disk = add_disk(0);
+  start();
+  EXPECT_TRUE(works(0));
+  EXPECT_EQ(disk.received(ata_read_dma), 1u);
+}
+
+TEST_F(DriverTest, AControllerThatCannotReachAllMemoryIsRefused) {
+  controller({.board_id = board_amd, .long_addresses = false});
+  add_disk(0);
+  set_up();
+  EXPECT_THAT(text(), HasSubstr("AhciInitPal FAILED!!\n"));
+}
+
 TEST_F(DriverTest, ADriveThatComesBeforeTheScanIsLeftToIt) {
   set_up();
   add_disk(0);
