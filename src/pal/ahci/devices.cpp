@@ -1,5 +1,7 @@
 #include "src/pal/ahci/devices.h"
 
+#include <algorithm>
+
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"
@@ -51,7 +53,12 @@ bool mark_reported(AhciPort& port, found_by way, device_handles& handles) {
     return false;
   }
   // A scan and a hot add have met: the one that came first reports the device.
-  if (port.reported && port.awaits_handle) return false;
+  const bool known = port.stack_handle && way == found_by::hot_plug;
+  if (port.reported && (port.awaits_handle || known)) return false;
+  if (!port.state->scanned && port.engine != port_state::running) {
+    debug_printf(0, "Port %s Device isn't ready\n", port.name);
+    return false;
+  }
   if (!port.reported || !port.stack_handle) {
     // The stack may yet remove the handle of the device before: the new one must differ.
     const bool first = way == found_by::scan && !port.stack_handle;
@@ -121,8 +128,18 @@ void report_in_scan(AhciPort& port) {
   }
 }
 
+// The timers end that for each port.
+bool any_is_starting(AhciPalState& state) {
+  spin_guard guard(state.lock);
+  return state.enabled && std::ranges::any_of(state.ports, [](const AhciPort& port) {
+           return port.link_lost ||
+                  (port.engine != port_state::stopped && port.engine != port_state::running);
+         });
+}
+
 void forget_device(AhciPort& port, const char* context) {
   stop_engine(port);
+  if (port.link_lost) watch_link(port);
   port.reported = false;
   port.device = {};
   AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
@@ -143,38 +160,15 @@ void drop_if_gone(AhciPort& port) {
 
 // Hot plug
 
-bool is_stable(link_status link) { return link.up() || link.value == 0; }
-
-link_status wait_for_stable_link(const AhciPort& port) {
-  constexpr uint32_t stable_polls = 10'000, most_polls = 100'000;
-  link_status link = {};
-  for (uint32_t polls = 0, stable = 0; stable < stable_polls && polls < most_polls; polls++) {
-    OS_stall_us(1);
-    link = port.link();
-    stable = is_stable(link) ? stable + 1 : 0;
-  }
-  return link;
-}
-
-link_status debounced_link(AhciPort& port) {
+void report_glitch(const AhciPort& port) {
   constexpr uint32_t most_glitch_messages = 5;
-  link_status link = port.link();
-  if (is_stable(link) || port.seen_dead) {
-    if (link.up()) port.seen_dead = false;
-    return link;
-  }
-  link = wait_for_stable_link(port);
-  if (link.up()) debug_printf(0, "Port %s Device is good\n", port.name);
-  if (link.value == 0 && !port.reported) {
-    if (glitches_seen++ < most_glitch_messages)
-      debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
-    port.seen_dead = true;
-  }
-  return link;
+  if (glitches_seen++ < most_glitch_messages)
+    debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
 }
 
 void AhciHotAddDevice(AhciPort& port) {
   forget_device(port, "AhciHotAddDevice");
+  note_coming_up(port);
   AhciStartPort(port);
   debug_printf(0, "Hot adding device in port %s\n", port.name);
 }
@@ -204,6 +198,8 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
     return scan_topology_error;
   }
   debug_printf(0, "Enter %s: %d-port\n", "PAL_AHCI_ScanDevice", state->port_count);
+  // A member that came after the first scan would be rebuilt.
+  while (!state->scanned && any_is_starting(*state)) sleep_ticks(1);
   for (AhciPort& port : state->ports) {
     if (!has_drive_number(port)) continue;
     drop_if_gone(port);
@@ -250,16 +246,20 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   // Before the link is looked at: a later change interrupts again.
   port.write(PxSERR, (interrupts & PCS ? DIAG_X : 0) | (interrupts & PRCS ? DIAG_N : 0));
   if (!has_drive_number(port)) return {};
-  const link_status link = debounced_link(port);
+  const link_status link = port.link();
 
   if (!port.reported) {
+    if (link.up()) port.seen_dead = false;
+    if (link.detected() && !link.up() && !port.seen_dead) lose_link(port);
     if (!link.up() || !(interrupts & (PCS | PRCS | CPDS))) return {};
+    if (port.device.link_is_due && !port.state->scanned) {
+      AhciStartPort(port);
+      return {};
+    }
     if (!(interrupts & PCS)) debug_printf(0, "Delayed hot add for %s\n", port.name);
     AhciHotAddDevice(port);
     return {.arrived = true};
   }
-  const bool link_changed = interrupts & (PRCS | CPDS);
-  if (link_changed && !link.detected()) return remove_device(port);
   if (began_anew) {
     // Writes that it has confirmed may have gone with its power, and no flush would tell.
     if (port.device.cache_may_hold_writes()) return replace_device(port);
@@ -267,9 +267,40 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   }
   if (interrupts & PCS) {
     doubt_device(port);
-    AhciStartPort(port);
+    note_coming_up(port);
   }
-  return {.link_changed = link_changed};
+  link.up() ? AhciStartPort(port) : lose_link(port);
+  return {.link_changed = (interrupts & (PRCS | CPDS)) != 0};
+}
+
+plug_news look_for_lost_link(AhciPort& port) {
+  constexpr uint32_t longest_loss = 3 * timestamps_per_second / 2;
+  const link_status link = port.link();
+  if (link.up()) {
+    debug_printf(0, "Port %s Device is good\n", port.name);
+    watch_link(port);
+    // A device that has begun anew interrupts now, and has lost its commands.
+    if (!(port.read(PxSERR) & DIAG_X)) AhciStartPort(port);
+    return {.link_changed = port.reported};
+  }
+  const bool may_return = port.reported || link.detected();
+  if (may_return && OS_timestamp() - port.link_lost_at < longest_loss) {
+    lose_link(port);
+    return {};
+  }
+  watch_link(port);
+  if (port.reported) return remove_device(port);
+  port.engine = port_state::stopped;
+  port.seen_dead = true;
+  if (!link.detected()) report_glitch(port);
+  return {};
+}
+
+bool is_unknown_device(AhciPort& port) {
+  if (port.reported) return port.lacks_handle;
+  if (!has_drive_number(port) || !port.link().up()) return false;
+  AhciStartPort(port);
+  return port.engine == port_state::running;
 }
 
 void report_plug_news(AhciPort& port, const plug_news& news) {

@@ -17,6 +17,12 @@ struct plug_news {
   uint64_t removed;  // the stack's handle of a device that has gone
 };
 
+// Of a port whose link was lost, half a second later: it is back, or the device counts as pulled,
+// or has some more time.
+plug_news look_for_lost_link(AhciPort& port);
+// It is there, and ready, but the stack doesn't know.
+bool is_unknown_device(AhciPort& port);
+
 // For every change of the link, not only a removal, and for a device that has turned out to be
 // another. `interrupts` is PxIS.
 [[gnu::cold, gnu::noinline]] plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);

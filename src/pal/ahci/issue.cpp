@@ -32,7 +32,7 @@ AhciPort* port_of_drive(AhciPalState& state, uint32_t drive) {
 
 // A request for a device that has gone must never reach the one that took its place.
 bool device_is_there(const AhciPort& port, const preq_struct& request) {
-  return port.reported && port.local_handle == request.PALPhyReq.Handle && port.link().up();
+  return port.reported && port.local_handle == request.PALPhyReq.Handle;
 }
 
 AhciSlot* allocate_slot(AhciPort& port) {
@@ -118,7 +118,7 @@ uint32_t AhciProcessPortInterrupt(AhciPort& port) {
     AhciHandleError(port, status);
   else if (status & completion_interrupts)
     serve_completions(port);
-  return status;
+  return port.hides_link_changes() ? status & ~plug_interrupts : status;
 }
 
 void serve_ports(AhciPalState& state, uint32_t ports) {
@@ -160,7 +160,7 @@ uint32_t AhciSubmitRequest(PAL_ROOT* adapter, PALPhyReq* platform_request) {
 // A drive aborts its whole queue when it sees a mix, so a command that isn't queued runs alone. The
 // search stops at it until the queue has drained: nothing overtakes it for long.
 void AhciIssuePending(AhciPort& port) {
-  if (port.engine != port_state::running) return;
+  if (port.engine != port_state::running || port.link_lost) return;
   if (port.recovery != port_recovery::none) return issue_recovery_command(port);
   if (port.active_mask && port.runs_alone) return;
 

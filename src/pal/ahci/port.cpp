@@ -1,6 +1,5 @@
 #include "src/pal/ahci/port.h"
 
-#include "hal_ostrel/hw/adapter_table.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/issue.h"
 #include "src/pal/ahci/recovery.h"
@@ -12,9 +11,8 @@ namespace {
 
 constexpr uint8_t not_ready = ata::BSY | ata::DRQ;
 
-// An adapter may take 500 ms to stop an engine.
 bool wait_until_clear(const AhciPort& port, uint32_t command_bits) {
-  constexpr uint32_t reads = 10'000, microseconds_between = 50;
+  constexpr uint32_t reads = 40, microseconds_between = 10;
   for (uint32_t i = 0; i < reads; i++) {
     if (!(port.read(PxCMD) & command_bits)) return true;
     OS_stall_us(microseconds_between);
@@ -48,25 +46,15 @@ void write_address(AhciPort& port, port_register low, port_register high, const 
 // Before the first scan, devices are left to it.
 bool awaits_arrival(const AhciPort& port) { return port.state->scanned && !port.reported; }
 
-// In the other start modes the platform's firmware has done it.
+// After a sleep, and when the platform's firmware has left it to the driver.
 bool must_spin_up(const AhciPort& port) {
-  return hal_host_adapter_table.host_start_option_flags & start_option_vendor &&
-         port.state->read(CAP) & SSS;
+  return port.state->read(CAP) & SSS && !(port.read(PxCMD) & SUD);
 }
 
-void spin_up(AhciPort& port) {
-  constexpr uint32_t most_steps = 100, step_microseconds = 10'000;
-  debug_printf(0, "Spinning up drive %s...\n", port.name);
-  port.set(PxCMD, SUD);
-  uint32_t steps = 0;
-  for (; steps < most_steps && !port.link().detected(); steps++) OS_stall_us(step_microseconds);
-  for (; steps < most_steps; steps++) {
-    clear_all_status(port);
-    if (!(port.task_file().status & (not_ready | ata::ERR))) break;
-    OS_stall_us(step_microseconds);
-  }
-  debug_printf(0, "...Spinning up drive time=%u/100\n", steps);
-  clear_all_status(port);
+void set_timer(timer_object* timer, uint32_t microseconds) {
+  // Without timers the adapter is disabled, and enabling it starts every port, or the host has
+  // refused them, and await_late_ports comes when there are some.
+  if (timer) OS_timer_activate(timer, microseconds);
 }
 
 }  // namespace
@@ -86,8 +74,10 @@ void AhciInitPort(AhciPort& port) {
   // After the first scan, a device that came or went while the adapter was disabled is news.
   port.state->scanned ? clear_errors(port) : clear_all_status(port);
   port.set(PxCMD, FRE);
-  port.write(PxIE, enabled_interrupts);
-  if (must_spin_up(port)) spin_up(port);
+  port.coming_up = port.engine == port_state::resetting;
+  watch_link(port);
+  if (port.engine == port_state::resetting) return start_later(port, port_state::resetting);
+  if (must_spin_up(port)) return start_later(port, port_state::spin_up_owed);
 
   if (port.read(PxSERR) & DIAG_X) return;
   // An adapter that was without power knows of no such news. The timers find that a device has
@@ -107,10 +97,13 @@ void AhciInitPort(AhciPort& port) {
 void AhciShutDownPort(AhciPort& port) {
   abort_commands(port);
   stop_receiving(port);
+  while (port.engine == port_state::resetting && !end_comreset(port)) sleep_ticks(1);
 }
 
 void AhciStartPort(AhciPort& port) {
-  if (port.engine == port_state::stopped && !try_to_start(port))
+  const bool may_start =
+      port.engine == port_state::stopped || port.engine == port_state::start_pending;
+  if (may_start && !port.link_lost && !try_to_start(port) && port.engine == port_state::stopped)
     start_later(port, port_state::start_pending);
   AhciIssuePending(port);
 }
@@ -118,30 +111,56 @@ void AhciStartPort(AhciPort& port) {
 bool try_to_start(AhciPort& port) {
   port.set(PxCMD, FRE);
   clear_errors(port);
-  if (!port.link().up() || port.task_file().status & not_ready || port.read(PxCMD) & CR)
+  // A new link is looked at first: it may have brought another device.
+  if (port.read(PxSERR) & DIAG_X || !port.link().up() || port.task_file().status & not_ready ||
+      port.read(PxCMD) & CR)
     return false;
   port.set(PxCMD, ST);
   port.engine = port_state::running;
+  port.coming_up = false;
+  if (std::exchange(port.spinning_up, false)) {
+    debug_printf(0, "...Spinning up drive time=%u/100\n",
+                 (OS_timestamp() - port.coming_up_since) / (timestamps_per_second / 100));
+  }
   return true;
 }
 
 void start_later(AhciPort& port, port_state how) {
+  constexpr uint32_t length_of_reset = 1000, until_next_look = 500'000;
   port.engine = how;
-  // Without timers the adapter is disabled, and enabling it starts every port, or the host has
-  // refused them, and await_late_ports comes when there are some.
-  timer_object* const timer = how == port_state::comreset_pending ? port.state->comreset_timer
-                                                                  : port.state->command_list_timer;
-  if (timer) OS_timer_activate(timer, ahci_recovery_microseconds);
+  how == port_state::resetting ? set_timer(port.state->comreset_timer, length_of_reset)
+                               : set_timer(port.state->command_list_timer, until_next_look);
 }
 
 void await_late_ports(AhciPalState& state) {
   for (AhciPort& port : state.ports) {
     const bool is_late = port.engine != port_state::stopped && port.engine != port_state::running;
-    if (port.implemented && is_late) start_later(port, port.engine);
+    if (port.implemented && (is_late || port.link_lost)) start_later(port, port.engine);
   }
 }
 
+void spin_up(AhciPort& port) {
+  debug_printf(0, "Spinning up drive %s...\n", port.name);
+  port.set(PxCMD, SUD);
+  port.device.link_is_due = port.spinning_up = true;
+  note_coming_up(port);
+  start_later(port, port_state::start_pending);
+}
+
+void lose_link(AhciPort& port) {
+  if (!std::exchange(port.link_lost, true)) port.link_lost_at = OS_timestamp();
+  port.device.link_is_due = false;  // from now on it may also be without power
+  port.write(PxIE, enabled_interrupts & ~plug_interrupts);
+  start_later(port, port.engine);
+}
+
+void watch_link(AhciPort& port) {
+  port.link_lost = false;
+  port.write(PxIE, enabled_interrupts);
+}
+
 void stop_engine(AhciPort& port) {
+  if (port.engine == port_state::resetting) return;
   port.engine = port_state::stopped;
   port.interrupted_mask |= port.active_mask;
   port.pending_mask |= std::exchange(port.active_mask, 0);
@@ -149,25 +168,42 @@ void stop_engine(AhciPort& port) {
 
   port.clear(PxCMD, ST);
   // Only the end of its link stops an engine that is stuck in a transfer.
-  if (!wait_until_clear(port, CR)) AhciComReset(port);
+  if (wait_until_clear(port, CR)) return;
+  AhciComReset(port);
+  wait_until_clear(port, CR);
 }
 
 void abort_commands(AhciPort& port) {
   stop_engine(port);
-  if (port.interrupted_mask || port.recovery != port_recovery::none) AhciComReset(port);
+  // While a device is coming up, it has none.
+  const bool may_have_some = port.interrupted_mask || port.recovery != port_recovery::none;
+  if (may_have_some && !port.coming_up) AhciComReset(port);
 }
 
 void AhciComReset(AhciPort& port) {
-  constexpr uint32_t step_microseconds = 999;
-  // The device has gone, and the interrupt must still learn of it.
-  if (!port.link().detected() && port.read(PxSERR) & DIAG_N) return;
+  if (port.engine == port_state::resetting) return;
   if (port.read(PxSERR) & DIAG_X) doubt_device(port);  // that news is about to be wiped out
+  port.device.link_is_due = port.link().detected();
+  note_coming_up(port);
 
-  const uint32_t control = port.read(PxSCTL) & ~DET;
-  port.write(PxSCTL, control | DET_reset);
-  OS_stall_us(step_microseconds);
-  port.write(PxSCTL, control);
-  for (int i = 0; i < 2 && !port.link().detected(); i++) OS_stall_us(step_microseconds);
-  port.device.link_is_due = !port.link().up();
-  port.write(PxSERR, awaits_arrival(port) ? ~(DIAG_N | DIAG_X) : all_bits);
+  port.write(PxIE, enabled_interrupts & ~plug_interrupts);
+  port.write(PxSCTL, (port.read(PxSCTL) & ~DET) | DET_reset);
+  port.reset_at = OS_timestamp();
+  start_later(port, port_state::resetting);
+}
+
+bool end_comreset(AhciPort& port) {
+  constexpr uint32_t shortest_reset = timestamps_per_second / 1000;
+  constexpr uint32_t until_first_look = 2000;  // microseconds: many devices are quick
+  if (OS_timestamp() - port.reset_at < shortest_reset) return false;
+  port.write(PxSERR, all_bits);  // the reset itself has changed the link
+  port.write(PxSCTL, port.read(PxSCTL) & ~DET);
+  start_later(port, port_state::start_pending);
+  port.link_lost ? lose_link(port) : watch_link(port);
+  set_timer(port.state->comreset_timer, until_first_look);
+  return true;
+}
+
+void note_coming_up(AhciPort& port) {
+  if (!std::exchange(port.coming_up, true)) port.coming_up_since = OS_timestamp();
 }

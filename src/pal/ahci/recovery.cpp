@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/devices.h"
 #include "src/pal/ahci/issue.h"
@@ -59,6 +60,12 @@ void end_queue_recovery(AhciPort& port) {
   port.recovery = port.device.in_doubt ? port_recovery::identify : port_recovery::none;
 }
 
+// Nobody knows which of them has failed. One by one and not queued, each tells for itself.
+void send_interrupted_alone(AhciPort& port) {
+  for (const uint32_t number : set_bits(port.interrupted_mask))
+    take_out_of_queue(port.slot(number));
+}
+
 // Fails the command that the log names; the others are pending.
 void AhciNcqErrorLogDone(AhciPort& port) {
   const auto& log = port.recovery_slot.own_data<ata::queue_error_log>();
@@ -66,7 +73,18 @@ void AhciNcqErrorLogDone(AhciPort& port) {
   if (!(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number)) {
     AhciSetTaskFileError(port, log.result, log.lba.value(), *slot.request);
     finish_slot(port, slot);
+  } else {
+    send_interrupted_alone(port);
   }
+  end_queue_recovery(port);
+}
+
+// Only a reset frees the drive from its error without the log.
+void do_without_error_log(AhciPort& port) {
+  stop_engine(port);
+  if (std::exchange(port.device.reads_logs_by_dma, false)) return AhciStartPort(port);
+  send_interrupted_alone(port);
+  AhciComReset(port);
   end_queue_recovery(port);
 }
 
@@ -80,41 +98,41 @@ port_recovery step_after_identify(const AhciPort& port) {
 }
 
 void fail_recovery(AhciPort& port) {
+  if (port.recovery == port_recovery::read_log) return do_without_error_log(port);
   // Disks and packet devices refuse each other's IDENTIFY.
   const bool packet = port.read(PxSIG) >> 16 == ata::packet_signature;
   if (port.recovery == port_recovery::identify && packet != port.device.packet) {
     port.recovery = port_recovery::replace_device;
     return;
   }
-  abort_commands(port);
+  // The device is asked again for the next request, or this would never end.
+  stop_engine(port);
   AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
-  // A device in doubt is asked again for the next request, or this would never end.
-  if (!port.device.in_doubt) return AhciStartPort(port);
-  // If it was pulled during the reset, no interrupt tells, but the timer will find it gone.
-  if (!port.link().detected()) start_later(port, port_state::comreset_pending);
 }
 
-// The drive has been reset and knows none of the commands any more.
-bool restart_after_comreset(AhciPort& port, const char* context) {
-  if (!try_to_start(port)) return false;
-  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, context);
-  return true;
+void reset_late_device(AhciPort& port) {
+  AhciComReset(port);
+  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "CommandListTimerRoutine");
 }
 
 void finish_start(AhciPort& port) {
-  if (port.engine == port_state::start_pending && try_to_start(port)) return AhciIssuePending(port);
-  AhciComReset(port);
-  if (!restart_after_comreset(port, "CommandListTimerRoutine"))
-    start_later(port, port_state::comreset_pending);
-}
+  // Disks take up to half a minute to start their motor, but a request must end before it times
+  // out.
+  constexpr uint32_t longest_start = 30 * timestamps_per_second;
+  constexpr uint32_t longest_delay = 15 * timestamps_per_second;
+  if (try_to_start(port)) return AhciIssuePending(port);
+  const bool link_is_up = port.link().up();
+  if (!link_is_up && port.reported) return lose_link(port);
 
-plug_news finish_comreset(AhciPort& port) {
-  if (restart_after_comreset(port, "ComResetTimerRoutine1")) return {};
-  // A device that is pulled while its link is down for a reset causes no interrupt.
-  if (port.reported && !port.link().detected()) return remove_device(port);
+  const uint32_t time = OS_timestamp() - port.coming_up_since;
+  if (link_is_up && port.coming_up && time < longest_start) {
+    if (time > longest_delay)
+      AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "CommandListTimerRoutine");
+    return start_later(port, port_state::start_pending);
+  }
   port.engine = port_state::stopped;
-  AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "ComResetTimerRoutine2");
-  return {};
+  port.coming_up = false;
+  if (port.pending_mask) reset_late_device(port);
 }
 
 template <class Step>
@@ -136,7 +154,7 @@ void for_each_port(uintptr_t controller_index, Step step) {
 }
 
 void reset_port(AhciPort& port) {
-  const bool had_link = port.link().up();
+  const bool had_link = port.link().up() || port.coming_up;
   abort_commands(port);
   if (had_link)
     AhciFailAllCommands(port, SMGR_ERR_BDR_SENT, "AhciResetPort1");
@@ -155,7 +173,8 @@ void AhciHandleError(AhciPort& port, uint32_t interrupts) {
   if (!(interrupts & fatal_interrupts)) {
     // More data came than there was room for: no result can be trusted.
     stop_engine(port);
-    return start_later(port, port_state::comreset_owed);
+    if (port.engine == port_state::stopped) start_later(port, port_state::comreset_owed);
+    return;
   }
   if (port.recovery_issued) return fail_recovery(port);
   // First: stopping the engine clears what tells the finished commands from the others.
@@ -201,22 +220,39 @@ void AhciFailAllCommands(AhciPort& port, request_status error, const char* conte
 }
 
 void CommandListTimerRoutine(uintptr_t controller_index) {
-  for_each_port(controller_index, [](AhciPort& port) {
-    if (port.engine == port_state::start_pending || port.engine == port_state::comreset_owed)
-      finish_start(port);
+  bool one_spins_up = false;  // together, their motors would draw too much current
+  for_each_port(controller_index, [&](AhciPort& port) {
+    if (port.link_lost) return look_for_lost_link(port);
+    switch (port.engine) {
+      case port_state::spin_up_owed:
+        std::exchange(one_spins_up, true) ? start_later(port, port.engine) : spin_up(port);
+        break;
+      case port_state::start_pending:
+        finish_start(port);
+        break;
+      case port_state::comreset_owed:
+        reset_late_device(port);
+        break;
+      default:
+        break;
+    }
     return plug_news{};
   });
 }
 
 void ComResetTimerRoutine1(uintptr_t controller_index) {
   for_each_port(controller_index, [](AhciPort& port) {
-    return port.engine == port_state::comreset_pending ? finish_comreset(port) : plug_news{};
+    if (port.engine == port_state::resetting && !end_comreset(port))
+      start_later(port, port_state::resetting);
+    else if (port.engine == port_state::start_pending)
+      AhciStartPort(port);
+    return plug_news{};
   });
 }
 
 void report_unknown_devices(uintptr_t controller_index) {
   for_each_port(controller_index, [](AhciPort& port) {
-    return plug_news{.arrived = port.reported && port.lacks_handle && port.state->scanned};
+    return plug_news{.arrived = port.state->scanned && is_unknown_device(port)};
   });
 }
 

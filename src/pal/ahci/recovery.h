@@ -23,7 +23,7 @@ void AhciFailAllCommands(AhciPort& port, request_status error, const char* conte
 // The two steps for ports that didn't start at once.
 void CommandListTimerRoutine(uintptr_t controller_index);
 void ComResetTimerRoutine1(uintptr_t controller_index);
-// Devices that the stack doesn't know for want of memory are reported again.
+// Reports devices that weren't ready in time for the scan, or that there was no memory for.
 void report_unknown_devices(uintptr_t controller_index);
 
 // Both have reported their end to the stack when they return 0.

@@ -84,11 +84,12 @@ struct port_device {
 };
 
 enum class port_state : uint8_t {
-  stopped,           // until the next command
-  running,           // PxCMD.ST is set; only now can commands be active
-  start_pending,     // the CommandListTimer starts it, if need be with a COMRESET
-  comreset_owed,     // likewise, but never without
-  comreset_pending,  // the ComReset timer looks whether that has helped
+  stopped,        // until the next command
+  running,        // PxCMD.ST is set; only now can commands be active
+  spin_up_owed,   // the CommandListTimer has the drives start one after another
+  start_pending,  // the device isn't ready: the CommandListTimer looks again
+  comreset_owed,  // the CommandListTimer resets the link
+  resetting,      // the ComReset timer ends the reset of the link
 };
 
 // What the driver must do by a command of its own before any request goes to the device.
@@ -113,6 +114,16 @@ struct AhciPort {
   AhciSlot recovery_slot;  // borrows slot 0 of the command list while nothing else is active
 
   port_state engine;
+  // The device has begun anew, or its link has been reset, and it isn't ready yet. Another reset
+  // might make it begin anew once more.
+  bool coming_up;
+  bool spinning_up;  // the driver has told it to
+  // The link went down. It has a while to come back, and doesn't interrupt meanwhile: a bad contact
+  // changes a thousand times a second.
+  bool link_lost;
+  uint32_t coming_up_since;  // OS_timestamp, as the next two
+  uint32_t link_lost_at;
+  uint32_t reset_at;
   port_recovery recovery;
   bool recovery_issued;       // its command is with the adapter
   uint32_t pending_mask;      // built, and waiting for their turn
@@ -141,6 +152,7 @@ struct AhciPort {
   void set(hba::port_register which, uint32_t bits) { write(which, read(which) | bits); }
   void clear(hba::port_register which, uint32_t bits) { write(which, read(which) & ~bits); }
   hba::link_status link() const { return {read(hba::PxSSTS)}; }
+  bool hides_link_changes() const { return link_lost || engine == port_state::resetting; }
   ata::task_file task_file() const {
     const uint32_t value = read(hba::PxTFD);
     return {static_cast<uint8_t>(value), static_cast<uint8_t>(value >> 8)};

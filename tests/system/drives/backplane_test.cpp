@@ -198,8 +198,8 @@ TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
   lights_go_out();
   ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
   server.drive(3).unplug();
-  server.drive(3).plug(1s);
-  sleep_for(3s);
+  server.drive(3).plug(3s);
+  sleep_for(5s);
   ASSERT_TRUE(controller->run(release_hot_plug_events()).good());
   lights_come_back();
   lights_go_out();

@@ -214,8 +214,7 @@ TEST_F(DeviceLayerTest, APulledDiskDoesntWaitForANewOneThatIsDeadOrSlow) {
   }
 }
 
-// The event task waits for the first arrival to settle, while more come than its ring holds.
-TEST_F(DeviceLayerTest, AChatteringPlugDoesNotFillTheEventRing) {
+TEST_F(DeviceLayerTest, AChatteringPlugCostsNoDisk) {
   start_with_mirror();
   for (int bounce = 0; bounce < 1100; bounce++) {
     server.drive(2).unplug();
@@ -224,7 +223,9 @@ TEST_F(DeviceLayerTest, AChatteringPlugDoesNotFillTheEventRing) {
     sleep_for(6ms);
   }
   EXPECT_TRUE(holds(0, 8));
-  ASSERT_TRUE(controller->wait_for_log("New Device: D002")) << log_tail();
+  sleep_for(10s);
+  EXPECT_TRUE(is_listed(2));
+  EXPECT_THAT(controller->log(), Not(HasSubstr("Device hot removed")));
 }
 
 TEST_F(DeviceLayerTest, IoGoesOnAfterADriveWasPulledAsEventsWereHeldBack) {

@@ -41,8 +41,8 @@ class RescanTest : public UnitTest {
   }
   void bounce(unsigned disk) {
     server.drive(disk).unplug();
-    server.drive(disk).plug(1s);
-    sleep_for(3s);
+    server.drive(disk).plug(3s);
+    sleep_for(5s);
   }
   // Of pattern 2, on disk 0 of a mirror.
   void lose_cached_writes_while_events_are_held() {

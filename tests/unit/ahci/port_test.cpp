@@ -46,7 +46,7 @@ TEST_F(DriverTest, AControllerThatFirmwareLeftAloneIsBroughtUp) {
   hal_host_adapter_table.host_start_option_flags = 0;
   EXPECT_THAT(text(), AllOf(HasSubstr("Limiting Ahci HBA to 8 ports from 10 ports\n"),
                             HasSubstr("Board=0xa014b52. PI=0xff. Max=8\n"),
-                            HasSubstr("...Spinning up drive time=5/100\n")));
+                            HasSubstr("...Spinning up drive time=50/100\n")));
   EXPECT_TRUE(works(7));
 }
 
@@ -103,7 +103,7 @@ TEST_F(DriverTest, ADriveIsReportedUntilThereIsMemoryForIt) {
   EXPECT_THAT(news(), ElementsAre("handle 0", "added 0"));
 
   disk.unplug();
-  sleep_for(1s);
+  sleep_for(3s);
   refused_handles = 2;
   disk.plug();
   sleep_for(1s);
@@ -200,14 +200,20 @@ TEST_F(PortTest, ABrokenTransferCostsNoQueuedCommand) {
   }
 }
 
-TEST_F(PortTest, WithoutTheErrorLogAllFailAndThePortGoesOn) {
-  const auto reads = hold_reads(4);
-  disk.add_rule({.opcodes = {ata_read_queued, ata_read_log_dma}, .times = 2});
-  disk.release();
-  EXPECT_THAT(results(reads), Each("error 0A"));
-  const nanoseconds begin = now();
-  EXPECT_THAT(results(submit_reads(32)), Each("good")) << "no slot is lost";
-  EXPECT_LT(now() - begin, 10ms);
+// Whether the disk refuses to give it, or it tells nothing.
+TEST_F(PortTest, WithoutAnErrorLogABadBlockStillFailsOnlyItsOwnRead) {
+  disk.make_unreadable(block{8 * 2 + 3});
+  std::vector<std::string> expected(32, "good");
+  expected[2] = "3:11:00";
+  disk.set_log(queue_error_log, bytes(512, 0x80));
+  EXPECT_EQ(results(submit_reads(32)), expected);
+  for (const std::vector<uint8_t>& refused :
+       {bytes{ata_read_log_dma}, bytes{ata_read_log_dma, ata_read_log}}) {
+    disk.add_rule({.opcodes = refused, .times = always});
+    const nanoseconds begin = now();
+    EXPECT_EQ(results(submit_reads(32)), expected);
+    EXPECT_LT(now() - begin, 20ms);
+  }
 }
 
 TEST_F(PortTest, AnOverflowResetsTheLinkOfADriveThatLooksReady) {
@@ -232,18 +238,32 @@ TEST_F(PortTest, AResetEndsTheCommandsInTheDriveToo) {
   EXPECT_THAT(results(submit_reads(32)), Each("good"));
 }
 
-TEST_F(PortTest, TheTimersGiveASlowDriveTwoChances) {
+TEST_F(PortTest, ASlowDriveHasTimeToComeUpAfterAReset) {
   const std::pair<nanoseconds, const char*> cases[] = {
-      {300ms, "good"}, {600ms, "error 0E"}, {2s, "error 0A"}};
+      {300ms, "good"}, {12s, "good"}, {20s, "error 0A"}};
   for (const auto& [delay, result] : cases) {
     hold_reads(1);
     disk.delay_signature(delay);
     adapter.vCallIn.reset_target(&adapter, 0);
-    if (delay == 600ms) disk.delay_signature(400ms);  // after the second reset
-    EXPECT_THAT(results(submit_reads(2)), Each(result));
-    sleep_for(2s);
+    const auto reads = submit_reads(2);
+    sleep_for(16s);
+    EXPECT_THAT(results(reads), Each(result));
+    sleep_for(5s);
     EXPECT_TRUE(works(0)) << result;
   }
+}
+
+TEST_F(PortTest, ADriveThatIsComingUpIsNotResetOnceMore) {
+  hold_reads(1);
+  disk.delay_signature(3s);
+  for (int i = 0; i < 5; i++) {
+    adapter.vCallIn.reset_target(&adapter, 0);
+    submit(0, block_cdb(0x28, 0, 1), 512);
+    sleep_for(700ms);
+  }
+  const nanoseconds begin = now();
+  EXPECT_TRUE(works(0));
+  EXPECT_LT(now() - begin, 1ms);
 }
 
 TEST_F(PortTest, EnablingEndsWhatWasOutAndFindsWhatChanged) {
@@ -259,7 +279,8 @@ TEST_F(PortTest, EnablingEndsWhatWasOutAndFindsWhatChanged) {
   adapter.vCallIn.enable(&adapter);
   EXPECT_THAT(results(reads), Each("error 0E"));
   EXPECT_THAT(results(submit_reads(32)), Each("good"));
-  EXPECT_THAT(news(), ElementsAre("removed 1", "handle 2", "arrived 2"));
+  sleep_for(3s);
+  EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 1"));
   EXPECT_EQ(identify(2), "good");
 }
 
@@ -291,7 +312,7 @@ TEST_F(PortTest, ADriveThatIsPulledDuringAResetIsReportedGone) {
   hold_reads(1);
   after(500us, [this] { disk.unplug(); });
   adapter.vCallIn.reset_target(&adapter, 0);
-  sleep_for(2s);
+  sleep_for(3s);
   disk.plug();
   sleep_for(1ms);
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
@@ -313,7 +334,7 @@ TEST_F(PortTest, ADriveThatIsPulledAsItIsResetForNotSayingWhoItIsIsReportedGone)
 TEST_F(PortTest, ALinkThatFlickersKeepsItsDrive) {
   const auto reads = hold_reads(3);
   disk.flicker(10ms);
-  sleep_for(100ms);
+  sleep_for(1s);
   disk.release();
   EXPECT_THAT(results(reads), Each("good"));
   EXPECT_THAT(text(), HasSubstr("Port A0 Device is good\n"));
@@ -391,6 +412,7 @@ TEST_F(UnseenChangeTest, APortThatWaitsForItsDriveDoesNotHideTheLossOfACache) {
   disk.delay_signature(200ms);
   submit(make(0, block_cdb(0x28, 0, 1), bytes(512)));
   adapter.vCallIn.reset_target(&adapter, 0);
+  sleep_for(10ms);
   unseen([this] { disk.plug(); });
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
 }
@@ -411,7 +433,7 @@ TEST_F(PortTest, AnAdapterThatWasWithoutPowerFindsWhatChanged) {
   add_disk(2);
   controller().power_cycle();
   adapter.vCallIn.enable(&adapter);
-  sleep_for(2s);
+  sleep_for(3s);
   EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 0"));
 }
 
@@ -443,15 +465,15 @@ TEST_F(SleepTest, ADriveStaysOnlyIfItsCacheWasFlushed) {
 TEST_F(SleepTest, AResetThatWaitsForTheLinkDoesNotHideTheLossOfACache) {
   write();
   hold_reads(1);
-  after(500us, [this] { disk.unplug(); });
   adapter.vCallIn.reset_target(&adapter, 0);
+  disk.unplug();
   sleep([this] { disk.plug(); });
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
 }
 
 TEST_F(PortTest, ADriveThatComesDuringTheResetOfAnEmptyPortIsReported) {
   disk.unplug();
-  sleep_for(1ms);
+  sleep_for(3s);
   adapter.vCallIn.reset_target(&adapter, 0);
   disk.plug(500500us);  // the timer's reset begins after 500 ms
   sleep_for(2s);

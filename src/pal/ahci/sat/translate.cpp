@@ -500,6 +500,17 @@ bool build_next_command(const AhciPort& port, AhciSlot& slot) {
   return build_verify(request, slot);
 }
 
+void take_out_of_queue(AhciSlot& slot) {
+  const ata::command_fis& queued = slot.table->fis;
+  const auto blocks = static_cast<uint16_t>(queued.features | queued.features_high << 8);
+  set_command(slot,
+              {.opcode = slot.writes ? ata::write_dma_ext : ata::read_dma_ext,
+               .count = blocks,
+               .lba = queued.lba.value(),
+               .device = ata::device_lba},
+              slot.header_flags);
+}
+
 void build_request_sense(AhciSlot& slot) {
   constexpr uint8_t allocation_length = 64;
   constexpr uint8_t cdb[sizeof slot.table->packet] = {SCSI_REQ_SENSE, 0, 0, 0, allocation_length};

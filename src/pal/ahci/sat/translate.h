@@ -12,6 +12,9 @@ void deliver_staged_data(const AhciPort& port, AhciSlot& slot);
 // After that, if it was only a piece. With the result of build_first_command.
 bool build_next_command(const AhciPort& port, AhciSlot& slot);
 
+// Makes the command in the slot, a read or write, one that isn't queued.
+void take_out_of_queue(AhciSlot& slot);
+
 // The driver's own commands; their data is the slot's own_data().
 void build_request_sense(AhciSlot& slot);
 void build_recovery_command(const AhciPort& port, AhciSlot& slot);
