@@ -141,6 +141,13 @@ constexpr sickness sicknesses[] = {
     {"has a link that flickers for 1.5 s",
      {1, 1, 1, 1, 1},
      [](disk& sick) { sick.flicker(1500ms); }},
+    {"has a link that flickers for ever", {1, 1, 1, 1, 1}, [](disk& sick) { sick.flicker(1h); }},
+    {"hangs in the middle of a transfer",
+     {1, 1, 1, 1, 1},
+     [](disk& sick) {
+       sick.hang();
+       sick.stop_late(ahci_port::until_link_ends);
+     }},
     {"fails every command", {1, 1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
     {"tries 7 s to read a bad sector",
      {1, 1, 1, 16, 1},

@@ -83,6 +83,7 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
       link_due_(never),
       signature_due_(never),
       flicker_end_(never),
+      flicker_change_(never),
       next_look_(never),
       engine_(name_.c_str()) {
   reset();
@@ -193,7 +194,7 @@ uint32_t ahci_port::command_register() {
   uint32_t value = command_ | current_slot_ << 8 | PxCMD_HPCP;
   if (command_ & PxCMD_FRE) value |= PxCMD_FR;
   if (engine_runs()) value |= PxCMD_CR;
-  if (!(command_ & PxCMD_ST) && late_reads_ > 0) late_reads_--;
+  if (!(command_ & PxCMD_ST) && late_reads_ > 0 && late_reads_ != until_link_ends) late_reads_--;
   return value;
 }
 
@@ -235,6 +236,7 @@ void ahci_port::write_link_control(uint32_t value) {
   const bool did_reset = (link_control_ & link_control_action) == link_reset;
   if (resets && command_ & PxCMD_ST) complain("the link is reset while the command engine runs");
   if (resets && !did_reset) reset_start_ = now();
+  if (resets) late_reads_ = 0;
   if (did_reset && !resets && now() - reset_start_ < shortest_reset)
     complain("the reset of the link is too short");
   link_control_ = value;
@@ -246,6 +248,7 @@ void ahci_port::write_link_control(uint32_t value) {
     link_ = link::down;
     resetting_ = true;
     task_file_ = status_busy;
+    raise_link_error(PxSERR_N);
     drive_->reset_link();
   } else if (!resets && std::exchange(resetting_, false)) {
     begin_link(now());
@@ -303,7 +306,8 @@ void ahci_port::detach(const sata_drive& drive) {
   lost_ = issued_;
   drive_ = nullptr;
   resetting_ = false;
-  link_due_ = signature_due_ = flicker_end_ = never;
+  link_due_ = signature_due_ = flicker_end_ = flicker_change_ = never;
+  late_reads_ = 0;
   task_file_ = no_drive;
   signature_ = ~0u;
   if (std::exchange(link_, link::down) != link::down) raise_link_error(PxSERR_N);
@@ -323,8 +327,9 @@ void ahci_port::flicker(nanoseconds time) {
   if (link_ != link::up) return;
   flicker_start_ = now();
   flicker_end_ = flicker_start_ + time;
+  flicker_change_ = flicker_start_ + flicker_period;
   raise_link_error(PxSERR_N);
-  look_at(flicker_end_);
+  look_at(flicker_change_);
 }
 
 void ahci_port::wake() {
@@ -362,7 +367,10 @@ void ahci_port::begin_link(nanoseconds start) {
 bool ahci_port::settle_link() {
   const nanoseconds time = now();
   if (flicker_end_ <= time) {
-    flicker_end_ = never;
+    flicker_end_ = flicker_change_ = never;
+    raise_link_error(PxSERR_N);
+  } else if (flicker_change_ <= time) {
+    flicker_change_ = time + flicker_period - (time - flicker_start_) % flicker_period;
     raise_link_error(PxSERR_N);
   } else if (link_due_ <= time) {
     establish_link();
@@ -420,7 +428,7 @@ void ahci_port::reset(lock& hold) {
   abandoned_.clear();
   late_reads_ = 0;
   resetting_ = false;
-  flicker_end_ = never;
+  flicker_end_ = flicker_change_ = never;
   link_ = link::down;
   link_due_ = signature_due_ = never;
   if (!drive_ || !(command_ & PxCMD_SUD)) return;
@@ -539,7 +547,7 @@ bool ahci_port::can_run() const {
 }
 
 nanoseconds ahci_port::next_due() const {
-  nanoseconds due = std::min(flicker_end_, link_due_);
+  nanoseconds due = std::min({flicker_end_, flicker_change_, link_due_});
   if (link_ != link::up || drive_->hangs()) return due;
   due = std::min(due, signature_due_);
   if (!can_run()) return due;

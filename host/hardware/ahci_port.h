@@ -42,8 +42,10 @@ class ahci_port {
   // As firmware leaves the port to the driver.
   void reset();
   void power_cycle();
-  // When the driver next stops the command engine, PxCMD.CR stays for so many reads.
+  // When the driver next stops the command engine, PxCMD.CR stays for so many reads, or until the
+  // link is reset.
   void stop_late(unsigned reads);
+  static constexpr unsigned until_link_ends = ~0u;
 
  private:
   using lock = std::unique_lock<short_mutex>;
@@ -150,6 +152,7 @@ class ahci_port {
   nanoseconds signature_due_;
   nanoseconds flicker_start_;
   nanoseconds flicker_end_;
+  nanoseconds flicker_change_;  // the next one
 
   std::array<running_command, 32> commands_;
   std::array<std::vector<uint8_t>, 32> issued_data_;  // of writes, as it was at their issue

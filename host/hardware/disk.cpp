@@ -217,6 +217,7 @@ void disk::reset_link() {
   sata_drive::reset_link();
   const std::lock_guard hold(guard_);
   queue_error_.reset();
+  if (!options_.keeps_settings) write_cache_ = true;
 }
 
 void disk::lose_power() {
@@ -472,6 +473,7 @@ ata_outcome disk::smart(const ata_command& command, dma_buffer& data) {
 
 ata_outcome disk::read_log(const ata_command& command, dma_buffer& data) {
   const uint8_t address = command.lba_byte(0);
+  if (address == queue_error_log && !options_.queue_errors_logged) return aborted;
   const unsigned first = command.lba_byte(1) | command.lba_byte(4) << 8;
   for (unsigned i = 0; i < command.blocks(); i++) {
     const std::optional<ata_page> page = log_page(address, first + i);

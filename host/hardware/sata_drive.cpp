@@ -40,6 +40,8 @@ void sata_drive::lose_contact(nanoseconds time) {
 
 void sata_drive::flicker(nanoseconds time) { bay_.load()->flicker(time); }
 
+void sata_drive::stop_late(unsigned reads) { bay_.load()->stop_late(reads); }
+
 void sata_drive::hang(cure least) {
   const std::lock_guard hold(guard_);
   hangs_ = true;

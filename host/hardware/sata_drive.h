@@ -79,6 +79,8 @@ class sata_drive {
   enum class cure : uint8_t { wake, link_reset };
   void hang(cure least = cure::wake);
   void wake();
+  // See ahci_port.
+  void stop_late(unsigned reads);
   // Every command takes so much longer.
   void delay(nanoseconds more);
   // How long the drive takes to report after a reset of its link.

@@ -284,7 +284,41 @@ TEST_F(PortTest, EnablingEndsWhatWasOutAndFindsWhatChanged) {
   EXPECT_EQ(identify(2), "good");
 }
 
+TEST_F(PortTest, AnEngineThatIsStuckInATransferHoldsUpNobody) {
+  const auto reads = hold_reads(3);
+  controller().port(0).stop_late(ahci_port::until_link_ends);
+  const nanoseconds begin = now();
+  adapter.vCallIn.reset_target(&adapter, 0);
+  EXPECT_LT(now() - begin, 1ms);
+  EXPECT_THAT(results(reads), Each("error 17"));
+  EXPECT_TRUE(works(0));
+}
+
+TEST_F(DriverTest, ADriveThatForgetsItsSettingsAtAResetHasItsCacheTurnedOffAgain) {
+  host::disk& disk = add_disk(0, {.keeps_settings = false});
+  start();
+  run(make(0, {0x15, 0x10, 0, 0, 16}, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0}));
+  disk.add_rule({.action = rule_action::hold});
+  submit(0, block_cdb(0x28, 0, 1), 512);
+  sleep_for(1ms);
+  const uint64_t set = disk.received(ata_set_features);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  EXPECT_TRUE(works(0));
+  EXPECT_EQ(disk.received(ata_set_features), set + 1);
+}
+
 // Hot plug
+
+TEST_F(PortTest, ALinkThatChangesAllTheTimeHardlyInterrupts) {
+  unsigned interrupts = 0;
+  const auto serve = controller().on_interrupt;
+  controller().on_interrupt = [&] { return interrupts++, serve(); };
+  disk.flicker(10s);
+  sleep_for(20s);
+  EXPECT_LT(interrupts, 100u);
+  controller().on_interrupt = serve;
+  EXPECT_TRUE(works(0));
+}
 
 TEST_F(PortTest, ADriveThatComesBackIsANewOne) {
   const auto reads = hold_reads(3);
