@@ -6,6 +6,7 @@
 namespace {
 
 using namespace host;
+using namespace std::chrono_literals;
 using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -136,6 +137,64 @@ TEST_F(SataTest, WithWriteVerifyEveryWriteIsReadBack) {
   }
   EXPECT_TRUE(holds(100, 8));
   EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+// A disk of a RAID 0: it would be lost with all data.
+TEST_F(SataTest, ADiskIsAwayForAMomentOrComesUpSlowlyAtNoCost) {
+  start();
+  create({.members = {0, 1}, .cached = false});
+  write(0, 1024);
+  disk& slow = server.drive(1);
+  const std::function<void()> troubles[] = {
+      [&] { slow.lose_contact(1ms); }, [&] { slow.lose_contact(1s); },
+      [&] { slow.hang(sata_drive::cure::link_reset), slow.delay_signature(12s); },
+      [&] { slow.hang(sata_drive::cure::link_reset), slow.delay_signature(3s); }};
+  for (uint64_t round = 2; const auto& trouble : troubles) {
+    const pending_reply busy =
+        controller->begin(unit().write_command(0, buffer(pattern(0, 1024, round))));
+    trouble();
+    EXPECT_TRUE(controller->await(busy).good()) << round << log_tail();
+    EXPECT_TRUE(holds(0, 1024, round)) << round;
+    round++;
+  }
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+// In time for the scan, or as if it were plugged in later.
+TEST_F(SataTest, ADiskThatIsReadyLateAtAStartIsTakenInAllTheSame) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 64);
+  for (const nanoseconds delay : {25s, 60s}) {
+    controller.reset();
+    server.drive(1).delay_signature(delay);
+    start();
+    EXPECT_TRUE(delay > 40s || unit().state() == unit_state::ok) << delay / 1s;
+    EXPECT_TRUE(unit().wait_for(unit_state::ok, 3min)) << delay / 1s << log_tail();
+  }
+}
+
+class StaggeredSpinUpTest : public UnitTest {
+ protected:
+  static server_options options() {
+    server_options staggered = simulated_server();
+    staggered.ahci = {{.board_id = board_amd, .staggered_spin_up = true}};
+    return server_with_disks(4, 2048, {}, staggered);
+  }
+  StaggeredSpinUpTest() : UnitTest(options()) {}
+};
+
+TEST_F(StaggeredSpinUpTest, TheDriverStartsTheDisksAtAStartAndAfterASleep) {
+  constexpr uint8_t sleep = 2;
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2, 3}});
+  write(0, 64);
+  ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
+  server.ahci().front()->power_cycle();
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+  EXPECT_TRUE(holds(0, 64));
 }
 
 class TwoControllersTest : public UnitTest {
