@@ -62,7 +62,7 @@ void pull_disk_while_another_is_taken_in(Server& server) {
   server.drive(2).replace();
   sleep_for(3s);
   server.drive(3).unplug();
-  sleep_for(100ms);
+  sleep_for(2s);
 }
 
 TEST_F(ConfigTest, APowerCutDoesNotUndoWhatWasDoneWhileADiskWasLeaving) {

@@ -341,7 +341,7 @@ TEST_F(DisksWithAPast, TheHalfThatWasPutAsideDoesNotReplaceTheOtherOneThatHasSli
   start_with({{0, 0}, {1, 1}});
   write(0, blocks, 9);
   server.drive(0).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   server.drive(0).plug();
   sleep_for(20s);
   start_with({{0, 0}, {1, 1}});

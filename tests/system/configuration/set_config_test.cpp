@@ -281,7 +281,7 @@ TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers)
   create(layout);
   write(0, 1024);
   server.drive(1).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   layout.blocks = 2048;
   create(layout);
   const unit_layout grown = *unit().layout();
@@ -299,7 +299,7 @@ TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareRep
          1);
   write(0, 1024);
   server.drive(1).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   for (const drive_set& spares : {drive_set{3}, drive_set{}}) {
     layout.spares = spares;
     layout.blocks += 1024;

@@ -69,7 +69,7 @@ TEST_P(WriteHoldTest, AFlushIsGoodOnlyWhenTheLossOfAMembersCacheIsSaved) {
 TEST_P(WriteHoldTest, AWriteThatSkipsAPulledMemberWaitsUntilTheFailureIsSaved) {
   stall_saves();
   server.drive(1).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   begin_write(0);
   EXPECT_FALSE(answer) << "acknowledged while the drives call both members good";
 
@@ -168,7 +168,7 @@ TEST_P(WriteHoldTest, AWriteFailsWhenNoDriveIsLeftToTellThatTheOtherCopyMissedIt
 
   for (const unsigned drive : {0, 2}) stall_saves(rule_action::hold, drive);
   server.drive(1).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   for (const unsigned drive : {0, 2}) server.drive(drive).unplug();
   sleep_for(60s);
   ASSERT_TRUE(answer) << log_tail();

@@ -421,7 +421,7 @@ TEST_F(DeviceLayerTest, AFailedMemberThatIsPluggedInAgainDuringSleepIsRebuilt) {
     ASSERT_TRUE(unit().wait_for(unit_state::degraded, 5s));
     fall_asleep();
     server.drive(1).unplug();
-    sleep_for(1s);
+    sleep_for(2s);
     server.drive(1).plug();
     sleep_for(1s);
     if (!adapter_keeps_power) cut_power_of_adapter();

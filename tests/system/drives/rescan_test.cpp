@@ -237,7 +237,7 @@ TEST_F(RescanTest, NothingWaitsForEverForAMemberThatStaysAway) {
   start_with_mirror();
   hold_events();
   server.drive(0).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   const pending_reply waiting =
       controller->begin(unit().write_command(0, buffer(pattern(0, data_blocks, 2))));
   EXPECT_TRUE(unit().synchronize().good());

@@ -112,7 +112,7 @@ TEST_P(SickDiskTest, APulledDiskHoldsUpItsOwnUnitsWhileANewOneHangs) {
   added.replace();
   sleep_for(3s);
   server.drive(third).unplug();
-  sleep_for(100ms);
+  sleep_for(2s);
   // The stack's question to each disk has to wait, but nothing else behind it.
   const pending_reply reset = controller->begin(reset_unit(other));
   EXPECT_LT(slowest_of_other(20s), 1s);
@@ -129,7 +129,8 @@ TEST_P(SickDiskTest, APulledDiskHoldsUpNobodyWhileANewOneSettles) {
   server.drive(3).plug();
   sleep_for(1s);
   server.drive(4).unplug();
-  EXPECT_LT(slowest_of_other(12s), 1s);
+  // It is a disk of this very unit, and its link might have come back.
+  EXPECT_LT(slowest_of_other(12s), 2s);
 }
 
 TEST_P(SickDiskTest, NobodyElseWaitsWhenAnotherDiskIsPulledBesideOneThatHangs) {

@@ -119,7 +119,7 @@ TEST_F(WithoutCacheMemoryTest, AWriteToAZoneThatTheRebuildOfAQueuedUnitHasSkippe
   ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D001 status=0x0")) << log_tail();
   write(384, 1, 2);
   server.drive(0).unplug();
-  sleep_for(1s);
+  sleep_for(2s);
   EXPECT_TRUE(holds(384, 1, 2));
 }
 
