@@ -81,9 +81,6 @@ void lower(thread& self) {
 }
 
 void pass_device_time(thread& self, nanoseconds time) {
-  // The AHCI driver still polls its ports for long. Nobody else reaches devices under a spin lock.
-  constexpr bool ahci_driver_may_poll_under_its_lock = true;
-  if (ahci_driver_may_poll_under_its_lock && self.spin_locks > 0) return;
   self.device_time += time;
 }
 
