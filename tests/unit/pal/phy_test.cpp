@@ -13,7 +13,6 @@
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"
 #include "src/pal/devices/expanders.h"
-#include "src/resource/lreq.h"
 #include "tests/unit/pal/pal_fixture.h"
 
 using testing::HasSubstr;
