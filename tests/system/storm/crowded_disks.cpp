@@ -23,7 +23,7 @@ struct disk_group {
   drive_set disks;
   bool is_well = true;
   std::optional<unsigned> sick = {};  // the one that the units can do without
-  bool has_bad_blocks = false;        // so they can do without none
+  uint64_t bad_block_distance = 0;    // if there are any: then they can do without none
   uint64_t end = 0;                   // of the last unit's area
 };
 
@@ -207,7 +207,7 @@ class CrowdedDisks : public UnitTest {
     if (&group == &groups_.back()) return;
     group.is_well = false;
     if (group.sick) return exchange(group);
-    if (group.has_bad_blocks || dice_.one_in(3)) return make_blocks_unreadable(group);
+    if (group.bad_block_distance || dice_.one_in(3)) return make_blocks_unreadable(group);
     group.sick = dice_.among(group.disks);
     disk& victim = server.drive(*group.sick);
     const std::string name = "disk " + std::to_string(*group.sick);
@@ -240,10 +240,14 @@ class CrowdedDisks : public UnitTest {
 
   // In every other row on one member, in the rows between on the next.
   void make_blocks_unreadable(disk_group& group) {
-    note("bad blocks on two members", "disk " + std::to_string(group.disks[0]));
-    group.has_bad_blocks = true;
-    const uint64_t distance = dice_.of<uint64_t>({1024, 4096});
-    for (uint64_t at = dice_.below(512); at + distance < group.end; at += 2 * distance) {
+    // Always the same distance, so that no block is bad on both.
+    uint64_t& distance = group.bad_block_distance;
+    if (distance == 0) distance = dice_.of<uint64_t>({1024, 4096});
+    const uint64_t first = dice_.below(512);
+    note("bad blocks on two members", "disk " + std::to_string(group.disks[0]) + ", from block " +
+                                          std::to_string(first) + ", every " +
+                                          std::to_string(distance));
+    for (uint64_t at = first; at + distance < group.end; at += 2 * distance) {
       server.drive(group.disks[0]).make_unreadable(block{at});
       server.drive(group.disks[1]).make_unreadable(block{at + distance});
     }
