@@ -37,6 +37,7 @@ inline void link(preq_struct& request, uint32_t seconds, timeout_stage stage) {
 
 void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage stage) {
   spin_guard lock(outstanding_physicals_lock);
+  request->sent_at = heartbeat_seconds;
   link(*request, seconds, stage);
 }
 
@@ -45,6 +46,20 @@ bool timeout_list_remove(preq_struct* request) {
   if (!listed(*request)) return false;
   IoPathVars.outstanding_physicals.remove(*request);
   return true;
+}
+
+bool timeout_list_any_before(const preq_struct& request, timeout_stage stage,
+                             bool (*wanted)(const preq_struct&)) {
+  spin_guard lock(outstanding_physicals_lock);
+  const uint32_t now = heartbeat_seconds;
+  for (const preq_struct& other : IoPathVars.outstanding_physicals) {
+    if (&other != &request && other.actual_drive == request.actual_drive &&
+        other.timeout_handler == stage && time_left(other, now) > 0 &&
+        static_cast<int32_t>(request.sent_at - other.sent_at) >= 0 && wanted(other)) {
+      return true;
+    }
+  }
+  return false;
 }
 
 preq_struct* timeout_list_due() {

@@ -18,6 +18,11 @@ void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage s
 // False, and nothing happens, for a request that isn't on the list.
 bool timeout_list_remove(preq_struct* request);
 
+// The request's drive was sent another one before it, or in the same second, that is `wanted`, in
+// the given stage, and not due.
+bool timeout_list_any_before(const preq_struct& request, timeout_stage stage,
+                             bool (*wanted)(const preq_struct&));
+
 // The first request whose time is up, or null.
 preq_struct* timeout_list_due();
 // A request may complete at any moment, and even be sent anew for somebody else, while its stage
