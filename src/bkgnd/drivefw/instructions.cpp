@@ -103,9 +103,17 @@ void attach_data(const ddff_job& job, const ddff_instruction& instruction,
   transfer.sg[0] = {.address = reinterpret_cast<uintptr_t>(data), .length = length};
 }
 
+// Any command may be the one after which the drive begins anew with its new firmware, and so with
+// its cache on. From the first one until the job has ended, flushes must not skip the drive.
+void expect_cache_on(const ddff_job& job) {
+  drive_params[job.drive].write_cache_status |= write_cache_is_enabled;
+}
+
 // Nobody sleeps on these commands: a wake-up would end the task's next wait too early.
-callback_result note_completion(lreq_struct*, void* job, uint8_t) {
-  static_cast<ddff_job*>(job)->command_outstanding = 0;
+callback_result note_completion(lreq_struct*, void* record, uint8_t) {
+  ddff_job& job = *static_cast<ddff_job*>(record);
+  expect_cache_on(job);  // somebody may have read the old state while the command was under way
+  job.command_outstanding = 0;
   return callback_result::taken_over;
 }
 
@@ -134,6 +142,7 @@ void issue_command(ddff_job& job) {
   memcpy(request.scsi_cdb, instruction.cdb, instruction.cdb_length);
   attach_data(job, instruction, request.transfer);
 
+  expect_cache_on(job);
   job.attempts++;
   job.command_outstanding = 1;
   queue_drive_request(request);

@@ -13,8 +13,15 @@
 #include "src/core/internal/internal_command.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/setup/identify.h"
+#include "src/drive/common/write_cache.h"
+#include "src/encl/common/hot_plug.h"
+#include "src/pal/device_table.h"
 #include "src/resource/memory.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/resource/xrram.h"
+#include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -109,6 +116,8 @@ ddff_job* make_job(uint32_t drive, const ddff_descriptor& request, const ddff_mo
 // flashed again after a power cut.
 ddff_start_result mark_as_flashing(uint32_t drive, ddff_header_buffer& buffer) {
   if (!ddff_host_stays_quiet()) return ddff_start_result::host_io;
+  // The drive before this one may have lost its link meanwhile, as its new firmware began.
+  if (!ddff_redundancy_is_whole(drive)) return ddff_start_result::not_in_this_pass;
   if (ddff_state & ddff_postponed) return ddff_start_result::postponed;
   for (const ddff_write_mode mode : {ddff_write_mode::deferred, ddff_write_mode::write_through}) {
     if (ddff_status_write(drive, ddff_flashing, nullptr, mode, buffer) != ddff_write_result::done) {
@@ -116,6 +125,26 @@ ddff_start_result mark_as_flashing(uint32_t drive, ddff_header_buffer& buffer) {
     }
   }
   return ddff_start_result::started;
+}
+
+// Of the eight characters of a SATA drive, INQUIRY shows the last four unless they are blank.
+void record_new_revision(uint32_t drive, const char (&revision)[4]) {
+  stack_lock_guard lock;
+  drive_params_entry& entry = drive_params[drive];
+  std::ranges::copy(revision, entry.inquiry.product_revision);
+  if (pal_device(drive).DeviceType == device_SATA) {
+    char* const second_half = entry.firmware_version + sizeof revision;
+    const bool is_short = memcmp(second_half, "    ", sizeof revision) == 0;
+    std::ranges::copy(revision, is_short ? entry.firmware_version : second_half);
+  }
+  drive_check_model_quirks(drive);
+}
+
+// New firmware may have stopped the drive, and forgotten its settings.
+void bring_up(uint32_t drive) {
+  const transfer_buffer buffer(drive_setup_buffer_size);
+  encl_bring_up_drive(drive, buffer.bytes().first<drive_setup_buffer_size>());
+  drive_set_write_cache(drive, buffer.bytes());  // the bring-up has turned it off
 }
 
 }  // namespace
@@ -182,10 +211,32 @@ ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_bu
   return result;
 }
 
+bool ddff_redundancy_is_whole(uint32_t drive) {
+  stack_lock_guard lock;
+  if (!(ddff_state & ddff_redundancy_aware) || !global_ris) return true;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_spare(drive, unit)) continue;
+    const logical_cfg& cfg = ris_unit(unit);
+    if (cfg.fault_tolerance_mode != raid_0 && cfg.volume_state != volume_OK) return false;
+  }
+  return true;
+}
+
 // For a drive that has failed, the change of status is refused.
 void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer) {
-  debug_printf(0, "D%03u: Completed\n", job->drive);
-  ddff_status_write(job->drive, ddff_completed, nullptr, ddff_write_mode::deferred, buffer);
-  drive_led_request_update(job->drive);
+  const uint32_t drive = job->drive;
+  const bool list_only = job->list_only;
+  debug_printf(0, "D%03u: Completed\n", drive);
+  ddff_status_write(drive, ddff_completed, nullptr, ddff_write_mode::deferred, buffer);
+  drive_led_request_update(drive);
   free_job(job);
+
+  // The drive serves its units again, while others may still be flashed for long. One that has gone
+  // may be back at the end of the pass.
+  if (!list_only && ddff_drive_is_eligible(drive)) bring_up(drive);
+  if (!ddff_drive_is_eligible(drive)) return;
+  const ddff_header header = ddff_write_back(drive, buffer);
+  if (header.state.status == ddff_completed && !list_only) {
+    record_new_revision(drive, header.descriptor.target_revision);
+  }
 }

@@ -61,8 +61,11 @@ bool ddff_job_is_due(const ddff_job& job);
 // Judges the current instruction and starts what comes next.
 enum class ddff_retries : uint8_t { as_listed, none };
 void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffer& buffer);
-// Records the outcome of a finished job, and frees it.
+// Frees a finished job, makes the drive ready for its units, and stores the outcome.
 void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer);
+
+// False while the host wants the redundancy kept and one of the drive's units lacks some.
+bool ddff_redundancy_is_whole(uint32_t drive);
 
 // Somebody needs the background at rest, or the tasks are to stop.
 bool ddff_must_make_way();

@@ -54,28 +54,17 @@ uint32_t take_largest_unit(const ddff_pass& pass, uint64_t& units) {
   return largest;
 }
 
-uint32_t ddff_drive_min_unit_code(uint64_t units) {
-  uint32_t lowest = raid_0_parity + 1;
-  for (const uint32_t unit : set_bits(units)) {
-    lowest = std::min<uint32_t>({lowest, ris_unit(unit).fault_tolerance_mode,
-                                 ris_previous_unit(unit).fault_tolerance_mode});
-  }
-  return lowest > raid_0_parity ? uint32_t{raid_0} : lowest;
-}
-
-bool unit_can_spare(const ddff_pass& pass, uint32_t unit, uint32_t drive) {
+bool units_can_spare(const ddff_pass& pass, uint32_t drive) {
   stack_lock_guard lock;
-  if (!(ddff_state & ddff_redundancy_aware) || unit == no_unit || !global_ris) return true;
-  const uint64_t units = pass.units_of_drive[drive];
-  const uint32_t level = ddff_drive_min_unit_code(units);
-  if (level == raid_0) return true;  // there is no redundancy to keep
-
-  int shared = 0;
-  for (const uint32_t other : set_bits(drives_with_jobs(pass))) {
-    shared += std::popcount(pass.units_of_drive[other] & units);
+  if (!(ddff_state & ddff_redundancy_aware)) return true;
+  if (!ddff_redundancy_is_whole(drive)) return false;
+  for (const uint32_t unit : set_bits(pass.units_of_drive[drive])) {
+    const logical_cfg& cfg = ris_unit(unit);
+    if (cfg.fault_tolerance_mode == raid_0) continue;  // there is no redundancy to keep
+    const int most = cfg.fault_tolerance_mode == raid_6 ? cfg.parity_drive_count : 1;
+    if (std::popcount(drives_of_unit(pass, unit) & drives_with_jobs(pass)) >= most) return false;
   }
-  if (level != raid_6) return shared == 0;
-  return shared < ris_unit(unit).parity_drive_count && ris_unit(unit).volume_state == volume_OK;
+  return true;
 }
 
 void ddff_remove_drive(ddff_pass& pass, uint32_t drive) { pass.waiting &= ~(1u << drive); }
@@ -107,7 +96,7 @@ bool ddff_select_and_start_drive(ddff_pass& pass, ddff_header_buffer& buffer) {
   for (uint32_t unit = 0; unit != no_unit;) {
     unit = take_largest_unit(pass, units);
     for (const uint32_t drive : set_bits(drives_of_unit(pass, unit) & pass.waiting)) {
-      if (!unit_can_spare(pass, unit, drive)) continue;
+      if (!units_can_spare(pass, drive)) continue;
       if (try_to_start(pass, drive, unit, buffer) == ddff_start_result::started) return true;
       if (ddff_state & ddff_postponed) return false;
     }

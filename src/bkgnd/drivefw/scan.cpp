@@ -10,12 +10,7 @@
 #include "src/cache/cache.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
-#include "src/drive/common/setup/identify.h"
-#include "src/drive/common/write_cache.h"
-#include "src/encl/common/hot_plug.h"
-#include "src/pal/device_table.h"
 #include "src/raid/common/raid_methods.h"
-#include "src/resource/transfer_buffer.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
@@ -145,34 +140,10 @@ uint32_t ddff_choose_drives(scan_state& scan, ddff_pass& pass, ddff_header_buffe
   return static_cast<uint32_t>(std::popcount(pass.waiting));
 }
 
-// Of the eight characters of a SATA drive, INQUIRY shows the last four unless they are blank.
-void record_new_revision(uint32_t drive, const char (&revision)[4]) {
-  stack_lock_guard lock;
-  drive_params_entry& entry = drive_params[drive];
-  std::ranges::copy(revision, entry.inquiry.product_revision);
-  if (pal_device(drive).DeviceType == device_SATA) {
-    char* const second_half = entry.firmware_version + sizeof revision;
-    const bool is_short = memcmp(second_half, "    ", sizeof revision) == 0;
-    std::ranges::copy(revision, is_short ? entry.firmware_version : second_half);
-  }
-  drive_check_model_quirks(drive);
-}
-
-// New firmware may have stopped the drive, and forgotten its settings.
-void bring_up(uint32_t drive) {
-  const transfer_buffer buffer(drive_setup_buffer_size);
-  encl_bring_up_drive(drive, buffer.bytes().first<drive_setup_buffer_size>());
-  drive_set_write_cache(drive, buffer.bytes());  // the bring-up has turned it off
-}
-
 void write_back_after_pass(ddff_header_buffer& buffer) {
   ddff_release_copies();
   for (const uint32_t drive : set_bits(ddff_changed_copies() & ddff_eligible_drives())) {
-    bring_up(drive);
-    const ddff_header header = ddff_write_back(drive, buffer);
-    if (header.state.status == ddff_completed && !(header.descriptor.options & ddff_list_only)) {
-      record_new_revision(drive, header.descriptor.target_revision);
-    }
+    ddff_write_back(drive, buffer);
   }
 }
 

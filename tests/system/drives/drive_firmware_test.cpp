@@ -431,6 +431,94 @@ TEST_F(DriveFirmwareTest, ARedundantUnitLosesOneDriveAtATimeOnRequest) {
   }
 }
 
+TEST_F(DriveFirmwareTest, ADegradedUnitKeepsItsLastCopyFromAFlash) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  ASSERT_EQ(write_segment(1, request({.options = keep_redundancy})), "good");
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  restart();
+  EXPECT_EQ(status_of(1), pending);
+  EXPECT_EQ(downloads(1), 0u);
+}
+
+TEST_F(DriveFirmwareTest, DisksThatBeginAnewWithTheirFirmwareStayInTheirUnit) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 64);
+  for (const unsigned drive : {0, 1}) {
+    ASSERT_EQ(write_segment(drive, request({.options = keep_redundancy})), "good");
+    server.drive(drive).add_rule({.opcodes = {download_microcode}, .action = rule_action::hold});
+  }
+  start_without_waiting();
+  for (const unsigned drive : {0, 1}) {
+    ASSERT_TRUE(controller->wait_for_log("DDFF: D00" + std::to_string(drive) + ": Doing command"));
+    sleep_for(10ms);
+    server.drive(drive).release();
+    sleep_for(1ms);
+    server.drive(drive).lose_contact(500ms);
+  }
+  await_end_of_flash();
+  for (const unsigned drive : {0, 1}) EXPECT_EQ(status_of(drive), completed);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  EXPECT_TRUE(holds(0, 64));
+}
+
+TEST_F(DriveFirmwareTest, WhatTheHostFlushesDuringOtherFlashesIsOnTheMedium) {
+  start();
+  create({.members = {0}});
+  for (const unsigned drive : {0, 1}) ASSERT_EQ(write_segment(drive, request()), "good");
+  server.drive(0).at_power_loss(unflushed::lost);
+  for (const unsigned drive : {0, 1})
+    server.drive(drive).add_rule({.opcodes = {download_microcode}, .action = rule_action::hold});
+  start_without_waiting();
+  ASSERT_TRUE(controller->wait_for_log("DDFF: D001: Doing command"));
+  server.drive(0).lose_power();  // its cache is on again
+  server.drive(0).release();
+  for (const nanoseconds moment : {nanoseconds(1ms), nanoseconds(10s)}) {
+    sleep_for(moment);
+    write(0, 64, 2);
+    ASSERT_TRUE(unit().synchronize().good());
+  }
+  EXPECT_EQ(server.drive(1).held(), 1u);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 64, 2));
+  EXPECT_EQ(status_of(0), completed);
+}
+
+TEST_F(DriveFirmwareTest, NobodyTimesOutBehindADownload) {
+  start();
+  create({.members = {0}});
+  ASSERT_EQ(write_segment(0, request()), "good");
+  start_until_download_is_held(0);
+  const auto write_behind_it = [&](nanoseconds time) {
+    const pending_reply written = controller->begin(unit().write_command(0, buffer(pattern(0, 8))));
+    sleep_for(time);
+    EXPECT_EQ(server.drive(0).held(), 1u) << "the disk was reset";
+    return written;
+  };
+  const pending_reply behind_job = write_behind_it(75s);
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(behind_job).good());
+  await_end_of_flash();
+  EXPECT_EQ(status_of(0), completed);
+
+  server.drive(0).add_rule({.opcodes = {download_microcode}, .action = rule_action::hold});
+  const pending_reply download = controller->begin({.lun = drive_lun(0),
+                                                    .cdb = from_hex("3b05 0000 0000 0004 0000"),
+                                                    .data = buffer(disk_microcode("A002", 2)),
+                                                    .timeout = 400});
+  sleep_for(10ms);
+  const pending_reply behind_tool = write_behind_it(5min);
+  const nanoseconds begin = now();
+  server.drive(0).release();
+  server.drive(0).add_rule({.opcodes = ata_writes, .action = rule_action::hold});
+  EXPECT_TRUE(controller->await(download).good());
+  EXPECT_TRUE(controller->await(behind_tool).good());
+  EXPECT_GT(now() - begin, 19s);
+  EXPECT_LT(now() - begin, 40s) << "a silent disk must be noticed as soon as ever";
+}
+
 TEST_F(DriveFirmwareTest, AMemberGetsItsWriteCacheBackAfterTheFlash) {
   start();
   create({.members = {0}});
