@@ -110,12 +110,7 @@ bool is_immediate_request(const data_buffer& buffer) {
 
 bool refresh_revision(uint32_t drive) {
   drive_inquiry inquiry;
-  if (drive >= MAX_BMIC_DRIVES || !drive_params[drive].drive_present ||
-      command_failed(internal_command_with_sense(drive, nullptr, SCSI_INQUIRY, 0, &inquiry, nullptr,
-                                                 sizeof inquiry, nullptr)) ||
-      inquiry.additional_length <= 2) {
-    return false;
-  }
+  if (!ddff_read_inquiry(drive, inquiry)) return false;
   stack_lock_guard lock;
   char(&recorded)[4] = drive_params[drive].inquiry.product_revision;
   if (std::ranges::equal(recorded, inquiry.product_revision)) {

@@ -209,6 +209,21 @@ bool outcome_is_expected(const ddff_instruction& instruction, const preq_struct&
   }
 }
 
+// Some drives begin anew with their new firmware, and drop the link, before they have answered.
+bool has_begun_anew(const ddff_job& job) {
+  const preq_struct& request = *job.request->physical;
+  const bool answered =
+      request.iop_error == SMGR_ERR_COMPLETION || request.iop_error == SMGR_ERR_CMD_TMO;
+  drive_inquiry inquiry;
+  if (answered || current_instruction(job).cdb[0] != SCSI_WR_BUFFER ||
+      !ddff_read_inquiry(job.drive, inquiry)) {
+    return false;
+  }
+  const auto& before = drive_params[job.drive].inquiry.product_revision;
+  return std::ranges::equal(inquiry.product_revision, job.model->target_revision) &&
+         !std::ranges::equal(inquiry.product_revision, before);
+}
+
 // Some drives take their new firmware and then stay silent until they are reset.
 void handle_failed_command(ddff_job& job, ddff_header_buffer& buffer) {
   const preq_struct& request = *job.request->physical;
@@ -244,7 +259,8 @@ void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffe
   if (job.attempts == 0) return start_instruction(job, buffer);
 
   const preq_struct& request = *job.request->physical;
-  if (instruction.type == ddff_controller_instruction || request.driver_status == 0) {
+  if (instruction.type == ddff_controller_instruction || request.driver_status == 0 ||
+      has_begun_anew(job)) {
     return start_next_instruction(job, buffer);
   }
   if (retries == ddff_retries::as_listed && job.attempts < instruction.attempts) {

@@ -239,6 +239,13 @@ bool ddff_drive_is_eligible(uint32_t drive) {
          drive_params[drive].drive_present && !drive_is_host_side(drive);
 }
 
+bool ddff_read_inquiry(uint32_t drive, drive_inquiry& inquiry) {
+  return drive < MAX_BMIC_DRIVES && drive_params[drive].drive_present &&
+         !command_failed(internal_command_with_sense(drive, nullptr, SCSI_INQUIRY, 0, &inquiry,
+                                                     nullptr, sizeof inquiry, nullptr)) &&
+         inquiry.additional_length > 2;
+}
+
 uint32_t ddff_eligible_drives() {
   stack_lock_guard lock;
   uint32_t drives = 0;
@@ -311,8 +318,8 @@ ddff_write_result ddff_status_write(uint32_t drive, uint32_t status,
                                     const ddff_failure_record* failure, ddff_write_mode mode,
                                     ddff_header_buffer& buffer) {
   if (!(status & ddff_status_mask)) return ddff_write_result::done;
-  const revision_test test =
-      (status & ddff_status_mask) == ddff_failed ? revision_test::skip : revision_test::make;
+  const bool has_ended = status & (ddff_completed | ddff_failed);
+  const revision_test test = has_ended ? revision_test::skip : revision_test::make;
   return change_request(drive, mode, test, buffer, [&](ddff_header& header) {
     return change_status(drive, header.state, status, failure);
   });

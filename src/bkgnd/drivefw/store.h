@@ -11,6 +11,8 @@
 #include "src/bkgnd/drivefw/request.h"
 #include "src/drive/common/reserved_area.h"
 
+struct drive_inquiry;  // src/drive/common/drive_params.h
+
 constexpr uint32_t ddff_store_sectors = reserved_monitoring_log - reserved_firmware_store;
 
 enum ddff_state_bit : uint8_t {
@@ -49,6 +51,8 @@ class ddff_header_buffer {
 
 // Present, and the arrays' business. Takes any index.
 bool ddff_drive_is_eligible(uint32_t drive);
+// Asks the drive, which may have new firmware by now.
+bool ddff_read_inquiry(uint32_t drive, drive_inquiry& inquiry);
 uint32_t ddff_eligible_drives();  // a bit for each
 // A transformation without backup power is pending: requests are neither taken nor flashed.
 bool ddff_blocked_by_transformation();
