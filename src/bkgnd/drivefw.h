@@ -2,7 +2,9 @@
 // plays it to the drive, as long as the host leaves the drives alone.
 //
 // A drive records that its flash has begun before the first command goes out, and gets one chance
-// in a life.
+// in a life. It is set up again, and the outcome stored, as soon as its own commands are done.
+// Where the host wants the redundancy kept, a drive's flash begins only while its redundant units
+// are OK.
 #pragma once
 
 // All of it, before the background task enters its loop.

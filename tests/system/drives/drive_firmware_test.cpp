@@ -1,124 +1,16 @@
 // Firmware that a tool stores on the drives, and its flash at the next start.
 #include <gmock/gmock.h>
 
-#include <cstring>
-
-#include "tests/system/fixtures/stored_copy.h"
+#include "tests/system/fixtures/firmware_request.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
 using namespace host;
+using namespace firmware;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
 namespace {
-
-using bytes = std::vector<uint8_t>;
-
-constexpr uint8_t download_microcode = 0x92;
-enum : uint32_t {
-  staged = 1,
-  pending = 2,
-  flashing = 4,
-  cancelled = 8,
-  completed = 16,
-  failed = 32,
-  held = 64
-};
-enum : uint32_t {
-  hold_all = 1 << 16,
-  release_all = 1 << 17,
-  cancel_all = 1 << 18,
-  redundancy_for_all = 1 << 19,
-  reread = 1 << 20
-};
-enum : uint32_t { list_only = 1, lower_too = 2, same_too = 4, keep_redundancy = 8, immediate = 16 };
-constexpr uint32_t image_at = 4096;
-
-bytes from_hex(std::string_view text) {
-  bytes result;
-  for (size_t i = 0; i < text.size(); i += text[i] == ' ' ? 1 : 2) {
-    if (text[i] != ' ')
-      result.push_back(
-          static_cast<uint8_t>(std::stoul(std::string(text.substr(i, 2)), nullptr, 16)));
-  }
-  return result;
-}
-void put(bytes& data, size_t at, const auto& piece) { std::ranges::copy(piece, &data[at]); }
-void put32(bytes& data, size_t at, size_t value) { memcpy(&data[at], &value, 4); }
-uint32_t get32(const bytes& data, size_t at) {
-  uint32_t value;
-  memcpy(&value, &data[at], 4);
-  return value;
-}
-bytes part_of(const bytes& data, size_t at, size_t length) {
-  return {data.data() + at, data.data() + std::min(at + length, data.size())};
-}
-
-struct scsi_step {
-  bytes cdb = from_hex("3b05 0000 0000 0004 0000");  // all of an image of 1024 bytes
-  uint32_t offset = 0;
-  uint32_t length = 1024;
-  uint16_t attempts = 1;
-  uint16_t pause = 0;
-  uint16_t check = 0;
-  bytes expected = {0, 0, 0};
-  std::optional<uint8_t> cdb_length = {};
-};
-bytes instruction(const scsi_step& step = {}) {
-  bytes record(40);
-  put32(record, 0, 'S' | uint32_t{step.check} << 16);
-  put32(record, 8, step.offset);
-  put32(record, 12, step.length);
-  put32(record, 16, step.attempts | uint32_t{step.pause} << 16);
-  put(record, 20, step.expected);
-  record[23] = step.cdb_length.value_or(static_cast<uint8_t>(step.cdb.size()));
-  put(record, 24, step.cdb);
-  return record;
-}
-bytes controller_instruction(uint8_t command, uint16_t milliseconds = 0, char type = 'C') {
-  bytes record(40);
-  record[0] = static_cast<uint8_t>(type);
-  put32(record, 24, command | uint32_t{milliseconds} << 8);
-  return record;
-}
-
-struct request_options {
-  uint32_t status = pending;
-  uint32_t options = 0;
-  std::string target = "A002";
-  std::string format = "0202";
-  std::string model = "SIMDISK MODEL 01";
-  std::string built_for = "A001";
-  std::vector<bytes> list = {instruction()};
-  bytes image = disk_microcode("A002", 2);
-  uint32_t image_offset = image_at;
-  std::vector<std::pair<uint32_t, uint32_t>> forged = {};  // words changed under good checksums
-};
-bytes request(const request_options& options = {}) {
-  bytes data((options.image_offset + options.image.size() + 511) / 512 * 512);
-  const size_t data_length = 112 + 40 * options.list.size();
-  put(data, 0, from_hex("72426c43 30000000 00000000 00000000 2c000000 00000000 5c000000"));
-  put32(data, 28, data_length);
-  put32(data, 36, options.image_offset);
-  put32(data, 40, options.image.size());
-  put32(data, 44, crc32_of(options.image.data(), options.image.size()));
-  put32(data, 48, 44);
-  put32(data, 56, options.status);
-  put32(data, 92, 112);
-  put32(data, 96, options.options);
-  put(data, 136, options.target + options.format + "ATA     " + options.model + options.built_for);
-  put32(data, 192, 112);
-  put32(data, 196, options.list.size());
-  put32(data, 200, 40);
-  for (size_t i = 0; i < options.list.size(); i++) put(data, 204 + 40 * i, options.list[i]);
-  put(data, options.image_offset, options.image);
-  for (const auto& [at, value] : options.forged) put32(data, at, value);
-  put32(data, 32, crc32_of(&data[92], data_length));
-  put32(data, 20, crc32_of(&data[48], 44));
-  put32(data, 8, crc32_of(&data[12], 36));
-  return data;
-}
 
 disk_options model(int number) {
   return {.size = (reserved_blocks + 16384) * 512,

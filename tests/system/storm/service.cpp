@@ -3,6 +3,7 @@
 #include <array>
 
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/firmware_request.h"
 #include "tests/system/fixtures/messages.h"
 #include "tests/system/storm/storm.h"
 
@@ -16,6 +17,7 @@ void StormRun::use_tools() {
       {4, &StormRun::reset_controller}, {5, &StormRun::scan_for_changes},
       {6, &StormRun::use_mailbox},      {5, &StormRun::run_diagnostics},
       {5, &StormRun::watch_load},       {5, &StormRun::use_debug_line},
+      {5, &StormRun::flash_disk},
   };
   take_one_of(steps);
 }
@@ -144,6 +146,45 @@ bool StormRun::run_diagnostics(disk_array&) {
   const bytes list = {test, 0, uint8_t(part), uint8_t(part >> 8), 1, 0, 0, 0};
   carry_out({.cdb = {0x27, 0, 0, 0, 0, 0, BMIC_DIAGS_PASS_THRU, 0, 0xD1, 1, 0, 0, 0, 0, 0, 0},
              .data = buffer(list)});
+  return true;
+}
+
+// A disk gets new firmware at the next start. It may take long for that, and restarts its link.
+bool StormRun::flash_disk(disk_array& array) {
+  if (!is_whole(array) || server.kernel().options().clock != clock_kind::simulated) return false;
+  const unsigned number = dice_.among(array.members);
+  if (!is_fit(number)) return false;
+  disk& disk = server.drive(number);
+  const std::string revision = disk_options().revision;
+  const bytes request =
+      firmware::request({.options = firmware::keep_redundancy | firmware::same_too,
+                         .target = revision,
+                         .model = "SIMULATED DISK  ",
+                         .built_for = revision,
+                         .image = disk_microcode(revision, 2)});
+  const auto length = static_cast<uint16_t>(request.size());
+  const command store = {.cdb = {0x27, 0, uint8_t(number), 1, 1, 0, BMIC_WRITE_DRIVE_FW_UPDATE,
+                                 uint8_t(length >> 8), uint8_t(length), 0},
+                         .data = buffer(request)};
+  load_.drain();
+  require(controller->run(store).good(), "a firmware request is refused");
+  note("disks with new firmware", number);
+  // A stop whose flush a disk refuses is rightly not a clean one.
+  for (unsigned each = 0; each < disk_count; each++) server.drive(each).clear_rules();
+  disk.add_rule({.opcodes = {firmware::download_microcode}, .action = rule_action::hold});
+  const nanoseconds effort = 1ms * dice_.below(dice_.of({100, 75'000}));
+  const nanoseconds absence = 1ms * dice_.between(1, 1000);
+  server.kernel().spawn("firmware", [this, &disk, effort, absence] {
+    if (!soon(60s, [&] { return disk.held() != 0; })) return disk.release();
+    sleep_for(effort);
+    if (!disk.held()) return;  // the power has failed
+    disk.release();
+    sleep_for(1ms);
+    disk.lose_contact(absence);
+    counts_["disks that restart their link with new firmware"]++;
+  });
+  shut_down();
+  server.kernel().join_spawned();
   return true;
 }
 

@@ -166,6 +166,7 @@ class StormRun : public UnitTest {
   bool scan_for_changes(disk_array& array);
   bool use_mailbox(disk_array& array);
   bool run_diagnostics(disk_array& array);
+  bool flash_disk(disk_array& array);
   bool watch_load(disk_array& array);
   bool use_debug_line(disk_array& array);
 
