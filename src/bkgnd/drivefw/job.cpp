@@ -207,6 +207,7 @@ ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_bu
     return result;
   }
   drive_led_request_update(drive);
+  if (!made->list_only) drive_prepare_for_own_cache(drive);
   job = made;
   return result;
 }

@@ -355,6 +355,15 @@ preq_struct* find_outstanding_drive_request(uint32_t drive) {
   return nullptr;
 }
 
+bool is_firmware_download(const uint8_t* cdb) {
+  constexpr uint8_t download_microcode = 0x92, download_microcode_dma = 0x93;
+  const uint8_t command = cdb[0] == SCSI_ATA_PASSTHRU_12   ? cdb[9]
+                          : cdb[0] == SCSI_ATA_PASSTHRU_16 ? cdb[14]
+                                                           : 0;
+  return cdb[0] == SCSI_WR_BUFFER || command == download_microcode ||
+         command == download_microcode_dma;
+}
+
 bool drive_runs_long_host_command(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {

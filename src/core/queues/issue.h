@@ -24,6 +24,8 @@ preq_struct* find_outstanding_drive_request(uint32_t drive);
 // The host has passed the drive a command that may take long, such as an erase or a download. A
 // routine question would time out behind it, and the reset that follows would end it.
 bool drive_runs_long_host_command(uint32_t drive);
+// In either form, SCSI or ATA. `cdb` has 16 bytes.
+bool is_firmware_download(const uint8_t* cdb);
 
 // Writes to SATA drives go out as WRITE AND VERIFY. Set at start, from the local NVRAM.
 extern uint8_t write_verify_enabled;

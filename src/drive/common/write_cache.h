@@ -43,7 +43,8 @@ void drive_set_write_cache_all();
 // posted writes are in the controller's cache. So they must be on the drives before these get
 // caches of their own, which lose their data with the power.
 void drive_prepare_for_cfg_flags(uint32_t flags);
-// The same before the host sets a drive's mode pages itself. Flushes go to the drive from now on.
+// The same before the host sets a drive's mode pages itself, or a drive gets new firmware. Flushes
+// go to the drive from now on.
 void drive_prepare_for_own_cache(uint32_t drive);
 // For drives that were reset, and so may have returned to their defaults.
 void drive_recheck_write_cache();

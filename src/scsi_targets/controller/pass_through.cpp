@@ -13,6 +13,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/issue.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
@@ -168,21 +169,22 @@ void describe_command(preq_struct& physical, lreq_struct& request, const passthr
   physical.transfer.host_sg_flags = host_memory ? UINT64_MAX : 0;
 }
 
-bool sets_mode_pages(const passthru_command& command) {
-  return command.cdb[0] == SCSI_MODE_SELECT_6 || command.cdb[0] == SCSI_MODE_SELECT_10;
+// A drive begins anew with new firmware, and so with its defaults.
+bool may_turn_cache_on(const preq_struct& request) {
+  const uint8_t* const cdb = request.scsi_cdb;
+  return cdb[0] == SCSI_MODE_SELECT_6 || cdb[0] == SCSI_MODE_SELECT_10 || is_firmware_download(cdb);
 }
 
 // The stack may have read the old state while the command was under way.
-callback_result note_mode_select_done(lreq_struct*, void* drive, uint8_t) {
+callback_result note_cache_on(lreq_struct*, void* drive, uint8_t) {
   static_cast<drive_params_entry*>(drive)->write_cache_status |= write_cache_is_enabled;
   return callback_result::answer_host;
 }
 
-// It may turn on the drive's own cache.
-handler_result queue_mode_select(lreq_struct& request) {
+handler_result queue_as_cache_turns_on(lreq_struct& request) {
   preq_struct& physical = *request.physical;
   drive_prepare_for_own_cache(physical.actual_drive);
-  request.callback = note_mode_select_done;
+  request.callback = note_cache_on;
   request.private_ = &drive_params[physical.actual_drive];
   queue_drive_request(physical);
   return handler_result::kept;
@@ -245,8 +247,8 @@ handler_result passthru_build_request(lreq_struct& request, const passthru_targe
       command.cdb[0] != SCSI_START_UNIT) {
     spin_drive(target.device, spin_direction::up);
   }
-  if (!command.to_adapter && target.device < MAX_BMIC_DRIVES && sets_mode_pages(command)) {
-    return leave_to_management_task(request, queue_mode_select);
+  if (!command.to_adapter && target.device < MAX_BMIC_DRIVES && may_turn_cache_on(physical)) {
+    return leave_to_management_task(request, queue_as_cache_turns_on);
   }
   queue_drive_request(physical);
   return handler_result::kept;

@@ -14,7 +14,6 @@
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
-#include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
 #include "src/tasks/runtime/lockup.h"
@@ -258,16 +257,6 @@ void bus_reset_ended(bus_reset_state& reset) {
   dumped = true;
 }
 
-bool is_firmware_download(const preq_struct& request) {
-  constexpr uint8_t download_microcode = 0x92, download_microcode_dma = 0x93;
-  const uint8_t* const cdb = request.scsi_cdb;
-  const uint8_t command = cdb[0] == SCSI_ATA_PASSTHRU_12   ? cdb[9]
-                          : cdb[0] == SCSI_ATA_PASSTHRU_16 ? cdb[14]
-                                                           : 0;
-  return cdb[0] == SCSI_WR_BUFFER || command == download_microcode ||
-         command == download_microcode_dma;
-}
-
 // The drive may serve nobody else meanwhile, and a reset in the middle of new firmware may cost the
 // drive. The host may give any command of its own as long as it likes, also on a dead drive: only
 // for its downloads others wait.
@@ -275,7 +264,8 @@ bool may_hold_up_others(const preq_struct& request) {
   constexpr uint32_t usual_limit = 60, longest_download = 600;
   if (heartbeat_seconds - request.sent_at >= longest_download) return false;
   const bool of_host = request.code.originator_code == ORIG_PASS_THROUGH;
-  return is_firmware_download(request) || (!of_host && request.timeout_seconds > usual_limit);
+  return is_firmware_download(request.scsi_cdb) ||
+         (!of_host && request.timeout_seconds > usual_limit);
 }
 
 // Its time begins anew when the drive has done with what held it up.

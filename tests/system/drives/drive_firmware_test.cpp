@@ -401,6 +401,23 @@ TEST_F(DriveFirmwareTest, WhatTheHostFlushesDuringOtherFlashesIsOnTheMedium) {
   EXPECT_EQ(status_of(0), completed);
 }
 
+TEST_F(DriveFirmwareTest, FlushesReachADiskThatAToolHasGivenNewFirmware) {
+  start();
+  create({.members = {0}});
+  sleep_for(1min);
+  server.drive(0).at_power_loss(unflushed::lost);
+  ASSERT_TRUE(controller
+                  ->run({.lun = drive_lun(0),
+                         .cdb = from_hex("3b05 0000 0000 0004 0000"),
+                         .data = buffer(disk_microcode("A002", 2))})
+                  .good());
+  server.drive(0).lose_power();  // its cache is on again
+  write(0, 64, 2);
+  ASSERT_TRUE(unit().synchronize().good());
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 64, 2));
+}
+
 TEST_F(DriveFirmwareTest, NobodyTimesOutBehindADownload) {
   start();
   create({.members = {0}});
