@@ -13,6 +13,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
+#include "src/scsi_targets/controller/unit_attention.h"
 #include "src/tasks/io_path.h"
 
 units_at_rest::units_at_rest(const lreq_struct* own, uint32_t unit)
@@ -63,6 +64,17 @@ bool set_volume_state_and_recount(uint32_t unit, uint8_t state) {
   if (state == before) return false;
   _log_event(event_unit_state_changed, {unit, before, state, ris_unit(unit).spare_status});
   return true;
+}
+
+void tell_of_other_unit_at(uint32_t unit, uint8_t state_before) {
+  const uint8_t state = ris_unit(unit).volume_state;
+  // Nobody would take the attention of a unit that doesn't exist, and the bypass waits for that.
+  if (state == volume_UNUSED) {
+    clear_unit_attention(unit);
+  } else {
+    set_unit_attention(unit, attention_unit_changed);
+  }
+  _log_event(event_unit_state_changed, {unit, state_before, state, ris_unit(unit).spare_status});
 }
 
 void recount_configured_drives() {

@@ -40,6 +40,9 @@ void set_spare_bitmap(logical_cfg& unit, uint32_t spares);
 // changes at the same moment as the state. True when the state changed.
 bool set_volume_state_and_recount(uint32_t unit, uint8_t state);
 void recount_configured_drives();
+// The number means another unit than before, or none: a host that has the old one mounted must know
+// before its next write. Logs an event, for hosts that don't ask for unit attentions.
+void tell_of_other_unit_at(uint32_t unit, uint8_t state_before);
 // Evaluates the unit and takes its data for good, whatever its drives have been through.
 void evaluate_unit_without_checks(uint32_t unit, host_paths paths);
 

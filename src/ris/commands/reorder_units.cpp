@@ -129,7 +129,19 @@ void follow_with_running_work(const unit_order& order) {
   rebuild_needed = 1;
 }
 
-// The lock is held throughout: a drive that failed meanwhile would be noted under the old numbers.
+void tell_of_new_numbers(const unit_order& order) {
+  std::array<uint8_t, unit_count> states;  // by the new number; events may leave the lock
+  for (uint32_t unit = 0; unit < unit_count; unit++) states[unit] = ris_unit(unit).volume_state;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    const auto now = std::ranges::find(order, unit) - order.begin();
+    const uint8_t state_before = states[now];
+    const bool exists = state_before != volume_UNUSED || states[unit] != volume_UNUSED;
+    if (order[unit] != unit && exists) tell_of_other_unit_at(unit, state_before);
+  }
+}
+
+// The lock is held while the numbers change: a drive that failed meanwhile would be noted under the
+// old ones.
 bool apply(const unit_order& order, ris_logical& scratch) {
   stack_lock_guard lock;
   if (cache_holds_posted_data()) return false;
@@ -138,6 +150,7 @@ bool apply(const unit_order& order, ris_logical& scratch) {
   surface_init();
   clear_abnormal_volume_state();
   configure_cache_from_image();
+  tell_of_new_numbers(order);
   return ris_save_change_for_host();
 }
 

@@ -11,6 +11,7 @@
 #include "src/cache/config_changes.h"
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/change_unit.h"
 #include "src/ris/commands/config_buffer.h"
@@ -54,9 +55,20 @@ bool leaves_that_level(const logical_cfg& mirror, uint32_t level) {
   return mirror.raid1 >= 3 && level == (mirror.raid1 == 3 ? raid_mirror : raid_n_way_mirror);
 }
 
+// While a mirror is rebuilt, only one of its copies can go on alone under its number.
+bool keeps_a_member_without_data(const mirror_change& change) {
+  const auto lacks_data = [&](uint32_t member) {
+    return has_bit(change.params.members, member) && !service_of(change.cfg, member).has_data();
+  };
+  return std::ranges::any_of(change.cfg.members(), lacks_data);
+}
+
 // Every column must lose exactly one of its copies.
 bool may_split(const mirror_change& change) {
   const logical_cfg& cfg = change.cfg;
+  if (keeps_a_member_without_data(change)) {
+    return refused("U%02u can't be split: a member that would stay lacks data\n", change.unit);
+  }
   if (change.other_cfg.volume_state != volume_UNUSED || !leaves_that_level(cfg, change.level) ||
       change.params.members & ~member_bitmap(cfg)) {
     return false;
@@ -82,6 +94,10 @@ bool add_up_to_level(uint32_t one, uint32_t other, uint32_t level) {
 bool may_join(const mirror_change& change) {
   const logical_cfg& a = change.cfg;
   const logical_cfg& b = change.other_cfg;
+  // The disks of the other unit are overwritten with the data of this one.
+  if (!ris_volume_is_online(a)) {
+    return refused("U%02u has failed and can't take over other disks\n", change.unit);
+  }
   const bool alike =
       a.offset_to_data == b.offset_to_data && a.blocks_on_volume == b.blocks_on_volume &&
       a.primary_drive_count == b.primary_drive_count && a.blocks_per_row == b.blocks_per_row &&
@@ -196,8 +212,8 @@ void append_members(const mirror_change& change) {
   set_level(cfg, change.level, change.params.drive_count);
 }
 
-// An identifier that stays with a unit that is removed is no longer booted from.
 void take_identity(ris_logical& from, ris_logical& to) {
+  ris_boot_from_successor(to.cfg.page_83_data, from.cfg.page_83_data);
   memcpy(to.cfg.page_83_data, from.cfg.page_83_data, sizeof to.cfg.page_83_data);
   memcpy(to.volume_label, from.volume_label, sizeof to.volume_label);
   to.volume_identifier = from.volume_identifier;
@@ -222,13 +238,19 @@ void join(const mirror_change& change) {
   const uint8_t flags = change.buffer.split_up_flags;
   append_members(change);
   change.cfg.bios_disable = change.buffer.bios_flags;
-  if (flags & join_takes_identity) take_identity(entry_of(change.other), entry_of(change.unit));
+  const uint8_t other_state = change.other_cfg.volume_state;
+  if (flags & join_takes_identity) {
+    take_identity(entry_of(change.other), entry_of(change.unit));
+  } else {
+    ris_boot_from_successor(change.other_cfg.page_83_data, change.cfg.page_83_data);
+  }
   if (flags & join_takes_number) move_to_number(change.unit, change.other);
   ris_clear_unit_entry(flags & join_takes_number ? change.unit : change.other);
 
   invalidate_unit_cache(change.other);
   ris_group_arrays();
   ris_evaluate_unit(flags & join_takes_number ? change.other : change.unit, host_paths::reevaluate);
+  if (flags & join_takes_number) tell_of_other_unit_at(change.other, other_state);
   rebuild_needed = 1;
 }
 

@@ -4,7 +4,6 @@
 #include <bit>
 #include <cstring>
 
-#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
@@ -302,13 +301,7 @@ void give_new_identity(const unit_update& update) {
   memcpy(old_id, cfg.page_83_data, sizeof old_id);
   ris_default_volume_label(update.unit);
   ris_make_page_83_id(cfg.page_83_data, global_ris->array.configuration_signature);
-  if (update.old_state == volume_UNUSED) return;
-  for (uint8_t* boot_id :
-       {local_nvram_image.primary_boot_unit_id, local_nvram_image.secondary_boot_unit_id}) {
-    if (memcmp(boot_id, old_id, sizeof old_id) == 0) {
-      memcpy(boot_id, cfg.page_83_data, sizeof old_id);
-    }
-  }
+  if (update.old_state != volume_UNUSED) ris_boot_from_successor(old_id, cfg.page_83_data);
 }
 
 void begin_new_unit(const unit_update& update) {

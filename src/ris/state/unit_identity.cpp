@@ -5,6 +5,7 @@
 #include <span>
 
 #include "hal_ostrel/misc/block_digest.h"
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/identity.h"
 #include "project_ostrel/locks.h"
 #include "src/drive/common/drive_params.h"
@@ -87,4 +88,12 @@ void ris_make_page_83_id(uint8_t (&identifier)[16], uint32_t configuration_signa
   hash_block_transform(state, words);
   std::memcpy(identifier, page_83_prefix, sizeof page_83_prefix);
   std::memcpy(identifier + sizeof page_83_prefix, state, sizeof identifier - sizeof page_83_prefix);
+}
+
+void ris_boot_from_successor(const uint8_t (&before)[16], const uint8_t (&now)[16]) {
+  stack_lock_guard lock;
+  for (uint8_t* boot_id :
+       {local_nvram_image.primary_boot_unit_id, local_nvram_image.secondary_boot_unit_id}) {
+    if (std::memcmp(boot_id, before, sizeof before) == 0) std::memcpy(boot_id, now, sizeof now);
+  }
 }

@@ -35,6 +35,49 @@ TEST_F(ConfigTest, UnitsChangeTheirNumbersWithTheirDataAndLabels) {
   EXPECT_EQ(unit(2).state(), unit_state::unused);
 }
 
+TEST_F(ConfigTest, AHostThatHasAUnitMountedLearnsThatItsNumberMeansAnotherOne) {
+  start();
+  for (uint8_t number = 0; number < 3; number++) {
+    create({.members = {number}, .blocks = 1024}, number);
+    write(0, 8, 10 + number, number);
+  }
+  restart();
+  controller->cli("set global ua_support 1");
+  const auto takes_write = [this](uint8_t number) {
+    const reply answer =
+        controller->run(unit(number).write_command(0, buffer(pattern(0, 8, 20 + number))));
+    EXPECT_TRUE(answer.good() || answer.asc() == 0x28) << answer.text();
+    return answer.good();
+  };
+  const auto events = [this] {
+    std::string texts;
+    while (true) {
+      const buffer event(512);
+      controller->run({.cdb = {0x26, 0, 0, 0, 0, 0x01, 0xD0, 2, 0, 0}, .data = event});
+      if (event.data()[4] == 0) return texts;
+      texts += reinterpret_cast<const char*>(event.data() + 0x4A);
+      texts += '\n';
+    }
+  };
+  events();
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  ASSERT_TRUE(send(BMIC_REORDER_UNITS, with(order, {{0, 2, 0x0001}})).good());
+  EXPECT_EQ(events(),
+            "State change, logical drive 0, new state=OK\n"
+            "State change, logical drive 1, new state=OK\n");
+  EXPECT_FALSE(takes_write(0));
+  EXPECT_FALSE(takes_write(1));
+  EXPECT_TRUE(takes_write(2));
+  EXPECT_TRUE(holds(0, 8, 11, 0));
+  EXPECT_TRUE(holds(0, 8, 10, 1));
+
+  const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(mirror, join | take_number, 1)).good());
+  EXPECT_FALSE(takes_write(1));
+  EXPECT_TRUE(holds(0, 8, 11, 1));
+}
+
 TEST_F(ConfigTest, WritesUnderWayReachTheUnitThatTheyWereSentToWhenItIsRenumbered) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024, .cached = false});
@@ -130,16 +173,46 @@ TEST_F(ConfigTest, AMirrorSplitsIntoTwoUnitsThatCanBeJoinedAgain) {
   const bytes identity = ask(BMIC_ID_UNIT, 118, 1);
   EXPECT_NE(part_of(ask(BMIC_ID_UNIT, 118), 102, 16), part_of(identity, 102, 16));
 
+  constexpr size_t boot_unit = 156;
+  bytes settings = ask(BMIC_SENSE_CTLR_PARAMS, 334);
+  std::ranges::copy(part_of(ask(BMIC_ID_UNIT, 118), 102, 16), settings.begin() + boot_unit);
+  ASSERT_TRUE(send(BMIC_SET_CTLR_PARAMS, settings).good());
+
   // The data of unit 0 goes on under the number and the name of unit 1.
   ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(mirror, join | take_identity | take_number, 1))
                   .good());
   wait_for(unit_state::ok, 1);
+  EXPECT_EQ(part_of(ask(BMIC_SENSE_CTLR_PARAMS, 334), boot_unit, 16), part_of(identity, 102, 16))
+      << "the server boots from the same data";
   EXPECT_TRUE(xor_is_zero({2, 0}, 0, 1024));
   restart();
   EXPECT_EQ(unit(0).state(), unit_state::unused);
   EXPECT_EQ(members_of(1), (drive_set{2, 1, 0, 3}));
   EXPECT_EQ(part_of(ask(BMIC_ID_UNIT, 118, 1), 26, 92), part_of(identity, 26, 92));
   EXPECT_TRUE(holds(0, 2048, 1, 1));
+}
+
+TEST_F(ConfigTest, NeitherASplitNorAJoinGivesUpTheOnlyCopyOfAMirrorsData) {
+  start();
+  const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 16384};
+  create(mirror);
+  write(0, 2048);
+  server.drive(1).replace();
+  server.drive(1).delay(100ms);
+  wait_for(unit_state::rebuilding);
+  const auto half = [](unsigned drive) {
+    return mirror_request({.members = {drive}, .blocks = 16384}, split, 1);
+  };
+  EXPECT_EQ(send(BMIC_SPLIT_RESYNC, half(1)).asc(), 0x26);
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, half(0)).good()) << log_tail();
+  server.drive(1).delay({});
+  EXPECT_EQ(unit(1).state(), unit_state::failed);
+  EXPECT_EQ(send(BMIC_SPLIT_RESYNC, mirror_request(mirror, join, 0), 1).asc(), 0x26);
+  EXPECT_TRUE(holds(0, 2048));
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(mirror, join, 1)).good()) << log_tail();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 2048));
+  EXPECT_TRUE(holds(0, 2048));
 }
 
 TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
