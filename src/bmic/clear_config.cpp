@@ -18,7 +18,9 @@
 #include "src/ris/commands/delete_unit.h"
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/save.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -87,13 +89,19 @@ clear_result wipe_drive(uint32_t drive, bool looks_first) {
 }
 
 clear_result clear_drives(uint32_t actions, uint32_t drive) {
+  if (!(actions & (clear_units | clear_metadata))) return clear_result::cleared;
+  if (drive != clear_every_drive) return wipe_drive(drive, actions & clear_after_look);
   if (actions & clear_units && !IoPathVars.connectors_all_hba && global_ris) {
     delete_every_unit();
     return wipe_free_drives();
   }
-  if (!(actions & clear_metadata)) return clear_result::cleared;
-  return drive == clear_every_drive ? wipe_free_drives()
-                                    : wipe_drive(drive, actions & clear_after_look);
+  return actions & clear_metadata ? wipe_free_drives() : clear_result::cleared;
+}
+
+// Nobody can plug it in once more in a server whose bays can't be opened under power, so this says
+// the same: what it holds may go.
+bool take_in_kept_drive(uint32_t drive) {
+  return unfail_device(drive) && drive_params[drive].drive_present;
 }
 
 // A save in between would write what is about to be cleared.
@@ -126,6 +134,11 @@ clear_result clear_controller_config(const lreq_struct& own, uint32_t actions, u
   }
   const units_at_rest rest(&own, any_unit);
   IoPathVars.stop_background_bs = 1;
+  if (ris_drive_is_kept(drive)) {
+    if (!take_in_kept_drive(drive)) return clear_result::refused;
+    // A member is rebuilt now, and has got the live configuration.
+    if (ris_drive_is_configured(drive)) actions &= ~(clear_units | clear_metadata);
+  }
   return clear_without_saves(actions, drive);
 }
 
@@ -158,7 +171,7 @@ void cli_test_clear_config(uint32_t argc, char** argv) {
     return;
   }
   const auto index = static_cast<uint32_t>(std::min<uint64_t>(*drive, UINT32_MAX));
-  if (!every && !drive_counts_as_present(index)) {
+  if (!every && !drive_counts_as_present(index) && !ris_drive_is_kept(index)) {
     debug_printf(0, "D%03u is not present\n", index);
     return;
   }

@@ -9,10 +9,12 @@
 
 enum clear_action : uint32_t {
   clear_units = 0x01,        // all of them, and then the metadata of every drive
-  clear_metadata = 0x02,     // of the given drive, or of every free one
+  clear_metadata = 0x02,     // of every free drive
   clear_local_nvram = 0x04,  // back to the factory's settings
   clear_after_look = 0x10,   // a single drive is searched for a configuration first
 };
+// Whoever gives the number of a drive means that one alone: with either of the first two actions
+// only its metadata is cleared.
 constexpr uint32_t clear_every_drive = 0xFFFFFFFF;
 
 struct clear_parameters {

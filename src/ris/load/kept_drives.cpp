@@ -114,3 +114,8 @@ void ris_keep_drive(uint32_t drive) {
   kept_drives[drive] = drive_fingerprint(drive);
   fail_device(drive, nullptr, failure_wrong_replacement);
 }
+
+bool ris_drive_is_kept(uint32_t drive) {
+  if (drive >= MAX_BMIC_DRIVES || drive_params[drive].drive_present) return false;
+  return drive_params[drive].init_failure_reason == failure_wrong_replacement;
+}

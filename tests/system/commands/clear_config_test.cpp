@@ -46,6 +46,7 @@ TEST_F(ClearConfigTest, ARefusalChangesNothing) {
   EXPECT_EQ(sense(send(BMIC_CLEAR_CONFIG, bytes(4))), medium_failed);
   EXPECT_EQ(sense(clear(2, 0)), bad_parameter) << "a member";
   EXPECT_EQ(sense(clear(2, 9)), bad_parameter) << "an absent drive";
+  EXPECT_EQ(sense(clear(3, 0)), bad_parameter) << "a member alone";
   EXPECT_TRUE(clear(2).good()) << "wipes free drives only";
   EXPECT_TRUE(has_copy(0));
   EXPECT_TRUE(holds(0, unit_blocks));
@@ -56,6 +57,25 @@ TEST_F(ClearConfigTest, AWipeThatFailsIsReported) {
   const reply answer = clear(1);
   EXPECT_EQ(sense(answer), std::pair(3, 0x11)) << answer.text();
   EXPECT_FALSE(has_copy(1)) << "the others are wiped";
+}
+
+TEST_F(ClearConfigTest, WhoeverNamesADiskMeansThatOneAlone) {
+  create({.members = {2}, .blocks = unit_blocks}, 1);
+  create({.members = {3}, .blocks = unit_blocks}, 2);
+  const std::vector<uint8_t> copies =
+      server.drive(2).dump({block_of(server.drive(2))}, 2 * copy_sectors);
+  for (const uint8_t number : {1, 2}) ASSERT_TRUE(unit(number).remove().good());
+  for (const unsigned drive : {2, 3})
+    server.drive(drive).overwrite({block_of(server.drive(drive))}, copies);
+
+  EXPECT_TRUE(clear(3, 2).good());
+  EXPECT_FALSE(has_copy(2));
+  EXPECT_TRUE(has_copy(3));
+  EXPECT_THAT(controller->cli("test clear_config 3"),
+              HasSubstr("PASSED: Clear Config, Drive:3, Action Bits:0x3\n"));
+  EXPECT_FALSE(has_copy(3));
+  EXPECT_THAT(controller->cli("test clear_config 1"), HasSubstr("FAILED: Clear Config, Drive:1"));
+  EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
 TEST_F(ClearConfigTest, TheDebugLineLeavesTheWorkToTheIntake) {

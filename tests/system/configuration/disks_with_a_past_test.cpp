@@ -1170,6 +1170,25 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   EXPECT_TRUE(holds(0, blocks, 2));
 }
 
+// The disk that failed was exchanged while the power was off, as in servers without hot-plug bays.
+TEST_F(DisksWithAPast, ADiskOfAnotherArrayIsRebuiltOnceItIsCleared) {
+  start_with({{5, 0}, {6, 1}});
+  make(0, {.members = {0, 1}}, 2, 0x777);
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  start_with({{0, 0}, {6, 1}});
+  EXPECT_TRUE(logged("D001 may have data that no other"));
+  sleep_for(60s);
+  ASSERT_EQ(unit().state(), unit_state::degraded);
+
+  EXPECT_TRUE(send(BMIC_CLEAR_CONFIG, with(bytes(8), {{0, 4, 2}, {4, 4, 1}})).good()) << log_tail();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 6}, 0, blocks));
+  EXPECT_TRUE(holds(0, blocks, 1));
+}
+
 TEST_F(DisksWithAPast, AMemberReturnsToOneUnitThoughItsOtherOneIsDeleted) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
