@@ -48,7 +48,7 @@ struct {
 // Reading.
 
 void report_image_settings(ctlr_params& data) {
-  const ris_ctlr& settings = global_ris->ctlr;
+  const ris_ctlr& settings = ris_settings();
   data.led_control_field = settings.led_control_field;
   data.misc_cfg_flags = settings.misc_cfg_flags;
   data.rebuild_priority = settings.rebuild_priority;
@@ -178,15 +178,14 @@ image_change set_image(const ctlr_params& wanted) {
   const lpram_record<ris_ctlr> before;
   stack_lock_guard lock;
   drive_prepare_for_cfg_flags(wanted.drive_cfg_flags);
-  if (!global_ris) return {};
-  ris_ctlr& settings = global_ris->ctlr;
+  ris_ctlr& settings = ris_settings();
   *before = settings;
   store_in_image(settings, wanted);
   IoPathVars.more_cfg_flags = settings.more_cfg_flags;
   IoPathVars.misc_cfg_flags = settings.misc_cfg_flags.number();
   PALMGR.DevPathSelMethod = settings.dev_path_sel_method;
   ris_update_honor_fua();
-  return {.any = memcmp(&*before, &settings, sizeof settings) != 0,
+  return {.any = global_ris && memcmp(&*before, &settings, sizeof settings) != 0,
           .elevator = before->elevator_settings != settings.elevator_settings,
           .spares_for_predictive_failures = (settings.drive_cfg_flags & ~before->drive_cfg_flags &
                                              drive_cfg_spares_for_predictive_failures) != 0};
@@ -278,7 +277,7 @@ ctlr_params build_controller_parameter_buffer() {
   ctlr_params data = {.total_structure_length = sizeof data};
   data.sas_request_fairness_queueing_mode = bootstrap_get_sas_req_fqm();
   stack_lock_guard lock;
-  if (global_ris) report_image_settings(data);
+  report_image_settings(data);
   report_nvram_settings(data);
   report_live_settings(data);
   report_clock(data);
@@ -295,8 +294,9 @@ handler_result bmic_sense_ctlr_params(lreq_struct& request) {
 handler_result bmic_set_ctlr_params(lreq_struct& request) {
   // What a short list leaves out stays as it is.
   ctlr_params wanted = build_controller_parameter_buffer();
-  if (stack_lock_guard lock; global_ris) {
-    wanted.device_path_selection_method = global_ris->ctlr.dev_path_sel_method;
+  {
+    stack_lock_guard lock;
+    wanted.device_path_selection_method = ris_settings().dev_path_sel_method;
   }
   const auto length =
       static_cast<uint32_t>(std::min<uint64_t>(sizeof wanted, sg_data_length(request)));

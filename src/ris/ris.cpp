@@ -24,6 +24,19 @@ ris_metadata* ris_metadata_buffer;
 
 namespace {
 
+// Zones that nobody has written since the unit was made may hold data all the same: somebody may
+// have deleted the unit by mistake, and made it again. So none is skipped.
+constinit ris_ctlr first_settings = {
+    .max_drive_queue_depth = UINT16_MAX,
+    .elevator_trend_count = 50,
+    .performance_time_delay = interlocked<uint16_t>(60),
+    .drive_cfg_flags = interlocked<uint8_t>(drive_cfg_rebuild_skips_no_zones |
+                                            drive_cfg_transformation_skips_no_zones),
+    .surface_time_delay = interlocked<uint32_t>(30),
+    .elevator_settings = 1,
+    .parallel_surface_scan_limit = 4,
+};  // guarded by the stack lock
+
 // What the image says about a drive that now belongs to the host doesn't count.
 bool excluded_by_connector(uint32_t drive) {
   return drive_is_on_hba_connector(drive) && drive_params[drive].drive_present;
@@ -137,6 +150,7 @@ logical_cfg& ris_previous_unit(uint32_t unit) {
   return slot < ris_unit_slots ? global_ris->array.logical_old_cfg[slot] : ris_unit(unit);
 }
 
+ris_ctlr& ris_settings() { return global_ris ? global_ris->ctlr : first_settings; }
 uint8_t ris_rebuild_priority() { return global_ris ? global_ris->ctlr.rebuild_priority : 0; }
 uint8_t ris_expand_priority() { return global_ris ? global_ris->ctlr.expand_priority : 0; }
 uint8_t ris_drive_cfg_flags() { return global_ris ? global_ris->ctlr.drive_cfg_flags : 0; }

@@ -80,18 +80,8 @@ bool create_image() {
   for (uint16_t drive = 0; drive < image_drive_slots; drive++) {
     image->disk.global_spare_map[drive] = drive;
   }
-  ris_ctlr& settings = image->ctlr;
-  settings.performance_time_delay = 60;
-  settings.surface_time_delay = 30;
-  settings.parallel_surface_scan_limit = 4;
-  settings.max_drive_queue_depth = UINT16_MAX;
-  settings.elevator_trend_count = 50;
-  settings.elevator_settings = 1;
-  // Zones that nobody has written since the unit was made may hold data all the same: somebody may
-  // have deleted the unit by mistake, and made it again.
-  settings.drive_cfg_flags =
-      drive_cfg_rebuild_skips_no_zones | drive_cfg_transformation_skips_no_zones;
-  settings.validate_command_list = static_cast<uint8_t>(IoPathVars.validate_command_list);
+  image->ctlr = ris_settings();
+  image->ctlr.validate_command_list = static_cast<uint8_t>(IoPathVars.validate_command_list);
   driveid_reset_maps();
   ris_set_live_image(image);
   return true;

@@ -58,6 +58,20 @@ TEST_F(ControllerParametersTest, OneSettingChangesAloneAndSurvivesAPowerCut) {
   EXPECT_EQ(params()[rebuild_priority_at], 2);
 }
 
+TEST_F(ConfigTest, SettingsMadeBeforeTheFirstUnitAreKept) {
+  start();
+  bytes settings = ask(BMIC_SENSE_CTLR_PARAMS, params_length);
+  settings[rebuild_priority_at] = 5;
+  settings[drive_flags_at] |= 0x20;
+  ASSERT_TRUE(send(BMIC_SET_CTLR_PARAMS, settings).good());
+  create({.members = {0, 1}});
+  restart();
+  const bytes kept = ask(BMIC_SENSE_CTLR_PARAMS, params_length);
+  EXPECT_EQ(kept[rebuild_priority_at], 5);
+  EXPECT_EQ(kept[drive_flags_at], settings[drive_flags_at]);
+  EXPECT_EQ(kept[drive_flags_at] & 0x0C, 0x0C) << "rebuilds would skip unused zones";
+}
+
 TEST_F(ControllerParametersTest, UnchangedSettingsAreNotSavedAgain) {
   const uint32_t saves = StoredCopy(server.drive(0)).update_count();
   change(0, params()[0]);
