@@ -11,6 +11,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/cli/diagnostics/post_message_test.h"
 #include "src/cli/print/severity.h"
+#include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/hw/board/board.h"
 #include "src/ris/image/ris_metadata.h"
@@ -27,15 +28,29 @@ void describe_layout(cache_config_header& config) {
   config.structure_length = first_map;
 }
 
+// While the cache is off, the image excludes all units. For a tool that sends back what it has read
+// to switch the cache on, only those have to stay out whose writes would pass it.
+void describe_excluded_units(sense_cache_reply& data, const ris_ctlr_cache& settings) {
+  uint32_t excluded[8] = {};
+  if (settings.cache_status & cache_status_configured) {
+    std::ranges::copy(settings.logical_drive_disable_map, excluded);
+  } else {
+    for (uint32_t unit = 0; unit < unit_count; unit++) {
+      if (aio_unit_configured(unit)) map_add(excluded, unit);
+    }
+  }
+  data.config.disabled_units = excluded[0];
+  std::copy_n(excluded, 2, data.extended_cache_disabled_unit_map);
+}
+
 void describe_settings(sense_cache_reply& data, const ris_ctlr_cache& settings) {
-  data.config.disabled_units = settings.logical_drive_disable_map[0];
+  describe_excluded_units(data, settings);
   data.config.mbytes_for_read_cache = settings.read_cache_memory;
   data.config.mbytes_for_write_cache = settings.posted_write_memory;
   data.config.disable_flag = !(settings.cache_status & cache_status_configured);
   data.config.cache_cfg_flags = settings.cache_cfg_flags;
   data.config.more_cache_cfg_flags = settings.more_cache_cfg_flags;
   data.failed_units = settings.cache_failure_map[0];
-  std::copy_n(settings.logical_drive_disable_map, 2, data.extended_cache_disabled_unit_map);
   std::copy_n(settings.cache_failure_map, 2, data.extended_cache_failure_map);
 }
 

@@ -202,12 +202,13 @@ TEST_F(CacheSettingsTest, TheUserDisablesTheCacheAndEnablesItEmpty) {
   ASSERT_TRUE(set_cache({{8, 1}}).good());
   EXPECT_THAT(controller->new_log(), HasSubstr("Cache disabled at user request"));
   EXPECT_EQ(sense(8, 1), bytes{1});
-  EXPECT_EQ(sense(269, 8), bytes(8, 0xFF));
   EXPECT_FALSE(hits(384, 64));
   restart();
   EXPECT_EQ(sense(8, 1), bytes{1});
 
-  ASSERT_TRUE(set_cache({}).good());
+  bytes settings = sense(0, 293);  // as he has just read them
+  settings[8] = 0;
+  ASSERT_TRUE(controller->write_management(BMIC_SET_CACHE, settings).good()) << log_tail();
   EXPECT_EQ(state(), enabled);
   lead_stream_up_to(384);
   EXPECT_FALSE(hits(384, 64));
