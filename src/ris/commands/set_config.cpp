@@ -1,5 +1,7 @@
 #include "src/ris/commands/set_config.h"
 
+#include <algorithm>
+#include <bit>
 #include <numeric>
 
 #include "project_ostrel/locks.h"
@@ -122,6 +124,15 @@ void warn_of_spares_on_data(uint32_t unit, uint32_t other, const set_cfg_params&
   }
 }
 
+// A spare can't take over while it has another unit's data.
+bool claims_no_drive_of(const logical_cfg& other, uint32_t new_members, uint32_t new_spares) {
+  const uint32_t claimed =
+      (new_spares & member_bitmap(other)) | (new_members & spare_bitmap(other));
+  return !claimed ||
+         refused("set_cfg: D%03u can't be a member of one unit and a spare of another\n",
+                 std::countr_zero(claimed));
+}
+
 // A drive that is a member of one unit and a spare at work in another makes an image that the next
 // start would drop.
 bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
@@ -137,6 +148,8 @@ bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
 bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_change change) {
   const uint32_t members =
       change == unit_change::parameters ? member_bitmap(ris_unit(unit)) : params.members;
+  // A request that was made before a spare became the member names the two the other way round.
+  const uint32_t own = change == unit_change::new_layout ? 0 : ris_unit_drive_bitmap(unit);
   for (const uint32_t other : existing_units()) {
     if (other == unit) continue;
     if (ris_range_overlaps_unit(other, members | params.members, params.first_block,
@@ -147,9 +160,20 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
         !takes_no_substitute_of(ris_unit(other), params.members)) {
       return false;
     }
+    if (!claims_no_drive_of(ris_unit(other), params.members & ~own, params.spares & ~own)) {
+      return false;
+    }
     warn_of_spares_on_data(unit, other, params);
   }
   return true;
+}
+
+// Only members that are there have shown that they have room.
+bool may_have_this_size(uint32_t unit, const set_cfg_params& params) {
+  const logical_cfg& cfg = ris_unit(unit);
+  return params.volume_blocks <= cfg.blocks_on_volume ||
+         std::ranges::all_of(cfg.members(), set_cfg_knows_drive) ||
+         refused("set_cfg: U%02u can't grow while a member is missing\n", unit);
 }
 
 bool state_allows_change(uint32_t unit) {
@@ -172,6 +196,7 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
       transforms ? unit_change::transformation : classify_unit_change(unit, buffer, params);
   if (global_ris && !state_allows_change(unit)) return false;
   if (transforms && !set_cfg_check_transform(unit, params)) return false;
+  if (change != unit_change::new_layout && !may_have_this_size(unit, params)) return false;
   if (global_ris && !fits_beside_other_units(unit, params, change)) return false;
   expand_end(unit, expand_ended_by_config_change);
   if (!update_ris(unit, buffer, params, change)) return false;

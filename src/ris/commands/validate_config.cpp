@@ -140,15 +140,9 @@ constexpr drive_role spare_role = {
     "set_cfg: drive in spare map is not present! (D%03u)\n",
 };
 
-// Nothing is known yet of a drive that has just been plugged in.
-bool is_present(uint32_t drive) {
-  const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && entry.logical_block_size_shift_factor != 0;
-}
-
 bool check_drive_in_role(validation& request, uint32_t drive, const drive_role& role) {
   const drive_params_entry& entry = drive_params[drive];
-  if (!is_present(drive)) {
+  if (!set_cfg_knows_drive(drive)) {
     debug_printf(0, role.absent, drive);
     return request.buffer.cfg_flags & config_accept_absent_drives;
   }
@@ -196,7 +190,7 @@ bool check_drives(validation& request) {
     if (member && has_bit(params.spares, drive)) {
       return refused("set_cfg: data drive in spare map! (D%03u)\n", drive);
     }
-    if (is_present(drive) && !check_drive_kind(request, drive)) return false;
+    if (set_cfg_knows_drive(drive) && !check_drive_kind(request, drive)) return false;
   }
   const auto members = static_cast<uint32_t>(std::popcount(params.members));
   if (members != params.drive_count) {
@@ -417,6 +411,11 @@ bool check_support(const validation& request) {
 }
 
 }  // namespace
+
+bool set_cfg_knows_drive(uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  return entry.drive_present && entry.logical_block_size_shift_factor != 0;
+}
 
 const uint8_t* config_buffer_extension(const config_buffer& buffer, uint32_t offset,
                                        uint32_t length) {

@@ -25,6 +25,9 @@ struct set_cfg_params {
   uint64_t volume_blocks;
 };
 
+// Present, and set up so far that its size is known.
+bool set_cfg_knows_drive(uint32_t drive);
+
 // For checks that end in `return refused(why)`.
 template <class... Arguments>
 bool refused(const char* format, const Arguments&... arguments) {

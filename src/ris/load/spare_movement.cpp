@@ -348,6 +348,7 @@ bool spare_fits_mix(uint32_t drive, uint8_t mix) {
 
 void remove_spare(logical_cfg& unit, uint32_t spare) {
   map_remove(unit.spare_assignment_map, spare);
+  if (!spare_bitmap(unit)) unit.spare_status &= ~(spare_assigned | spare_available);
   if (unit.drive_state[spare] == drive_rebuilding && !ris_drive_in_cfg(spare, &unit)) {
     unit.drive_state[spare] = drive_failed;
   }

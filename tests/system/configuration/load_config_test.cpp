@@ -488,14 +488,13 @@ TEST_F(LoadTest, ADeletedUnitDoesNotComeBackIntoSpaceThatIsUsedAgain) {
   create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
   controller->cli("test fail_drive 1");
   ASSERT_TRUE(unit(1).remove().good());
-  mirror.blocks = 2048;
+  mirror.first_block = 1024;
   mirror.signature = 78;
-  constexpr buffer_field accept_absent_drives = {57, 1, 4};
-  ASSERT_TRUE(
-      send(BMIC_SET_CONFIG, with(configuration_buffer(mirror), {accept_absent_drives})).good());
-  write(0, 2048);
+  mirror.accepts_absent_drives = true;
+  create(mirror, 2);
+  write(0, 1024, 2, 2);
   restart();
-  EXPECT_TRUE(holds(0, 2048));
+  EXPECT_TRUE(holds(0, 1024, 2, 2));
   EXPECT_EQ(unit(1).state(), unit_state::unused);
 }
 

@@ -309,7 +309,8 @@ TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareRep
   }
 }
 
-TEST_F(ConfigTest, AUnitGrowsWhileAMembersNewDiskIsBeingSetUp) {
+// The missing disk may be the smallest one.
+TEST_F(ConfigTest, AUnitGrowsOnceAMembersNewDiskIsSetUp) {
   start();
   unit_layout layout = {.level = raid_level::raid5,
                         .members = {0, 1, 2},
@@ -317,13 +318,23 @@ TEST_F(ConfigTest, AUnitGrowsWhileAMembersNewDiskIsBeingSetUp) {
                         .accepts_absent_drives = true};
   create(layout);
   write(0, 1024);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  layout.blocks = 0;
+  EXPECT_EQ(unit().create(layout).asc(), 0x26);
   server.drive(1).replace();
   server.drive(1).delay(100ms);
+  layout.blocks = 1024;
+  unsigned grown = 0;
   for (int i = 0; i < 60; i++) {
     layout.blocks++;
-    create(layout);
+    const bool grows = unit().create(layout).good();
+    EXPECT_TRUE(grows || !grown);
+    grown += grows;
     sleep_for(300ms);
   }
+  EXPECT_GT(grown, 0u);
+  EXPECT_EQ(unit().layout()->blocks, layout.blocks);
   EXPECT_TRUE(holds(0, 1024));
 }
 
@@ -350,6 +361,19 @@ TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   EXPECT_TRUE(holds(0, 1024));
 }
 
+TEST_F(ConfigTest, ASpareHasNoOtherUnitsData) {
+  start();
+  const unit_layout mirror = {
+      .level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 1024};
+  create(mirror);
+  EXPECT_EQ(unit(1).create({.members = {2, 3}, .first_block = 1024}).asc(), 0x26);
+  create({.members = {3}, .first_block = 1024}, 1);
+  unit_layout changed = mirror;
+  changed.spares = {3};
+  EXPECT_EQ(unit().create(changed).asc(), 0x26);
+  EXPECT_EQ(unit().layout()->spares, mirror.spares);
+}
+
 TEST_F(ConfigTest, NothingThatAHostMaySendCostsTheConfiguration) {
   start();
   const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
@@ -368,10 +392,11 @@ TEST_F(ConfigTest, NothingThatAHostMaySendCostsTheConfiguration) {
     management_code code;
     bytes data;
     uint8_t unit = 0;
+    bool is_accepted = code == BMIC_SET_CONFIG;
   } requests[] = {
       {"100 drives on the controller", BMIC_SET_CONFIG, with(same, {{8, 2, 100}})},
       {"spare number 40", BMIC_SET_CONFIG, with(same, {{119, 1, 1}})},
-      {"a member as another unit's spare", BMIC_SET_CONFIG, with(beside, {{131, 1, 10}}), 1},
+      {"a member as another unit's spare", BMIC_SET_CONFIG, with(beside, {{131, 1, 10}}), 1, false},
       {"a unit numbered 20", BMIC_REORDER_UNITS, far_away},
       {"a split to unit 14", BMIC_SPLIT_RESYNC, with(half, {{56, 1, 1}, {232, 2, 14}})},
       {"neither split nor join", BMIC_SPLIT_RESYNC, with(same, {{232, 2, 5}})},
@@ -380,8 +405,7 @@ TEST_F(ConfigTest, NothingThatAHostMaySendCostsTheConfiguration) {
   };
   for (const auto& request : requests) {
     SCOPED_TRACE(request.what);
-    EXPECT_EQ(send(request.code, request.data, request.unit).good(),
-              request.code == BMIC_SET_CONFIG);
+    EXPECT_EQ(send(request.code, request.data, request.unit).good(), request.is_accepted);
     restart();
     ASSERT_EQ(members_of(), (drive_set{0, 1})) << log_tail();
     EXPECT_TRUE(holds(0, 64));
