@@ -24,21 +24,14 @@ command configure(uint8_t number, unit_layout layout) {
 
 void StormRun::operate() {
   static constexpr step steps[] = {
-      {12, &StormRun::make_unit},
-      {4, &StormRun::delete_unit},
-      {8, &StormRun::grow_unit},
-      {12, &StormRun::change_spare},
-      {6, &StormRun::renumber_units},
-      {16, &StormRun::split_mirror},
-      {4, &StormRun::join_mirror},
-      {4, &StormRun::set_cache},
-      {4, &StormRun::switch_disk_caches},
-      {6, &StormRun::sleep_and_resume},
-      {5, &StormRun::rescan},
-      {12, &StormRun::lose_serving_spare},
-      {4, &StormRun::predict_failure},
-      {12, &StormRun::lose_two_in_turn},
-      {12, &StormRun::lose_too_much},
+      {12, &StormRun::make_unit},          {4, &StormRun::delete_unit},
+      {8, &StormRun::grow_unit},           {12, &StormRun::change_spare},
+      {6, &StormRun::renumber_units},      {16, &StormRun::split_mirror},
+      {4, &StormRun::join_mirror},         {12, &StormRun::make_mistake},
+      {4, &StormRun::set_cache},           {4, &StormRun::switch_disk_caches},
+      {6, &StormRun::sleep_and_resume},    {5, &StormRun::rescan},
+      {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
+      {12, &StormRun::lose_two_in_turn},   {12, &StormRun::lose_too_much},
       {20, &StormRun::lose_all_at_once},
   };
   take_one_of(steps);
@@ -75,7 +68,8 @@ bool StormRun::begin_rebuild(disk_array& array) {
 // A disk may be pulled, or the power may go, before the command is answered. Then only the
 // controller can tell whether it has carried it out. Afterwards `follow` tells the models.
 void StormRun::carry_out(const command& order, const std::function<bool()>& is_done,
-                         const std::function<void()>& follow, const disk_array* spared) {
+                         const std::function<void()>& follow, const disk_array* spared,
+                         bool may_be_refused) {
   disk_array& unlucky = dice_.among(arrays_);
   const bool is_spared = spared && std::ranges::any_of(unlucky.members, [=](unsigned number) {
                            return spared->uses(number);
@@ -106,7 +100,8 @@ void StormRun::carry_out(const command& order, const std::function<bool()>& is_d
     power_off();
     begin_life();
   }
-  require(said.good() || said.lost || victim, "the operator's command is refused: " + said.text());
+  require(said.good() || said.lost || victim || may_be_refused,
+          "the operator's command is refused: " + said.text());
   if (said.good() || is_done()) follow();
   load_.left_alone.clear();
   if (loses_power) settle_in();
@@ -277,7 +272,8 @@ bool StormRun::grow_unit(disk_array& array) {
         find_sore_blocks(array);
         account_for_damage();
         note_use(array);
-      });
+      },
+      nullptr, !array.hurt_disks.empty());  // one of them may be missing
   return true;
 }
 
@@ -330,6 +326,17 @@ bool StormRun::renumber_units(disk_array&) {
   return true;
 }
 
+disk_array& StormRun::take_in_half(unit_model& kept, uint8_t number) {
+  load_.drain();
+  unit_model& split_off = units_.emplace_back(kept);
+  split_off.number = number;
+  for (unit_model* each : {&kept, &split_off}) {
+    each->layout = *unit(each->number).layout();
+    each->identity = identity_of(each->number);
+  }
+  return arrays_.emplace_back(split_off);
+}
+
 // One copy of a mirror goes on as a unit of its own.
 bool StormRun::split_mirror(disk_array& array) {
   if (array.level != raid_level::raid1 || units_.size() >= most_storm_units) return false;
@@ -351,20 +358,69 @@ bool StormRun::split_mirror(disk_array& array) {
   carry_out(
       management_command(BMIC_SPLIT_RESYNC, kept.number,
                          buffer(mirror_request(wanted, split, number)), true),
-      [=, this] { return unit(number).layout().has_value(); },
-      [&] {
-        load_.drain();
-        unit_model& split_off = units_.emplace_back(kept);
-        split_off.number = number;
-        arrays_.push_back({split_off});
-        for (unit_model* each : {&kept, &split_off}) {
-          each->layout = *unit(each->number).layout();
-          each->identity = identity_of(each->number);
-        }
-      },
+      [=, this] { return unit(number).layout().has_value(); }, [&] { take_in_half(kept, number); },
       &array);  // afterwards neither half could bear the loss of a disk
   load_.run(dice_.below(60));
   if (!array.unit.may_fail && !dice_.one_in(3)) join_mirror(array);
+  return true;
+}
+
+// What would cost a unit its data or its spare, and is refused.
+bool StormRun::make_mistake(disk_array& array) {
+  if (array.level == raid_level::raid1 && dice_.one_in(2)) return keep_wrong_half(array);
+  // While disks fail, a spare may become a member and be replaced by it.
+  heal_everything();
+  const unit_layout& layout = array.unit.layout;
+  const unsigned member = dice_.among(array.members);
+  std::vector<std::pair<const char*, command>> mistakes = {
+      {"members cleared by mistake",
+       management_command(BMIC_CLEAR_CONFIG, 0, buffer(with(bytes(8), {{0, 4, 3}, {4, 4, member}})),
+                          true)}};
+  if (!array.spares.empty()) {
+    mistakes.push_back({"units made on idle spares",
+                        configure(free_number(), {.members = array.spares, .blocks = 1})});
+  }
+  for (const disk_array& other : arrays_) {
+    if (other.level == raid_level::raid0 || other.uses(member)) continue;
+    unit_layout wanted = other.unit.layout;
+    wanted.spares = {member};
+    mistakes.push_back({"members assigned as spares", configure(other.unit.number, wanted)});
+  }
+  const auto& [what, order] = dice_.among(mistakes);
+  note(what, text_of(layout));
+  load_.run(dice_.below(60));
+  const pending_reply answer = controller->begin(order);
+  load_.run(dice_.below(60));
+  require(!controller->await(answer).good(), "a mistake is carried out");
+  return true;
+}
+
+// While a disk of a mirror is rebuilt, the other one is split off.
+bool StormRun::keep_wrong_half(disk_array& array) {
+  if (array.members.size() != 2 || units_.size() >= most_storm_units || !begin_rebuild(array)) {
+    return false;
+  }
+  const uint32_t rebuilding = status_of(array).rebuilding;
+  const auto wrong = std::ranges::find_if(
+      array.members, [=](unsigned number) { return rebuilding >> number & 1; });
+  if (wrong == array.members.end()) return false;
+  unit_model& kept = array.unit;
+  const uint8_t number = free_number();
+  unit_layout wanted = kept.layout;
+  wanted.level = raid_level::raid0;
+  wanted.members = {*wrong};
+  wanted.spares = {};
+  note("mirrors split in a rebuild", kept.name());
+  load_.run(dice_.below(10));
+  load_.left_alone.insert(&kept);
+  const reply said = controller->run(management_command(
+      BMIC_SPLIT_RESYNC, kept.number, buffer(mirror_request(wanted, split, number)), true));
+  load_.left_alone.clear();
+  if (!said.good()) return true;
+  // The rebuild has just ended, but neither half has a second copy any more.
+  disk_array& half = take_in_half(kept, number);
+  half.hurt_disks = array.hurt_disks;
+  kept.may_fail = half.unit.may_fail = true;
   return true;
 }
 

@@ -129,7 +129,8 @@ class StormRun : public UnitTest {
   bool begin_rebuild(disk_array& array);
   // No disk of `spared` is pulled meanwhile.
   void carry_out(const host::command& order, const std::function<bool()>& is_done,
-                 const std::function<void()>& follow, const disk_array* spared = nullptr);
+                 const std::function<void()>& follow, const disk_array* spared = nullptr,
+                 bool may_be_refused = false);
   bool is_fit(unsigned number);
   bool is_member(unsigned number) const;
   block_span find_room(const host::drive_set& disks);
@@ -143,7 +144,10 @@ class StormRun : public UnitTest {
   bool change_spare(disk_array& array);
   bool renumber_units(disk_array& array);
   bool split_mirror(disk_array& array);
+  disk_array& take_in_half(unit_model& kept, uint8_t number);
   bool join_mirror(disk_array& array);
+  bool make_mistake(disk_array& array);
+  bool keep_wrong_half(disk_array& array);
   bool set_cache(disk_array& array);
   bool switch_disk_caches(disk_array& array);
   bool sleep_and_resume(disk_array& array);
