@@ -397,9 +397,7 @@ bool StormRun::make_mistake(disk_array& array) {
 
 // While a disk of a mirror is rebuilt, the other one is split off.
 bool StormRun::keep_wrong_half(disk_array& array) {
-  if (array.members.size() != 2 || units_.size() >= most_storm_units || !begin_rebuild(array)) {
-    return false;
-  }
+  if (units_.size() >= most_storm_units || !begin_rebuild(array)) return false;
   const uint32_t rebuilding = status_of(array).rebuilding;
   const auto wrong = std::ranges::find_if(
       array.members, [=](unsigned number) { return rebuilding >> number & 1; });
@@ -408,7 +406,9 @@ bool StormRun::keep_wrong_half(disk_array& array) {
   const uint8_t number = free_number();
   unit_layout wanted = kept.layout;
   wanted.level = raid_level::raid0;
-  wanted.members = {*wrong};
+  const size_t columns = wanted.members.size() / 2;
+  wanted.members[(wrong - array.members.begin()) % columns] = *wrong;
+  wanted.members.resize(columns);
   wanted.spares = {};
   note("mirrors split in a rebuild", kept.name());
   load_.run(dice_.below(10));
