@@ -244,10 +244,10 @@ bool is_valid(uint8_t command, config_buffer buffer) {
 bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   const uint32_t unit = request.unit;
   const units_at_rest rest(&request, controller_encryption_enabled ? any_unit : unit);
-  const uint32_t drives_before = ris_unit_drive_bitmap(unit);
+  uint32_t drives_before = ris_unit_drive_bitmap(unit);
   const bool applied = set_cfg_apply(request.command, unit, buffer);
   if (applied && ris_unit(unit).volume_state == volume_UNUSED) {
-    ris_release_drives_kept_for(ris_unit(unit), drives_before);
+    drives_before &= ~ris_free_kept_drives(ris_unit(unit), drives_before);
   }
   ris_clear_unconfigured_drives(drives_before);
   surface_reset_unit(unit);

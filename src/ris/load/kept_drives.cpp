@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
 #include "src/resource/xrram.h"
@@ -96,13 +97,14 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   return result;
 }
 
-void ris_release_drives_kept_for(const logical_cfg& deleted, uint32_t drives) {
+uint32_t ris_free_kept_drives(const logical_cfg& deleted, uint32_t drives) {
   stack_lock_guard lock;
+  uint32_t with_other_data = 0;
   for (const uint32_t drive : set_bits(drives)) {
-    const bool is_kept = drive_params[drive].init_failure_reason == failure_wrong_replacement;
-    if (!is_kept || ris_drive_is_configured(drive) || !unfail_device(drive)) continue;
-    if (!belonged_to(deleted, drive)) fail_device(drive, nullptr, failure_wrong_replacement);
+    if (!ris_drive_is_kept(drive) || ris_drive_is_configured(drive)) continue;
+    if (unfail_device(drive) && !belonged_to(deleted, drive)) with_other_data |= 1u << drive;
   }
+  return with_other_data;
 }
 
 void ris_keep_drive(uint32_t drive) {

@@ -1170,23 +1170,33 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   EXPECT_TRUE(holds(0, blocks, 2));
 }
 
-// The disk that failed was exchanged while the power was off, as in servers without hot-plug bays.
-TEST_F(DisksWithAPast, ADiskOfAnotherArrayIsRebuiltOnceItIsCleared) {
-  start_with({{5, 0}, {6, 1}});
-  make(0, {.members = {0, 1}}, 2, 0x777);
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  server.drive(1).unplug();
-  sleep_for(5s);
-  start_with({{0, 0}, {6, 1}});
-  EXPECT_TRUE(logged("D001 may have data that no other"));
-  sleep_for(60s);
-  ASSERT_EQ(unit().state(), unit_state::degraded);
+// The disk that failed is exchanged while the power is off, as in servers without hot-plug bays.
+TEST_F(DisksWithAPast, ADiskOfAnotherArrayIsRebuiltOnceItIsClearedAndFreeOnceItsUnitIsDeleted) {
+  for (const bool is_cleared : {true, false}) {
+    SCOPED_TRACE(is_cleared ? "cleared" : "its unit deleted");
+    start_with({{5, 0}, {6, 1}});
+    make(0, {.members = {0, 1}}, 2, 0x777);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    server.drive(1).unplug();
+    sleep_for(5s);
+    start_with({{0, 0}, {6, 1}});
+    EXPECT_TRUE(logged("D001 may have data that no other"));
+    sleep_for(60s);
+    ASSERT_EQ(unit().state(), unit_state::degraded);
 
-  EXPECT_TRUE(send(BMIC_CLEAR_CONFIG, with(bytes(8), {{0, 4, 2}, {4, 4, 1}})).good()) << log_tail();
-  wait_for(unit_state::ok);
-  EXPECT_TRUE(xor_is_zero({0, 6}, 0, blocks));
-  EXPECT_TRUE(holds(0, blocks, 1));
+    if (is_cleared) {
+      EXPECT_TRUE(send(BMIC_CLEAR_CONFIG, with(bytes(8), {{0, 4, 2}, {4, 4, 1}})).good());
+      wait_for(unit_state::ok);
+      EXPECT_TRUE(xor_is_zero({0, 6}, 0, blocks));
+      EXPECT_TRUE(holds(0, blocks, 1));
+    } else {
+      ASSERT_TRUE(unit().remove().good());
+      EXPECT_TRUE(StoredCopy(server.drive(6)).intact()) << "the other array still needs it";
+      make(0, {.members = {1}}, 3);
+    }
+    wipe_all_disks();
+  }
 }
 
 TEST_F(DisksWithAPast, AMemberReturnsToOneUnitThoughItsOtherOneIsDeleted) {
