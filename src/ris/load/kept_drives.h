@@ -13,4 +13,3 @@ void ris_keep_drive(uint32_t drive);
 // something else than a part of the deleted unit, and so aren't to be wiped like its members.
 uint32_t ris_free_kept_drives(const logical_cfg& deleted, uint32_t drives);
 bool ris_drive_is_kept(uint32_t drive);
-void ris_keep_drive(uint32_t drive);

@@ -374,6 +374,24 @@ TEST_F(ConfigTest, ASpareHasNoOtherUnitsData) {
   EXPECT_EQ(unit().layout()->spares, mirror.spares);
 }
 
+TEST_F(ConfigTest, AUnitWithoutASpareSaysSo) {
+  start();
+  create({.level = raid_level::raid1,
+          .members = {0, 1},
+          .spares = {2},
+          .blocks = 1024,
+          .exchanges_spares = true});
+  create({.level = raid_level::raid1, .members = {0, 3}, .blocks = 1024, .first_block = 1024}, 1);
+  const auto spare_status = [this] { return ask(BMIC_SENSE_UNIT_STATUS, 1240).at(498); };
+  EXPECT_NE(spare_status(), 0);
+  server.drive(0).unplug();
+  sleep_for(60s);
+  // The other unit still has the replaced disk as a member.
+  ASSERT_EQ(unit().layout()->members, (drive_set{2, 1}));
+  ASSERT_EQ(unit().layout()->spares, drive_set{});
+  EXPECT_EQ(spare_status(), 0);
+}
+
 TEST_F(ConfigTest, NothingThatAHostMaySendCostsTheConfiguration) {
   start();
   const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
