@@ -1,6 +1,7 @@
 #include "hal_ostrel/hw/host_port_map.h"
 
 #include <atomic>
+#include <span>
 
 #include "hal_ostrel/hw/hal_adapter.h"
 #include "hal_ostrel/i2c/i2c_discovery.h"
@@ -31,7 +32,6 @@ struct port_map_parse {
   port_map_records& records;
   phy_to_connector_map& connectors;
   uint8_t& next_nvme_bus;
-  uint32_t sata_phys;
   uint32_t sata_signal_groups;
   uint32_t nvme_connectors;
   uint32_t nvme_raid_connectors;
@@ -114,9 +114,7 @@ void hpm_parse_sata_record(port_map_parse& parse, port_map_record& record,
                            const port_map_record* previous) {
   if (sata_without_raid(record)) return;
   if (last_phy(record) >= first_phy(record)) {
-    const uint32_t phys = last_phy(record) - first_phy(record) + 1;
-    record.phy_mask = phy_mask(parse.sata_phys, phys);
-    if (record.phy_mask) parse.sata_phys += phys;
+    record.phy_mask = phy_mask(first_phy(record), last_phy(record) - first_phy(record) + 1);
   }
   if (record.host.connector == port_map_no_connector) return;
   phy_to_connector_map& connectors = parse.connectors;
@@ -308,7 +306,6 @@ bool hpm_convert(const host_port_map& map, uint8_t& next_nvme_bus, port_map_reco
   port_map_parse parse = {.records = records,
                           .connectors = connectors,
                           .next_nvme_bus = next_nvme_bus,
-                          .sata_phys = 0,
                           .sata_signal_groups = 0,
                           .nvme_connectors = 0,
                           .nvme_raid_connectors = 0,
@@ -334,6 +331,15 @@ uint32_t hpm_parse(const host_port_map* map, phy_to_connector_map& connectors) {
   }
   published_records.store(&good_records, std::memory_order_release);
   return 0;
+}
+
+uint32_t hpm_phys_of_signal_group(const port_map_records& records, uint32_t group) {
+  if (group >= port_map_bus_limit || !(records.sata_raid.map >> group & 1)) return 0;
+  uint32_t phys = 0;
+  for (const port_map_record& record : std::span(records.record, records.count)) {
+    if (record.bus == records.sata_raid.bus[group]) phys |= record.phy_mask;
+  }
+  return phys;
 }
 
 void hpm_print_records() {

@@ -23,32 +23,24 @@ std::filesystem::path file_in(const std::string& directory, const std::string& n
 }
 
 constexpr unsigned phys_of_a_board = 14;
-constexpr unsigned phys_of_a_connector = 4;  // the last one has what remains
-constexpr unsigned bus_of_first_connector = 5;
+constexpr unsigned phys_of_a_backplane = 4;  // the last one has what remains
+constexpr unsigned bus_of_first_backplane = 5;
 
-// Each connector has its own I2C path.
-void describe_connectors(host_port_map& map) {
-  constexpr uint8_t sata = 0x20;
-  constexpr uint8_t last_phy = phys_of_a_board - 1;
+void describe_connectors(host_port_map& map, const std::vector<sata_connector>& connectors) {
   map.signature = port_map_signature;
   map.version = 1;
-  map.record_count = 4;
-  for (uint8_t i = 0; i < map.record_count; i++) {
-    const uint8_t first = phys_of_a_connector * i;
-    host_port_map_record record = {port_map_record_start,
-                                   sata,
-                                   uint8_t(2 + i),
-                                   0,
-                                   0,
-                                   0,
-                                   uint8_t(1 + i),
-                                   0,
-                                   {},
-                                   first,
-                                   std::min<uint8_t>(first + 3, last_phy)};
+  map.record_count = 0;
+  for (const auto& [number, first, last] : connectors) {
+    host_port_map_record record = {
+        .start = port_map_record_start,
+        .type_and_letter = port_map_sata << 4,
+        .select_code = static_cast<uint8_t>(2 + first / phys_of_a_backplane),
+        .connector = number,
+        .first = first,
+        .last = last};
     const auto* bytes = reinterpret_cast<const uint8_t*>(&record);
     record.checksum = static_cast<uint8_t>(-std::accumulate(bytes, bytes + sizeof record, 0));
-    map.record[i] = record;
+    map.record[map.record_count++] = record;
   }
 }
 
@@ -115,7 +107,7 @@ Server::Server(const server_options& options)
   info.firmware_build = 1;
   std::memcpy(info.driver_description, "Simulated driver", 16);
   info.driver_version = 1;
-  describe_connectors(info.port_map);
+  describe_connectors(info.port_map, options.connectors);
 }
 
 Server::~Server() {
@@ -157,16 +149,16 @@ void Server::add_backplanes(const server_options& options) {
   for (unsigned i = 0; i < options.backplanes.size(); i++) {
     backplanes_.emplace_back();
     if (options.backplanes[i] == backplane_kind::none) continue;
-    const unsigned first = phys_of_a_connector * i;
+    const unsigned first = phys_of_a_backplane * i;
     const std::span ports =
-        std::span(by_phy).subspan(first, std::min(phys_of_a_connector, phys_of_a_board - first));
+        std::span(by_phy).subspan(first, std::min(phys_of_a_backplane, phys_of_a_board - first));
     std::vector<drive_carrier*> at_home;
     for (const ahci_port* port : ports) {
       const auto disk = std::ranges::find(bays_, port) - bays_.begin();
       at_home.push_back(disk < std::ssize(carriers_) ? carriers_[disk].get() : nullptr);
     }
     backplanes_.back() = std::make_unique<backplane>(
-        options.backplanes[i], logic_device_.bus(bus_of_first_connector + i), ports, first + 1,
+        options.backplanes[i], logic_device_.bus(bus_of_first_backplane + i), ports, first + 1,
         at_home, [this](const sata_drive* drive) { return carrier_of(drive); });
   }
 }

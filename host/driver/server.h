@@ -23,6 +23,15 @@
 
 namespace host {
 
+struct sata_connector {
+  uint8_t number;
+  uint8_t first_phy;
+  uint8_t last_phy;
+};
+// Four phys share an I2C path, and with it a backplane.
+inline const std::vector<sata_connector> usual_connectors = {
+    {1, 0, 3}, {2, 4, 7}, {3, 8, 11}, {4, 12, 13}};
+
 struct server_options {
   machine_options machine;
   std::string directory;  // EEPROMs, disks and the log live here; empty: in memory
@@ -34,7 +43,8 @@ struct server_options {
   std::vector<disk_options> disks;  // behind the first ports, one each
   bool optical_drive = false;       // behind the next port
   bool management_processor = false;
-  std::vector<backplane_kind> backplanes;  // on the first connectors, four bays each
+  std::vector<backplane_kind> backplanes;                     // on the first phys, four bays each
+  std::vector<sata_connector> connectors = usual_connectors;  // as the host's port map lists them
 };
 
 class Server {

@@ -33,10 +33,10 @@ bool is_claimed(const SAS_ENCLOSURE_DATA& box, uint32_t module) {
   return module < io_modules_per_box && box.io_module_present_map >> module & 1;
 }
 
-void name_after_connector(uint32_t box) {
+void name_after_connector(uint32_t box, uint32_t first_phy) {
   auto& name = sas_enclosure[box].connector_name;
-  if (box < hw_board.internal_connector_count) {
-    memcpy(name, hw_board.internal_connector[box].name, sizeof name);
+  if (const board_connector* const connector = board_get_int_connector_for_phy(first_phy)) {
+    memcpy(name, connector->name, sizeof name);
   } else {
     debug_printf(0, "Unknown connector for box=%u signal_idx=%u is_external=%u\n", box, box, 0);
     memset(name, 0, sizeof name);
@@ -125,10 +125,9 @@ void encl_init_i2c_box(uint32_t index, uint32_t bay_count) {
   if (index >= std::min<uint32_t>(hw_board.internal_signal_group_count, box_count)) return;
   stack_lock_guard lock;
   SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
-  name_after_connector(index);
-  box.external = 0;
-
   const uint32_t start = encl_signal_group_first_phy(index, connector_side::internal);
+  name_after_connector(index, start);
+  box.external = 0;
   box.starting_drive_index = static_cast<uint8_t>(start);
   box.num_drive_entries = box.bay_count =
       static_cast<uint8_t>(bays_that_are_wired(index, start, bay_count));

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "hal_ostrel/hw/host_port_map.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/print/severity.h"
 #include "src/core/device_port.h"
@@ -151,6 +152,18 @@ bool serves_bay(uint32_t expander, uint32_t bay) {
   return false;
 }
 
+// Without a port map, each group has a connector of its own.
+uint32_t phys_of_signal_group(uint32_t group, bool external) {
+  if (const port_map_records* const map = external ? nullptr : hpm_records()) {
+    if (const uint32_t phys = hpm_phys_of_signal_group(*map, group)) return phys;
+  }
+  const uint32_t count =
+      external ? hw_board.external_connector_count : hw_board.internal_connector_count;
+  const board_connector* const records =
+      external ? hw_board.external_connector : hw_board.internal_connector;
+  return group < count ? records[group].logical_phy_map : 0;
+}
+
 uint8_t bay_of_phy(uint32_t phy) {
   const std::span in_bay_order(hw_board.phy_map, hw_board.number_of_phys);
   const auto found = std::ranges::find(in_bay_order, phy);
@@ -276,11 +289,7 @@ bool encl_ses_show_box_number(uint32_t index) {
 
 uint32_t encl_signal_group_first_phy(uint32_t signal_group, connector_side side) {
   const bool external = side == connector_side::external;
-  const uint32_t count =
-      external ? hw_board.external_connector_count : hw_board.internal_connector_count;
-  const board_connector* const records =
-      external ? hw_board.external_connector : hw_board.internal_connector;
-  const uint32_t phys = signal_group < count ? records[signal_group].logical_phy_map : 0;
+  const uint32_t phys = phys_of_signal_group(signal_group, external);
   const auto first = static_cast<uint32_t>(std::countr_zero(phys));
   if (first >= controller_phy_limit) {
     log_error("Invalid PHY map (0x%X) for signal_idx=%u is_external=%u\n", phys, signal_group,

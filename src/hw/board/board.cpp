@@ -24,9 +24,9 @@ constexpr uint32_t fewest_amd_drives = 8;
 
 phy_to_connector_map connector_map;
 
-uint32_t count_phys(const uint32_t (&maps)[board_port_limit]) {
+uint32_t phys_of(const uint32_t (&maps)[board_port_limit]) {
   uint32_t phys = 0;
-  for (const uint32_t map : maps) phys += std::popcount(map);
+  for (const uint32_t map : maps) phys |= map;
   return phys;
 }
 
@@ -122,10 +122,11 @@ void board_build_connectors(const phy_to_connector_map& map) {
   hw_board.external_connector_count = map.external_ports;
   hw_board.external_signal_group_count = map.external_signals;
 
-  const uint32_t internal_phys = count_phys(map.int_phy_map);
-  const uint32_t phys = internal_phys + count_phys(map.ext_phy_map);
+  // Some phys in between may have no connector.
+  const auto internal_phys = static_cast<uint32_t>(std::bit_width(phys_of(map.int_phy_map)));
   hw_board.max_direct_attached = internal_phys;
-  hw_board.number_of_phys = static_cast<uint8_t>(phys < 255 ? phys : 255);
+  hw_board.number_of_phys =
+      static_cast<uint8_t>(internal_phys + std::popcount(phys_of(map.ext_phy_map)));
   if (board_architecture == architecture_amd && hw_board.max_direct_attached < fewest_amd_drives) {
     debug_printf(0, "Advertising 8 max DA for AMD\n");
     hw_board.max_direct_attached = fewest_amd_drives;

@@ -253,6 +253,41 @@ TEST_F(TwoBackplanesTest, ASilentCarrierDoesntCutOffTheFlashOfAnotherBackplane) 
   EXPECT_TRUE(controller->wait_for_log("Resetting I2C bus 6"));
 }
 
+struct wiring {
+  const char* name;
+  std::vector<sata_connector> connectors;  // a host lists them in any order
+  unsigned failed, good;                   // disks
+};
+void PrintTo(const wiring& wires, std::ostream* out) { *out << wires.name; }
+
+class WiringTest : public BackplaneTest, public testing::WithParamInterface<wiring> {
+ protected:
+  static server_options options() {
+    server_options chosen =
+        with_backplanes({backplane_kind::carriers, backplane_kind::carriers}, server_with_disks(8));
+    chosen.connectors = GetParam().connectors;
+    return chosen;
+  }
+  WiringTest() : BackplaneTest(options()) {}
+};
+
+TEST_P(WiringTest, TheFaultLedIsThatOfTheFailedDisk) {
+  const auto [name, connectors, failed, good] = GetParam();
+  start();
+  create({.level = raid_level::raid1, .members = {failed, good}});
+  server.drive(failed).add_rule({.opcodes = ata_writes, .times = always});
+  write(0, 8);
+  EXPECT_TRUE(shows(failed, fault));
+  EXPECT_TRUE(shows(good, needed));
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , WiringTest,
+    testing::Values(
+        wiring{"another order", {{2, 4, 7}, {1, 0, 3}}, 1, 5},
+        wiring{"two connectors of one backplane", {{1, 0, 1}, {2, 2, 3}, {3, 4, 7}}, 2, 4},
+        wiring{"the first phys have none", {{port_map_no_connector, 0, 3}, {1, 4, 7}}, 6, 5}));
+
 class TarvoTest : public BackplaneTest {
  protected:
   TarvoTest() : BackplaneTest(with_backplanes({backplane_kind::tarvo})) {}

@@ -86,6 +86,17 @@ TEST_F(PortMapTest, RecordsOfOnePathShareItsBus) {
   EXPECT_EQ(connectors.internal_signals, 1);
 }
 
+TEST_F(PortMapTest, PhysAreThoseOfTheRecordInAnyOrderAndWithGaps) {
+  ASSERT_TRUE(convert({sata(3, 8, 11, 4), sata(1, 0, 1, 2), sata(2, 2, 3, 2)}));
+  EXPECT_THAT(std::vector(connectors.int_phy_map, connectors.int_phy_map + 3),
+              ElementsAre(0xF00, 0x3, 0xC));
+  EXPECT_EQ(hpm_phys_of_signal_group(records, 0), 0xFu) << "two connectors of one backplane";
+  EXPECT_EQ(hpm_phys_of_signal_group(records, 1), 0u);
+  EXPECT_EQ(hpm_phys_of_signal_group(records, 2), 0xF00u);
+  board_build_connectors(connectors);
+  EXPECT_EQ(hw_board.max_direct_attached, 12u);
+}
+
 TEST_F(PortMapTest, BusesFollowThePhysButOnAmdBoardsTheRecords) {
   ASSERT_TRUE(convert({sata(1, 8, 11, 2), sata(2, 0, 3, 3)}));
   EXPECT_EQ(records.record[0].bus, 7);
@@ -126,7 +137,7 @@ TEST_F(PortMapTest, MoreConnectorsThanTheBoardHasRoomFor) {
 TEST_F(PortMapTest, ImpossiblePhysCountAsNone) {
   ASSERT_TRUE(convert({sata(1, 5, 4, 2), sata(2, 0, 63, 3), sata(3, 0, 31, 4), sata(4, 0, 0, 5)}));
   EXPECT_THAT(std::vector(connectors.int_phy_map, connectors.int_phy_map + 4),
-              ElementsAre(0, 0, 0xFFFFFFFF, 0));
+              ElementsAre(0, 0, 0xFFFFFFFF, 1));
 }
 
 TEST_F(PortMapTest, AMapWithABadRecordIsRefused) {
