@@ -206,7 +206,8 @@ void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
   if (is_drive_write(request) && !reissue_settles(request, *recovery.own) &&
-      process_errors(request, work.unit, *recovery.own) == drive_error::stands) {
+      process_errors(request, work.unit, *recovery.own) == drive_error::stands &&
+      !refusing_drive_stays(request)) {
     give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
   }
   count_reallocation(request);
@@ -283,11 +284,13 @@ void ask_for_another_way(resolution& work) {
   if (unreadable && !work.block_repaired) request.driver_status |= UNRECOVERABLE_MEDIUM_ERROR;
 }
 
-// A member that misses a write is no longer a copy of anything: it takes the write, or it goes.
+// A member that misses a write is no longer a copy of anything: it takes the write, or it goes. If
+// a unit can't do without it, the write fails instead.
 void write_or_give_drive_up(resolution& work) {
   preq_struct& request = work.request;
   if (!drive_is_gone(work.drive) && worth_sending_again(work)) {
     if (reissue_settles(request, *recovery.own)) return;
+    if (has_sense_data(request) && refusing_drive_stays(request)) return;
     if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
   }
   if (!work.unit_failed()) request.driver_status |= RETRY;

@@ -19,11 +19,13 @@
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 
@@ -48,6 +50,13 @@ next_step settle(preq_struct& request) {
 next_step give_drive_up(preq_struct& request, failure_reason reason) {
   request.driver_status = FATAL_ERROR;
   fail_device(request.actual_drive, &request, reason);
+  return next_step::stop;
+}
+
+// For a drive that still answers.
+next_step give_drive_up_unless_needed(preq_struct& request, failure_reason reason) {
+  if (!refusing_drive_stays(request)) return give_drive_up(request, reason);
+  request.driver_status = FATAL_ERROR;
   return next_step::stop;
 }
 
@@ -141,12 +150,13 @@ next_step fail_unless_tabled(preq_struct& request, const decoded_sense& sense,
   if (drive_error_in_table(request.actual_drive, sense.key, sense.asc, sense.ascq)) {
     return next_step::stop;
   }
-  return give_drive_up(request, reason);
+  return give_drive_up_unless_needed(request, reason);
 }
 
 next_step resolve_medium_error(preq_struct& request, const decoded_sense& sense) {
   if (asc_blames_block(sense.asc)) return resolve_bad_block(request);
-  if (asc_blames_medium(sense.asc)) return give_drive_up(request, failure_medium_error_1);
+  if (asc_blames_medium(sense.asc))
+    return give_drive_up_unless_needed(request, failure_medium_error_1);
   if (!asc_blames_positioning(sense.asc)) return reissue_if(request.recover_retry_count == 0);
   if (request.recover_retry_count > 1) {
     return fail_unless_tabled(request, sense, failure_medium_error_2);
@@ -189,7 +199,7 @@ next_step resolve_aborted_command(preq_struct& request, const decoded_sense& sen
   if (request.recover_retry_count == 0) return next_step::reissue;
   if (request.recover_retry_count > 1) {
     mp_increment_counter(drive, mp_aborted_command_failures);
-    return give_drive_up(request, failure_aborted_command);
+    return give_drive_up_unless_needed(request, failure_aborted_command);
   }
   if (!asc_blames_link(sense.asc) || request.reset_count >= most_resets) {
     return spin_up_and_reissue(request);
@@ -228,7 +238,7 @@ next_step scsi_error_resolution(preq_struct& request) {
     case sense_unit_attention:
       return reissue_if(request.recover_retry_count == 0);
     case sense_data_protect:
-      return give_drive_up(request, failure_write_protected);
+      return give_drive_up_unless_needed(request, failure_write_protected);
     case sense_aborted_command:
       return resolve_aborted_command(request, sense);
     default:
@@ -330,6 +340,19 @@ drive_error outcome_of(const preq_struct& request) {
 
 bool drive_is_gone(uint32_t drive) {
   return pal_device(drive).DevState & (DevState::FAILED | DevState::HOT_REMOVED);
+}
+
+bool refusing_drive_stays(const preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const bool writes = is_drive_write(request);
+  const uint64_t reserved_area = drive_params[drive].metadata_start;
+  if (writes && reserved_area && cdb_lba(request) >= reserved_area) return true;
+  const lreq_struct* const parent = request.logical;
+  if (!parent || parent->unit >= unit_count || !parent->volume_data) {
+    return removal_loses_data(drive);
+  }
+  const logical_cfg& unit = *parent->volume_data;
+  return unit_needs_drive(unit, drive) && !(writes && is_parity_level(unit.fault_tolerance_mode));
 }
 
 bool drive_speaks_scsi(uint32_t drive) {

@@ -21,6 +21,13 @@ drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_s
 // Sends the command once more and waits; the request takes over the outcome.
 bool reissue_settles(preq_struct& request, preq_struct& own);
 
+// Only the command fails, for one of two reasons. It writes to the reserved area: whoever asked for
+// that knows whether the drive can do without it. Or its unit can't do without the drive: a
+// worn-out solid-state one refuses all writes, and can still be read. But it doesn't stay after a
+// write to a unit with parity: the new parity beside the old data would spoil the other members'
+// blocks.
+bool refusing_drive_stays(const preq_struct& request);
+
 // The device layer has failed the drive, or seen it leave.
 bool drive_is_gone(uint32_t drive);
 // It takes SCSI commands itself, also those that no translation knows.

@@ -20,8 +20,8 @@ ris_metadata* ris_write_buffer;
 namespace {
 
 constexpr uint32_t passes = 3;
-constexpr uint32_t passes_while_busy = 9;
-constexpr uint32_t busy_pause_ticks = 50;
+constexpr uint32_t passes_with_pauses = 9;
+constexpr uint32_t pause_ticks = 50;
 
 // Each drive has the first bytes of the image to itself, so that a save needs no memory while it
 // runs: the writes that wait for it may hold all there is.
@@ -85,7 +85,12 @@ uint32_t send_and_wait(const carrier_job& job, uint32_t drives) {
   return drives;
 }
 
-bool is_busy(uint32_t drive) { return requests[drive]->iop_scsi_status == scsi_busy; }
+// A busy drive, or one whose link is down: a jolt may have made several flicker. It refuses
+// commands at once, so asking again without a pause is pointless.
+bool may_soon_answer(uint32_t drive) {
+  const preq_struct& request = *requests[drive];
+  return request.iop_scsi_status == scsi_busy || request.iop_error == SMGR_ERR_SEL_TMO;
+}
 
 bool did_its_job(const carrier_job& job, const preq_struct& request) {
   if (!has_failed(request)) return true;
@@ -120,14 +125,14 @@ outcome run(const carrier_job& job, uint32_t drives) {
     result.done |=
         drives_where(sent, [&](uint32_t drive) { return did_its_job(job, *requests[drive]); });
     const uint32_t failed = sent & ~result.done & present_drives();
-    const uint32_t busy = drives_where(failed, is_busy);
+    const uint32_t away = drives_where(failed, may_soon_answer);
 
     drives = drives_where(failed, [&](uint32_t drive) {
-      const bool patient = recover_in_place(job, drive) || busy >> drive & 1;
-      return pass < (patient ? passes_while_busy : passes);
+      const bool patient = recover_in_place(job, drive) || has_bit(away, drive);
+      return pass < (patient ? passes_with_pauses : passes);
     });
     result.given_up |= failed & ~drives;
-    if (drives & busy) sleep_ticks(busy_pause_ticks);
+    if (drives & away) sleep_ticks(pause_ticks);
   }
   return result;
 }
@@ -155,8 +160,13 @@ uint32_t ris_run_on_carriers(const carrier_job& job, uint32_t drives) {
   const failure_reason reason = job.command == carrier_command::test_unit_ready
                                     ? failure_missing_in_save
                                     : failure_writing_configuration;
+  // One that doesn't flush may have lost its cache. Otherwise the image can do without a drive that
+  // a unit needs: the next load knows by the others' copies that it has its data.
+  const bool spares_needed = job.command != carrier_command::flush;
   for (const uint32_t drive : set_bits(result.given_up)) {
-    if (drive_params[drive].drive_present) fail_device(drive, requests[drive], reason);
+    if (!drive_params[drive].drive_present || (spares_needed && removal_loses_data(drive)))
+      continue;
+    fail_device(drive, requests[drive], reason);
   }
   return result.done;
 }

@@ -26,8 +26,9 @@ struct carrier_job {
   uint8_t copies = 1;
 };
 
-// Sends the command to each of the drives, and again to those that don't take it; a drive that
-// never does is failed. Gives the drives that took it. Blocks.
+// Sends the command to each of the drives, and again to those that don't take it. A drive that
+// never does is failed, unless a unit can't do without it and it has only missed an image. Gives
+// the drives that took it. Blocks.
 uint32_t ris_run_on_carriers(const carrier_job& job, uint32_t drives);
 // The same without failing any drive.
 uint32_t ris_try_on_carriers(const carrier_job& job, uint32_t drives);

@@ -217,6 +217,7 @@ void save_once() {
 
   count_pass();
   const uint32_t written = ris_save_write_drives(drives);
+  if (drives.all != 0 && written == 0 && !ris_save_redo) return ris_note_snapshot_refused();
   // A drive that left meanwhile was failed, which asks for the next pass; or a search has begun.
   if (written == drives.all || may_go_on()) ris_note_snapshot_saved();
 }

@@ -5,7 +5,8 @@
 // - A save writes a snapshot to one of a drive's two copies after the other, with flushes around
 //   them where the drive's cache is on, and counts only passes that write.
 // - Before the next save, spoilt and lagging copies are rewritten with the winner's bytes, the copy
-//   in use last (repair.h). So no drive is ever more than one save behind.
+//   in use last (repair.h). So no drive is ever more than one save behind, but for one that refuses
+//   them and that a unit needs.
 // - While a change that gives data its meaning is unsaved, the unit's write completions are held,
 //   and the IDLE task saves for them (write_hold.h).
 #pragma once

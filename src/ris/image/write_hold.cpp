@@ -25,6 +25,7 @@ uint64_t changed_since_snapshot;
 interlocked<uint64_t> held;
 uint32_t last_snapshot;
 uint32_t last_saved_snapshot;
+bool snapshot_was_refused;  // since writes were last completed
 
 using write_queue = intrusive_queue<lreq_struct, &lreq_struct::next_retry>;
 write_queue kept_writes;
@@ -59,10 +60,11 @@ write_queue take_writes_that_may_end() {
   stack_lock_guard lock;
   write_queue ending = {};
   write_queue waiting = std::exchange(kept_writes, {});
+  const bool may_be_saved = !std::exchange(snapshot_was_refused, false) && ris_can_be_saved_later();
   while (lreq_struct* request = waiting.pop_front()) {
     const bool lost = unit_has_failed(request->unit);
     const bool unsaved = ris_writes_are_held(request->unit);
-    if (unsaved && !lost && ris_can_be_saved_later()) {
+    if (unsaved && !lost && may_be_saved) {
       kept_writes.push_back(*request);
       continue;
     }
@@ -117,6 +119,13 @@ void ris_note_snapshot_saved() {
   // save had none to write to, and they will come back under an image that calls them good.
   held = changed_since_snapshot | failed_among(held);
   if (!kept_writes.empty()) wake_idle_task();
+}
+
+// Writes that come later have a save of their own tried.
+void ris_note_snapshot_refused() {
+  if (kept_writes.empty()) return;
+  snapshot_was_refused = true;
+  wake_idle_task();
 }
 
 // Waits for one save only. While blocks are being repaired, there is always another one to come.

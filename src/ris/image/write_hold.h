@@ -40,3 +40,5 @@ bool ris_snapshot_is_saved(uint32_t number);
 // For the save, under the stack lock: it has copied the image, and that copy is on the drives.
 void ris_note_snapshot_taken();
 void ris_note_snapshot_saved();
+// No drive took the copy: the writes that wait for it fail.
+void ris_note_snapshot_refused();

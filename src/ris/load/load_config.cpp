@@ -91,7 +91,7 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
     if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
   }
   ris_repair_copies(winner, index_in_image);
-  // A drive that refuses its copies is failed, and that evaluates its units. But whether a failed
+  // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.
   for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;
 }

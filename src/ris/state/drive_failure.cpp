@@ -260,11 +260,6 @@ bool bring_up(uint32_t drive) {
   return is_back;
 }
 
-bool layout_needs_drive(uint32_t drive, const logical_cfg& layout) {
-  const auto tolerated = raid_methods_of(layout).drive_loss_tolerated;
-  return layout.drive_state[drive] == drive_good && tolerated && !tolerated(drive, layout);
-}
-
 }  // namespace
 
 void hold_writes_to_units_of(uint32_t drive) {
@@ -275,12 +270,16 @@ void hold_writes_to_units_of(uint32_t drive) {
   }
 }
 
+bool unit_needs_drive(const logical_cfg& layout, uint32_t drive) {
+  const auto tolerated = raid_methods_of(layout).drive_loss_tolerated;
+  return layout.drive_state[drive] == drive_good && tolerated && !tolerated(drive, layout);
+}
+
 bool removal_loses_data(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
     const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
-    if (serves && layout_needs_drive(drive, ris_unit(unit))) return true;
-    if (ris_drive_is_old_member(drive, unit) &&
-        layout_needs_drive(drive, ris_previous_unit(unit))) {
+    if (serves && unit_needs_drive(ris_unit(unit), drive)) return true;
+    if (ris_drive_is_old_member(drive, unit) && unit_needs_drive(ris_previous_unit(unit), drive)) {
       return true;
     }
   }

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;
 
 // Tools know these numbers. A new reason takes one that is not listed.
@@ -61,7 +62,9 @@ enum failure_reason : uint8_t {
 
 // Their acknowledged writes must not miss the drive while the saved image calls it good.
 void hold_writes_to_units_of(uint32_t drive);
-// A unit is on its last drives, and this is one of them.
+// The unit is on its last drives, and this is one of them.
+bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
+// The same for any unit.
 bool removal_loses_data(uint32_t drive);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.

@@ -113,6 +113,47 @@ TEST_F(BigDiskSaveTest, MembersGetTwoCopiesAndAnIdleSpareOnlyAHeaderThatCounts) 
   EXPECT_THAT(writes, testing::ElementsAre(std::pair(0x3F0800, 1360), std::pair(0x3F0D50, 1360)));
 }
 
+// The jolt makes its link flicker, while the pulled disk's loss is being saved.
+TEST_F(SaveTest, ADiskBesideAPulledOneStays) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  write(0, 512);
+  for (const auto pause : {0ms, 5ms, 50ms}) {
+    server.drive(0).unplug();
+    sleep_for(pause);
+    server.drive(1).flicker(300ms);
+    sleep_for(20s);
+    EXPECT_EQ(unit().state(), unit_state::degraded);
+    EXPECT_TRUE(holds(0, 512));
+    server.drive(0).plug();
+    wait_for(unit_state::ok);
+  }
+}
+
+// The disk that is left can't tell the next start that the other one has missed the write.
+TEST_F(SaveTest, NoWriteIsAcknowledgedWhileTheLossOfItsCopyCantBeSaved) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 8);
+  sleep_for(5s);
+  for (const copy_at place : {copy_at::first, copy_at::second}) {
+    server.drive(1).add_rule(on_copy_writes(1, rule_action::fail, place));
+  }
+  server.drive(0).unplug();
+  sleep_for(5s);
+  EXPECT_FALSE(unit().write(0, pattern(0, 8, 2)).good());
+  std::vector<uint8_t> found(8 * unit_block_size);
+  EXPECT_TRUE(unit().read(0, found).good());
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+
+  server.drive(1).clear_rules();
+  write(0, 8, 3);
+  controller->cut_power();
+  server.drive(0).plug();
+  start();
+  EXPECT_TRUE(holds(0, 8, 3));
+}
+
 TEST_F(SaveTest, AMemberThatRefusesTheImageIsFailedAndTheOthersLearnOfIt) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});

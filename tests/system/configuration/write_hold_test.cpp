@@ -150,7 +150,9 @@ TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
   sleep_for(2s);
   ASSERT_TRUE(answer) << log_tail();
   EXPECT_FALSE(answer->good());
-  EXPECT_EQ(unit().state(), unit_state::failed);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  server.drive(0).clear_rules();
+  write(0, 8, 3);
 }
 
 // As when a shelf loses its power. The disks will come back under an image that calls both good.

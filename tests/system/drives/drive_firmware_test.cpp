@@ -173,7 +173,7 @@ TEST_F(DriveFirmwareTest, SegmentsLandInTheStoreAndNowhereElse) {
       << "the last 64 KiB of the store";
   EXPECT_TRUE(send(BMIC_SENSE_DRIVE_FW_STATUS, 1, full, 0).good());
   server.drive(1).add_rule(
-      {.opcodes = ata_writes, .first = store_of(1).number, .count = 8, .times = 12});
+      {.opcodes = ata_writes, .first = store_of(1).number, .count = 8, .times = always});
   EXPECT_EQ(write_segment(1, request()), "3/11");
 }
 

@@ -70,6 +70,16 @@ TEST_F(MonitoringTest, TheLogOnADriveHasItsFixedLayout) {
   EXPECT_EQ(from_bytes<be16>(&entry[20 + 124]), 3u);
 }
 
+TEST_F(MonitoringTest, ADriveThatCantStoreItsLogStaysInService) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(0).add_rule(
+      {.opcodes = ata_writes, .first = log_block.number, .count = 48, .times = always});
+  ask(MON_PERF, {0, 0, 0x88});
+  sleep_for(1min);
+  EXPECT_GT(server.drive(0).rules_applied(), 0u);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
 TEST_F(MonitoringTest, TwoDrivesThatChangePlacesKeepTheirCounters) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   give_history(0, 50, 3);

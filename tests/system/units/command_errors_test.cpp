@@ -178,6 +178,52 @@ TEST_F(RecoveryTest, AWriteErrorIsTriedAgainOrCostsTheDrive) {
   }
 }
 
+// Solid-state disks end like this.
+TEST_F(RecoveryTest, ADiskThatAUnitNeedsIsStillReadOnceItRefusesEveryWrite) {
+  const struct {
+    raid_level level;
+    drive_set worn_out;
+    uint8_t status;
+    unit_state state;
+  } units[] = {{raid_level::raid0, {1}, status_failed, unit_state::ok},
+               {raid_level::raid0, {0, 1}, status_failed | status_fault, unit_state::ok},
+               {raid_level::raid1, {0, 1}, status_failed, unit_state::degraded},
+               {raid_level::raid1, {0, 1}, status_failed | status_fault, unit_state::degraded}};
+  start();
+  for (const auto& [level, worn_out, status, state] : units) {
+    SCOPED_TRACE(testing::Message() << name_of(level) << ", status " << unsigned{status});
+    create_written(level, {0, 1});
+    for (const unsigned drive : worn_out) {
+      server.drive(drive).add_rule({.opcodes = ata_writes, .times = always, .status = status});
+    }
+    EXPECT_FALSE(unit().write(0, pattern(0, 256, 2)).good());
+    EXPECT_TRUE(holds(256, 256));
+    EXPECT_EQ(unit().state(), state);
+    restart_after_power_cut();
+    EXPECT_TRUE(holds(256, 256));
+    for (const unsigned drive : {0, 1}) server.drive(drive).clear_rules();
+    stop();
+    for (const unsigned drive : {0, 1}) server.drive(drive).replace();
+    sleep_for(seconds(3));
+    start();
+  }
+}
+
+// What a write has changed of the other members' rows must not be taken for a lost member's data.
+TEST_F(RecoveryTest, ARefusedWriteNeverSpoilsALostMembersBlocks) {
+  start();
+  create_written(raid_level::raid5, {0, 1, 2});
+  server.drive(2).unplug();
+  wait_for(unit_state::degraded);
+  server.drive(0).add_rule({.opcodes = ata_writes, .count = 4096, .times = always});
+  for (uint64_t at = 0; at < 256; at += 8) unit().write(at, pattern(at, 8, 2));
+  for (uint64_t at = 0; at < 256; at++) {
+    std::vector<uint8_t> found(512);
+    if (!unit().read(at, found).good()) continue;
+    EXPECT_TRUE(found == pattern(at, 1) || found == pattern(at, 1, 2)) << "block " << at;
+  }
+}
+
 TEST_F(RecoveryTest, ADriveThatRefusesTheRepairIsFailed) {
   start();
   create_written(raid_level::raid1, {0, 1});
