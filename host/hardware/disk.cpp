@@ -383,7 +383,7 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
 ata_outcome disk::set_features(uint16_t feature) {
   enum : uint8_t { write_cache_on = 0x02, write_cache_off = 0x82 };
   if (feature != write_cache_on && feature != write_cache_off) return aborted;
-  write_cache_ = feature == write_cache_on;
+  write_cache_ = feature == write_cache_on || options_.keeps_cache_on;
   if (!write_cache_) medium_->flush();
   return {};
 }

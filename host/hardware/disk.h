@@ -34,6 +34,7 @@ struct disk_options {
   unsigned queue_places = 32;       // a command for any other is refused
   bool queue_errors_logged = true;  // false: it refuses to tell which queued command has failed
   bool keeps_settings = true;       // false: a reset of the link turns its write cache on
+  bool keeps_cache_on = false;  // whatever it is told
   bool world_wide_name = true;
   bool locked = false;                         // by a password that nobody knows
   std::optional<uint16_t> security_word = {};  // what it tells of its lock, true or not

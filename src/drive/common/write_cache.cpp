@@ -1,5 +1,6 @@
 #include "src/drive/common/write_cache.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "project_ostrel/locks.h"
@@ -18,6 +19,7 @@
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
+#include "src/scsi_targets/controller/mode_pages.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -96,7 +98,8 @@ bool change_state(uint32_t drive, lreq_struct* request, mode_page& page, bool wa
   // Another task's flush must not skip the drive while the command is under way.
   if (on) set_status(drive, write_cache_is_enabled, true);
   const bool sent = !command_failed(write_mode_page(drive, request, mode_save::no, page));
-  set_status(drive, write_cache_is_enabled, sent ? on : was_on);
+  const bool obeyed = sent && (on || !was_on || drive_says_cache_is_off(drive, request, page));
+  set_status(drive, write_cache_is_enabled, obeyed ? on : was_on);
   if (!sent) {
     log_error("D%03u failed to change drive write cache\n", drive);
     set_status(drive, is_status_valid | write_cache_changeable, false);
@@ -131,6 +134,10 @@ bool set_in_turn(uint32_t drive, std::span<uint8_t> buffer, lreq_struct* request
   return changed;
 }
 
+bool is_relied_on(const logical_cfg& unit, uint32_t drive) {
+  return drive < MAX_BMIC_DRIVES && unit.drive_state[drive] == drive_good;
+}
+
 uint32_t synchronize_one(uint32_t drive) {
   constexpr uint32_t tries = 2;
   lreq_struct& request = *get_thread_logical();
@@ -159,6 +166,20 @@ write_cache_turn::~write_cache_turn() {
   if (taken_) turn_is_taken[drive_] = false;
 }
 
+bool drive_says_cache_is_off(uint32_t drive, lreq_struct* request, mode_page& page) {
+  return !command_failed(read_mode_page(drive, request, mode_caching, mode_current, page)) &&
+         !(page.flags & caching_write_cache);
+}
+
+bool unit_needs_flushes(const logical_cfg& unit) {
+  return std::ranges::any_of(unit.members(), [&unit](uint16_t member) {
+    const uint32_t drives[] = {member, ris_drive_for(member)};
+    return std::ranges::any_of(drives, [&unit](uint32_t drive) {
+      return is_relied_on(unit, drive) && drive_cache_is_on(drive);
+    });
+  });
+}
+
 bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struct* request) {
   if (drive >= MAX_BMIC_DRIVES) return false;
   stack_lock_guard lock;
@@ -168,6 +189,7 @@ bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer, lreq_struc
   do {
     changed |= set_in_turn(drive, buffer, request);
   } while (drive_queues[drive].recheck_write_cache);
+  if (changed) scsi_tell_of_caching_changes();
   return changed;
 }
 

@@ -7,12 +7,21 @@
 
 #include "src/drive/common/drive_params.h"
 
+struct logical_cfg;  // src/ris/logical_cfg.h
 struct lreq_struct;  // src/resource/lreq.h
+struct mode_page;    // src/drive/common/setup/drive_pages.h
 
 // As last read or set.
 inline bool drive_cache_is_on(uint32_t drive) {
   return drive_params[drive].write_cache_status & write_cache_is_enabled;
 }
+
+// Some accept the command to turn it off and leave it on. `page` is for the answer. False as well
+// without one.
+bool drive_says_cache_is_off(uint32_t drive, lreq_struct* request, mode_page& page);
+// A member's cache is on, and a power cut takes what it holds. A drive that is being rebuilt
+// doesn't count: its cache is flushed before the unit relies on it.
+bool unit_needs_flushes(const logical_cfg& unit);
 
 // Held while a drive is asked about its cache and its cache is set. These commands leave the stack
 // lock, and of two tasks at once one could record as off what the other has just turned on: flushes

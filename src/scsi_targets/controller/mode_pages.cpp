@@ -4,14 +4,19 @@
 #include <bit>
 #include <cstring>
 
+#include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/byte_order.h"
 #include "src/base/scsi_codes.h"
+#include "src/base/set_bits.h"
 #include "src/cache/cache.h"
 #include "src/core/scatter_gather.h"
+#include "src/drive/common/write_cache.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_buffer.h"
 #include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
+#include "src/scsi_targets/controller/unit_attention.h"
 #include "src/scsi_targets/controller/unit_state.h"
 
 namespace {
@@ -65,9 +70,11 @@ struct rigid_geometry_page {
 };
 static_assert(sizeof(rigid_geometry_page) == 24);
 
+enum caching_flag : uint8_t { read_cache_disabled = 0x01, write_cache_enabled = 0x04 };
+
 struct caching_page {
   uint8_t header[2] = {page_caching, 18};
-  uint8_t read_cache_disabled;
+  uint8_t flags;
   uint8_t priorities = 0;
   be16 disable_prefetch_length = 0xFFFF;
   be16 minimum_prefetch = 0;
@@ -105,6 +112,13 @@ struct long_descriptor {
 
 constexpr uint32_t all_pages_length = 104;
 
+// What the caching pages that hosts have read said of the write cache. A bit for each unit; guarded
+// by the stack lock.
+struct {
+  uint64_t read;
+  uint64_t enabled;
+} told_pages;
+
 struct mode_reply {
   page_values values;
   uint32_t length;
@@ -122,8 +136,18 @@ struct mode_reply {
   }
 };
 
+caching_page describe_caching(uint32_t number, const logical_cfg& unit) {
+  stack_lock_guard lock;
+  const bool has_write_cache = unit_needs_flushes(unit);
+  const uint64_t bit = uint64_t{1} << number;
+  told_pages.read |= bit;
+  told_pages.enabled = has_write_cache ? told_pages.enabled | bit : told_pages.enabled & ~bit;
+  return {.flags = static_cast<uint8_t>((cache.enabled ? 0 : read_cache_disabled) |
+                                        (has_write_cache ? write_cache_enabled : 0))};
+}
+
 // False when no page has that code.
-bool add_pages(mode_reply& reply, uint8_t code, const logical_cfg& unit) {
+bool add_pages(mode_reply& reply, uint8_t code, uint32_t number, const logical_cfg& unit) {
   const auto wanted = [=](page_code page) { return code == page || code == all_pages; };
   const auto bios = std::bit_cast<bios_geometry>(unit.drive_parameter_table);
   const cylinder_number cylinders = {0, uint16_t{bios.cylinders}};
@@ -138,7 +162,7 @@ bool add_pages(mode_reply& reply, uint8_t code, const logical_cfg& unit) {
                                        .precompensation_start = cylinders,
                                        .reduced_current_start = cylinders});
   }
-  if (wanted(page_caching)) reply.add_page(caching_page{.read_cache_disabled = !cache.enabled});
+  if (wanted(page_caching)) reply.add_page(describe_caching(number, unit));
   if (wanted(page_control)) reply.add_page(control_page);
   if (code == page_protocol_port) reply.add_page(protocol_port_page);
   if (wanted(page_exceptions)) reply.add_page(exceptions_page);
@@ -186,6 +210,15 @@ void mode_sense_header(mode_reply& reply, reply_form form, uint8_t descriptor_le
 
 }  // namespace
 
+void scsi_tell_of_caching_changes() {
+  stack_lock_guard lock;
+  for (const uint32_t unit : set_bits(global_ris ? told_pages.read : 0)) {
+    if (unit_needs_flushes(ris_unit(unit)) == has_bit(told_pages.enabled, unit)) continue;
+    told_pages.read &= ~(uint64_t{1} << unit);
+    set_unit_attention(unit, attention_mode_page_changed);
+  }
+}
+
 handler_result scsi_mode_sense(lreq_struct& request) {
   const logical_cfg* unit = resolve_request_unit(request);
   if (!unit) return handler_result::done;
@@ -197,7 +230,8 @@ handler_result scsi_mode_sense(lreq_struct& request) {
   mode_reply pages = {values,
                       form.ten_bytes ? uint32_t{sizeof(header_10)} : uint32_t{sizeof(header_6)}};
   const uint8_t descriptor_length = add_descriptor(pages, form);
-  if (!add_pages(pages, cdb[2] & all_pages, *unit)) return refuse(request, sense_invalid_field);
+  if (!add_pages(pages, cdb[2] & all_pages, request.unit, *unit))
+    return refuse(request, sense_invalid_field);
   mode_sense_header(pages, form, descriptor_length, *unit);
 
   // Here the residual is that of the host's buffer, whatever the CDB allows.

@@ -24,6 +24,7 @@ constexpr attention_sense attention_senses[] = {
     {attention_reset, 0x29, 0x03},
     {attention_unit_changed | attention_drives_changed, 0x28, 0x00},
     {0x10, 0x3F, 0x03},
+    {attention_mode_page_changed, 0x2A, 0x01},
     {0xFF, 0x00, 0x00},
 };
 

@@ -9,6 +9,7 @@ enum unit_attention : uint8_t {
   attention_reset = 0x02,
   attention_unit_changed = 0x04,
   attention_drives_changed = 0x08,
+  attention_mode_page_changed = 0x20,
 };
 
 // Units that don't exist give 4, others 0.

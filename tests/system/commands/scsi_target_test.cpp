@@ -105,6 +105,35 @@ TEST_F(ScsiTargetTest, ModePagesFollowTheFormOfTheQuestion) {
             bytes({0, 34, 0, 0, 1, 0, 0, 16}) + zeros(14) + bytes({2, 0, 0x0A, 10, 0, 0x10}));
 }
 
+TEST_F(ScsiTargetTest, TheCachingPageTellsOfTheDisksOwnCaches) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  constexpr uint8_t write_cache_enabled = 4;
+  const auto flags = [&] { return ask(unit_lun(0), {0x1A, 8, 8, 0, 255, 0}).at(6); };
+  EXPECT_EQ(flags() & write_cache_enabled, 0);
+  controller->cli("set drive_cfg_flags 1");
+  EXPECT_EQ(flags() & write_cache_enabled, write_cache_enabled);
+  controller->cli("set drive_cfg_flags 0");
+  EXPECT_EQ(flags() & write_cache_enabled, 0);
+}
+
+// Its disks accept the command that turns their caches off, and leave them on.
+class StubbornDisksTest : public ScsiTargetTest {
+ protected:
+  StubbornDisksTest() : ScsiTargetTest(server_with_disks(2, 16384, {.keeps_cache_on = true})) {}
+};
+
+TEST_F(StubbornDisksTest, CachesThatStayOnAreFlushed) {
+  start();
+  create({.members = {0, 1}});
+  EXPECT_EQ(ask(unit_lun(0), {0x1A, 8, 8, 0, 255, 0}).at(6) & 4, 4);
+  for (const unsigned drive : {0, 1}) server.drive(drive).at_power_loss(unflushed::lost);
+  write(0, 2048);
+  ASSERT_TRUE(unit().synchronize().good());
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 2048));
+}
+
 TEST_F(ScsiTargetTest, RefusalsSayWhatIsWrong) {
   start();
   create({.members = {0}, .blocks = 0x1000});

@@ -1,8 +1,10 @@
 // Reads and writes of units, up to the point where the unit's RAID level takes over.
+#include "src/drive/common/drive_params.h"
 #include "src/parse/dispatch.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/image/save.h"
 #include "src/ris/logical_cfg.h"
+#include "src/scsi_targets/controller/mode_pages.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/cfg_table.h"
@@ -194,6 +196,16 @@ TEST_F(UnitIoTest, UnitAttentionIsToldOnceToHostsThatHandleIt) {
   EXPECT_EQ(read(0, 1), bytes{});
   finish();
   EXPECT_EQ(IoPathVars.PendingUA_Actions, 0u);
+
+  const bytes ask_for_caching_page = {0x1A, 8, 8};
+  EXPECT_EQ(run(ask_for_caching_page), bytes{});
+  drive_params[0].write_cache_status |= write_cache_is_enabled;
+  for (const bytes& answer : {sense(6, 0x2A, 1), bytes{}}) {
+    scsi_tell_of_caching_changes();
+    told = answer;
+    if (!told.empty()) told[3] = attention_mode_page_changed;
+    EXPECT_EQ(run({0x00}), told) << "only hosts that know the page are told, and once";
+  }
 
   sent& to_no_unit = make({0x00});
   to_no_unit.list->lun[0] = 64;

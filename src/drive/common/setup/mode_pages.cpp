@@ -96,7 +96,8 @@ class page_setup {
     entry_.write_cache_status |= write_cache_was_enabled | write_cache_is_enabled;
     if (!for_arrays_) return;
     page_.flags &= static_cast<uint8_t>(~caching_write_cache);
-    if (write(is_sas())) note_write_cache_off();
+    if (write(is_sas()) && drive_says_cache_is_off(drive_, &request_, page_))
+      note_write_cache_off();
   }
 
   // A drive whose page has once been unreadable isn't checked after resets, so it stays suspect.
