@@ -48,7 +48,8 @@ void wait_for_all(const dma_xfer_status& status) {
   }
 }
 
-// A list that ends too early leaves the rest of the data unmoved: that must not look like success.
+// A list that ends too early, or a buffer that the host can't map just now, leaves data unmoved:
+// that must not look like success.
 void move_list(const dma_sg_move_request& request) {
   if (request.byte_count == 0) return;
   const bool to_list = request.flags & dma_sg_into_destination;
@@ -57,10 +58,10 @@ void move_list(const dma_sg_move_request& request) {
   const auto buffer = reinterpret_cast<uint64_t>(
       OS_map_command_buffer(request.status->context, command_data_buffer, 0));
   uint32_t done = 0;
-  for (uint32_t i = 0; list && done < request.byte_count; i++) {
+  for (uint32_t i = 0; buffer && list && done < request.byte_count; i++) {
     if (count != 0 ? i == count : list[i].length == 0) break;
     const uint32_t length = std::min(list[i].length, request.byte_count - done);
-    const uint64_t part = buffer ? buffer + done : 0;
+    const uint64_t part = buffer + done;
     if (length != 0 && list[i].address != sg_no_memory) {
       move_bytes(to_list ? part : list[i].address, to_list ? list[i].address : part, length);
     }

@@ -91,6 +91,16 @@ bool wants_retry(lreq_struct& request) {
   return !(request.status & logical_retry_once) || request.single_retries++ == 0;
 }
 
+// The host couldn't map the command's data when the cache wanted to move them.
+bool lacked_host_buffer(const lreq_struct& request) {
+  return request.request_type & req_host && request.Cache_XOR_Status.status & dma_fatal_error;
+}
+
+void answer_busy(host_object& host) {
+  host_set_command_status(host, command_target_status, 0);
+  host_get_sense_buffer(host, scsi_busy, 0);
+}
+
 void log_drive_failure(const lreq_struct& request) {
   const bool drive_known = request.fatal_phys_drive != 0xFF;
   if (!(request.request_type & req_host) || !(request.status & logical_fatal) || !drive_known) {
@@ -104,6 +114,10 @@ void log_drive_failure(const lreq_struct& request) {
 
 step_result finish_logical_status(lreq_struct& request) {
   if (!request.failed()) return step_result::goes_on;
+  if (lacked_host_buffer(request)) {
+    answer_busy(request.host_object);
+    return step_result::goes_on;
+  }
   if (wants_retry(request)) {
     // Its owner tries again: the PARSE task, which would do so, may be waiting for this memory.
     if (request.xrram_buffer_index) return step_result::goes_on;

@@ -62,6 +62,36 @@ TEST_F(ReadCacheTest, TheSeventhReadOfAStreamIsKeptUntilItIsOverwritten) {
 
 // The fill lies on two disks: the write lands on the one that has already been read. The longer
 // write goes past the cache.
+decltype(os_services::OS_map_command_buffer) map_command_buffer;
+int refused_mappings;  // of data, from now on
+
+TEST_F(ReadCacheTest, AReadIsAnsweredBusyWhileTheHostCantMapItsBuffer) {
+  start_with_cache();
+  lead_stream_up_to(384);
+  EXPECT_FALSE(hits(384, 64));
+  controller->call([](const ts_interface& entries) {
+    const auto refuse_some = [](void* table, uint64_t, uint64_t, uint64_t) -> uint64_t {
+      auto& service = static_cast<os_services*>(table)->OS_map_command_buffer;
+      map_command_buffer = service;
+      service = [](uint64_t tag, uint32_t kind, uint32_t zero) -> void* {
+        if (kind == command_data_buffer && refused_mappings > 0 && refused_mappings--)
+          return nullptr;
+        return map_command_buffer(tag, kind, zero);
+      };
+      return 0;
+    };
+    entries.fill_os_service_table(refuse_some, 0, 0, 0);
+  });
+  for (const uint32_t count : {8u, 60u}) {  // in one line of the cache, and in several
+    refused_mappings = 1;
+    const reply answer = controller->await(begin_read(384, count).reply);
+    EXPECT_EQ(answer.scsi_status, scsi_busy) << answer.text();
+    expect_pattern(begin_read(384, count));
+  }
+  EXPECT_TRUE(hits(384, 64));
+  expect_cache_at_rest();
+}
+
 TEST_F(ReadCacheTest, AWriteDuringAFillIsNotUndoneByIt) {
   start_with_cache({.level = raid_level::raid0, .members = {0, 1}}, 8192);
   for (const auto& [first, written] : {std::pair<uint64_t, uint32_t>{480, 32}, {4576, 2112}}) {

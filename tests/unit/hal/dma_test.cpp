@@ -118,12 +118,12 @@ TEST_F(DmaTest, APatternHasToFit) {
               HasSubstr("HAL_BAD_DMA_CDB"));
 }
 
-TEST_F(DmaTest, AListMoveNeedsItsBuffer) {
+TEST_F(DmaTest, AListMoveFailsWhileTheHostCantMapItsBuffer) {
   scatter_gather_element list[] = {{at(source), 8, 0}};
   const dma_sg_move_request request = {
       .byte_count = 8, .source_count = 1, .source = list, .status = &record};
-  EXPECT_THAT(locked_up_by([&] { HAL_API_DMA_SgMove(&request); }),
-              HasSubstr("LOCKUP_MEM_ILLEGAL_DMA_SG_LIST"));
+  HAL_API_DMA_SgMove(&request);
+  EXPECT_EQ(record.status, dma_fatal_error);
 }
 
 struct list_case {
