@@ -224,7 +224,7 @@ void StormRun::pull_under_load(disk_array& array, unsigned number) {
 // A unit that fails now may come back with this disk, but without what its cache held.
 void StormRun::lose_cache_of(unsigned number) {
   for (const disk_array& array : arrays_) {
-    if (disk_caches_ && array.unit.may_fail && array.uses(number)) {
+    if (disks_have_caches() && array.unit.may_fail && array.uses(number)) {
       array.unit.disk_caches_lost(load_.next_moment());
     }
   }

@@ -33,6 +33,7 @@ void StormRun::operate() {
       {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
       {12, &StormRun::lose_two_in_turn},   {12, &StormRun::lose_too_much},
       {20, &StormRun::lose_all_at_once},
+      {15, &StormRun::wear_out},
   };
   take_one_of(steps);
 }

@@ -188,7 +188,7 @@ void StormRun::power_off() {
   load_.drain();
   for (unit_model& unit : units_) {
     if (module_) unit.flushes_broke_off(load_.next_moment());
-    if (disk_caches_) unit.disk_caches_lost(load_.next_moment());
+    if (disks_have_caches()) unit.disk_caches_lost(load_.next_moment());
   }
   account_for_damage();
 }

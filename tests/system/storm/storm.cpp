@@ -25,6 +25,7 @@ server_options StormRun::server_for(const machine_options& machine) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
   }
   options.management_processor = machine.seed % 2 == 0;
+  choose_hardware(options);
   return options;
 }
 
@@ -43,6 +44,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       load_(units_, machine.seed * 3 + 2),
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
+      has_stubborn_disks_(has_stubborn_disks(machine)),
       gentle_(!dice_.one_in(4) || disks_try_for_long(machine)),
       skips_unused_zones_(dice_.one_in(4)) {
   if (kind == board::with_cache_module) {

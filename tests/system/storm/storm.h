@@ -121,6 +121,12 @@ class StormRun : public UnitTest {
   void power_on();
   void settle_in();
 
+  // hardware.cpp
+  static bool has_stubborn_disks(const host::machine_options& machine);
+  static void choose_hardware(host::server_options& options);
+  bool disks_have_caches() const { return disk_caches_ || has_stubborn_disks_; }
+  bool wear_out(disk_array& array);
+
   // operator.cpp
   // Its share, and what it does: false when that can't be done to this array now.
   using step = std::pair<unsigned, bool (StormRun::*)(disk_array&)>;
@@ -230,6 +236,7 @@ class StormRun : public UnitTest {
   storm_load load_;
   const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
   bool disk_caches_;
+  const bool has_stubborn_disks_;      // their caches stay on, whatever they are told
   bool spares_are_exchanged_ = false;  // by some unit, now or earlier
   bool deletion_was_missed_ = false;
   bool spares_for_ailing_ = false;  // stand in for disks that predict their failure
