@@ -48,7 +48,7 @@ uint32_t HAL_API_Init() {
 
   host_adapter_count = hal_host_adapter_table.adapter_count;
   if (host_adapter_count > 0) copy_host_adapter(hal_host_adapter_table.adapter);
-  if (host_adapter_count > 1) {
+  if (host_adapter_count != 1) {
     constexpr lockup_place reported_place = {"HAL_API_Init", "hal_misc", 193};
     lock_up(HAL_SHIM_ASSERT_ERROR, reported_place);
   }

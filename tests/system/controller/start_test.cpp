@@ -191,10 +191,12 @@ TEST_F(RefusedStartTest, LocksUpWithoutItsTasks) {
   expect_refusal({"Task 0x0 Init Failed 3 0x1\n", "=LOCKUP_THREAD_UNAVAILABLE\n"});
 }
 
-TEST_F(RefusedStartTest, LocksUpWhenTheHostHasSeveralAdapters) {
-  server.adapter_table().adapter_count = 2;
-  expect_refusal(
-      {"LOCKUP: function=HAL_API_Init, file=hal_misc, line=193\n", "=HAL_SHIM_ASSERT_ERROR\n"});
+TEST_F(RefusedStartTest, LocksUpUnlessTheHostHasOneAdapter) {
+  for (const uint32_t count : {0, 2}) {
+    server.adapter_table().adapter_count = count;
+    expect_refusal(
+        {"LOCKUP: function=HAL_API_Init, file=hal_misc, line=193\n", "=HAL_SHIM_ASSERT_ERROR\n"});
+  }
 }
 
 }  // namespace
