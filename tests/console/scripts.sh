@@ -105,6 +105,7 @@ check 0 0 131072 pattern:1
 disk 0 insert
 sleep 20
 disk 0 pull
+sleep 3
 disk 0 insert
 wait 0 ok 60
 check 0 0 131072 pattern:1
@@ -120,7 +121,6 @@ wait 0 failed 60
 power cut
 disk 1 insert
 power on
-accept 0
 check 0 0 131072 pattern:2
 disk 0 insert
 wait 0 ok 60

@@ -22,13 +22,17 @@ constexpr uint8_t unit_number = 5;
 class UnitIoTest : public HostPathTest {
  protected:
   UnitIoTest() {
+    drive_params = drives_;
     unit.blocks_on_volume = 1000;
     at_drives = nullptr;
     raid_method_table[raid_0].submit = [](lreq_struct& request, logical_cfg&) {
       at_drives = &request;
     };
   }
-  ~UnitIoTest() override { raid_method_table[raid_0].submit = nullptr; }
+  ~UnitIoTest() override {
+    raid_method_table[raid_0].submit = nullptr;
+    drive_params = nullptr;
+  }
 
   // Returns the sense data; none when the request is on its way to the drives.
   bytes run(bytes cdb) {
@@ -53,6 +57,9 @@ class UnitIoTest : public HostPathTest {
   TestImage image;
   logical_cfg& unit = image.add_unit(unit_number, raid_0, {0});
   static lreq_struct* at_drives;
+
+ private:
+  drive_params_entry drives_[MAX_BMIC_DRIVES] = {};
 };
 lreq_struct* UnitIoTest::at_drives;
 
