@@ -60,11 +60,11 @@ write_queue take_writes_that_may_end() {
   stack_lock_guard lock;
   write_queue ending = {};
   write_queue waiting = std::exchange(kept_writes, {});
-  const bool may_be_saved = !std::exchange(snapshot_was_refused, false) && ris_can_be_saved_later();
+  const bool refused = std::exchange(snapshot_was_refused, false);
   while (lreq_struct* request = waiting.pop_front()) {
     const bool lost = unit_has_failed(request->unit);
     const bool unsaved = ris_writes_are_held(request->unit);
-    if (unsaved && !lost && may_be_saved) {
+    if (unsaved && !lost && !refused && ris_can_be_saved_later()) {
       kept_writes.push_back(*request);
       continue;
     }
