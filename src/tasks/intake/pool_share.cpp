@@ -91,6 +91,7 @@ void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors) 
 
 void give_share_back(lreq_struct& request) {
   const uint32_t taken = std::exchange(request.pool_share, 0);
+  if (taken == 0) return;  // as are the controller's requests, which belong to no unit
   shares[request.unit].held -= taken;
   held_by_all -= taken;
   if (waiting_units) note_free_share();
