@@ -14,11 +14,11 @@ void sleep_or_poll(uint32_t ticks) {
   }
 }
 
-mutex_or_poll_guard::mutex_or_poll_guard(mutex_object& mutex) : mutex_(mutex) {
-  if (!is_halted()) {
-    held_ = OS_mutex_get(&mutex, no_time_limit) == 0;
-    return;
+mutex_guard::mutex_guard(mutex_object& mutex) : mutex_(mutex) {
+  const bool polls = is_halted();
+  uint32_t result;
+  while ((result = OS_mutex_get(&mutex, polls ? 0 : no_time_limit)) == host_timed_out) {
+    OS_stall_us(poll_microseconds);
   }
-  while (OS_mutex_get(&mutex, 0) != 0) OS_stall_us(poll_microseconds);
-  held_ = true;
+  held_ = result == 0;
 }

@@ -7,7 +7,7 @@
 #include "src/tasks/runtime/lockup.h"
 
 // 1 while the stack runs; every lock-up clears it, and from then on nobody leaves the stack lock.
-extern uint8_t stack_lock_enabled;
+extern interlocked<uint8_t> stack_lock_enabled;
 
 // Enters the stack lock if the caller is outside it, and leaves it again at the end of the scope.
 class stack_lock_guard {
@@ -67,11 +67,11 @@ class spin_guard {
   spin_lock* lock_;
 };
 
-// Serialises tasks over waits. Waits without limit; false when the host refused the mutex.
+// Serialises tasks over waits. Waits without limit, and polls after a lock-up (halted.h); false
+// when the host refused the mutex.
 class mutex_guard {
  public:
-  explicit mutex_guard(mutex_object& mutex)
-      : mutex_(mutex), held_(OS_mutex_get(&mutex, no_time_limit) == 0) {}
+  explicit mutex_guard(mutex_object& mutex);
   ~mutex_guard() {
     if (held_) OS_mutex_put(&mutex_);
   }

@@ -25,7 +25,7 @@
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_list.h"
 
-uint8_t stack_lock_enabled = 1;
+interlocked<uint8_t> stack_lock_enabled{1};
 
 namespace {
 

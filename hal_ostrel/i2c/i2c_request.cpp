@@ -9,7 +9,7 @@
 #include "hal_ostrel/i2c/i2c_engine.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/qvd.h"
-#include "project_ostrel/halted.h"
+#include "project_ostrel/locks.h"
 #include "src/bmic/controller_features.h"
 #include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
@@ -92,7 +92,7 @@ void report_outcome(const i2c_request& request, uint32_t moved) {
 
 uint32_t i2c_err(const i2c_request& request) {
   constexpr uint32_t attempts = 3;
-  const mutex_or_poll_guard hold(hal_i2c.doz_i2c_mutex);
+  const mutex_guard hold(hal_i2c.doz_i2c_mutex);
   if (!hold) return 0;
   if (request.type != i2c_read && request.type != i2c_write) {
     debug_printf(0, "Uknown i2c req type: %d\n", request.type);
