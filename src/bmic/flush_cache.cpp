@@ -62,16 +62,18 @@ constexpr bool spins_down(const flush_parameters& parameters) {
          parameters.system_power_action == power_off;
 }
 
-constexpr bool stops_stack(const flush_parameters& parameters) {
-  switch (parameters.system_power_action) {
+// What the stack stops for, if it doesn't go on after the action.
+constexpr std::optional<stop_for> final_stop(uint8_t action) {
+  switch (action) {
     case power_shutdown:
     case power_reset:
     case power_off:
+      return stop_for::shutdown;
     case power_stop_stack:
     case power_stop_stack_too:
-      return true;
+      return stop_for::unload;
     default:
-      return false;
+      return {};
   }
 }
 
@@ -113,21 +115,13 @@ void stop_stack(uint8_t action) {
     debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
     return stop_hal_adapter();
   }
+  if (const std::optional<stop_for> purpose = final_stop(action)) return stop_for_good(*purpose);
   switch (action) {
     case power_sleep:
     case power_hibernate:
     case power_display_off:
       debug_printf(0, "calling stop_background_ios...\n");
       stop_background_ios(stop_for::sleep);
-      break;
-    case power_shutdown:
-    case power_reset:
-    case power_off:
-      stop_for_good(stop_for::shutdown);
-      break;
-    case power_stop_stack:
-    case power_stop_stack_too:
-      stop_for_good(stop_for::unload);
       break;
     case power_restart_cache:
     case power_restart_cache_too:
@@ -184,8 +178,9 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
   // The background would wake the drives that are spun down, and go on beyond the position that is
   // kept. A sleep has a pause of its own.
   std::optional<background_rest> background;
-  if (spins_down(parameters) || stops_stack(parameters)) background.emplace();
-  if (stops_stack(parameters)) keep_background_progress();
+  const bool is_final = final_stop(parameters.system_power_action).has_value();
+  if (spins_down(parameters) || is_final) background.emplace();
+  if (is_final) keep_background_progress();
   if (spins_down(parameters)) spin_down_internal_drives_for_host();
   // Even when data could not be written: the system goes down anyway.
   stop_stack(parameters.system_power_action);
