@@ -14,6 +14,7 @@
 #include "src/core/read_write_cdb.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
+#include "src/pal/ahci/ata.h"
 #include "src/pal/device_table.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
@@ -183,8 +184,8 @@ uint32_t own_timeout(const preq_struct& request) {
 
 // Of the ATA commands without data. A self-test is another one, and may run for hours.
 bool is_ata_question(uint8_t command, uint8_t features) {
-  constexpr uint8_t check_power_mode = 0xE5, smart = 0xB0, return_status = 0xDA;
-  return command == check_power_mode || (command == smart && features == return_status);
+  return command == ata::check_power_mode ||
+         (command == ata::smart && features == ata::smart_return_status);
 }
 
 // A drive answers at once. A tool may wait for the answer for as long as it likes.
@@ -356,12 +357,11 @@ preq_struct* find_outstanding_drive_request(uint32_t drive) {
 }
 
 bool is_firmware_download(const uint8_t* cdb) {
-  constexpr uint8_t download_microcode = 0x92, download_microcode_dma = 0x93;
   const uint8_t command = cdb[0] == SCSI_ATA_PASSTHRU_12   ? cdb[9]
                           : cdb[0] == SCSI_ATA_PASSTHRU_16 ? cdb[14]
                                                            : 0;
-  return cdb[0] == SCSI_WR_BUFFER || command == download_microcode ||
-         command == download_microcode_dma;
+  return cdb[0] == SCSI_WR_BUFFER || command == ata::download_microcode ||
+         command == ata::download_microcode_dma;
 }
 
 bool drive_runs_long_host_command(uint32_t drive) {

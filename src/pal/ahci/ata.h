@@ -19,6 +19,7 @@ enum opcode : uint8_t {
   read_fpdma_queued = 0x60,
   write_fpdma_queued = 0x61,
   download_microcode = 0x92,
+  download_microcode_dma = 0x93,
   packet = 0xA0,
   identify_packet_device = 0xA1,
   smart = 0xB0,
@@ -29,6 +30,7 @@ enum opcode : uint8_t {
 };
 
 enum feature : uint8_t { enable_write_cache = 0x02, disable_write_cache = 0x82 };
+enum smart_feature : uint8_t { smart_execute_off_line = 0xD4, smart_return_status = 0xDA };
 
 enum status_bit : uint8_t { ERR = 0x01, DRQ = 0x08, DF = 0x20, BSY = 0x80 };
 enum error_bit : uint8_t {

@@ -218,14 +218,15 @@ bool AhciModeSelect(AhciPort& port, preq_struct& request, AhciSlot& slot) {
 }
 
 bool build_log_sense(preq_struct& request, AhciSlot& slot) {
-  constexpr uint8_t cumulative_values = 0x40, return_status = 0xDA;
+  constexpr uint8_t cumulative_values = 0x40;
   switch (request.scsi_cdb[2]) {
     case cumulative_values | supported_log_pages:
       answer_supported_log_pages(request);
       return false;
     case cumulative_values | informational_exceptions_page:
       return set_command_without_data(
-          slot, {.opcode = ata::smart, .features = return_status, .lba = ata::smart_key << 8});
+          slot,
+          {.opcode = ata::smart, .features = ata::smart_return_status, .lba = ata::smart_key << 8});
   }
   return refuse(request);
 }
@@ -366,11 +367,10 @@ bool refuse_pass_through(preq_struct& request, pass_through_fault fault) {
 // Of the commands without data, those with which tools watch over a drive: whether it is awake,
 // whether it expects to fail, and the start and the end of its self-tests.
 bool is_check_of_drive(uint8_t protocol_byte, const ata::command& command) {
-  constexpr uint16_t execute_off_line = 0xD4, return_status = 0xDA;
   if (protocol_byte != no_data << 1) return false;
   return command.opcode == ata::check_power_mode ||
-         (command.opcode == ata::smart &&
-          (command.features == return_status || command.features == execute_off_line));
+         (command.opcode == ata::smart && (command.features == ata::smart_return_status ||
+                                           command.features == ata::smart_execute_off_line));
 }
 
 bool AhciBuildAtaPassThrough(preq_struct& request, AhciSlot& slot) {
