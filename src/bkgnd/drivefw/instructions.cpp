@@ -9,6 +9,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
+#include "src/drive/common/write_cache.h"
 #include "src/pal/device_control.h"
 #include "src/pal/pal_root.h"
 #include "src/parse/command_handler.h"
@@ -105,14 +106,12 @@ void attach_data(const ddff_job& job, const ddff_instruction& instruction,
 
 // Any command may be the one after which the drive begins anew with its new firmware, and so with
 // its cache on. From the first one until the job has ended, flushes must not skip the drive.
-void expect_cache_on(const ddff_job& job) {
-  drive_params[job.drive].write_cache_status |= write_cache_is_enabled;
-}
+void expect_cache_on(const ddff_job& job) { drive_expect_cache_on(drive_params[job.drive]); }
 
 // Nobody sleeps on these commands: a wake-up would end the task's next wait too early.
 callback_result note_completion(lreq_struct*, void* record, uint8_t) {
   ddff_job& job = *static_cast<ddff_job*>(record);
-  expect_cache_on(job);  // somebody may have read the old state while the command was under way
+  expect_cache_on(job);
   job.command_outstanding = 0;
   return callback_result::taken_over;
 }

@@ -210,7 +210,7 @@ void drive_prepare_for_cfg_flags(uint32_t flags) {
 
 void drive_prepare_for_own_cache(uint32_t drive) {
   stack_lock_guard lock;
-  set_status(drive, write_cache_is_enabled, true);
+  drive_expect_cache_on(drive_params[drive]);
   if (cache_has(cache_write_configured) && ris_drive_is_configured(drive)) write_out_posted_data();
 }
 

@@ -16,6 +16,12 @@ inline bool drive_cache_is_on(uint32_t drive) {
   return drive_params[drive].write_cache_status & write_cache_is_enabled;
 }
 
+// While a command is under way that may turn it on, and once more when that has ended: somebody may
+// have read the old state meanwhile, and flushes must not skip the drive.
+inline void drive_expect_cache_on(drive_params_entry& drive) {
+  drive.write_cache_status |= write_cache_is_enabled;
+}
+
 // Some accept the command to turn it off and leave it on. `page` is for the answer. False as well
 // without one.
 bool drive_says_cache_is_off(uint32_t drive, lreq_struct* request, mode_page& page);

@@ -175,9 +175,8 @@ bool may_turn_cache_on(const preq_struct& request) {
   return cdb[0] == SCSI_MODE_SELECT_6 || cdb[0] == SCSI_MODE_SELECT_10 || is_firmware_download(cdb);
 }
 
-// The stack may have read the old state while the command was under way.
 callback_result note_cache_on(lreq_struct*, void* drive, uint8_t) {
-  static_cast<drive_params_entry*>(drive)->write_cache_status |= write_cache_is_enabled;
+  drive_expect_cache_on(*static_cast<drive_params_entry*>(drive));
   return callback_result::answer_host;
 }
 
