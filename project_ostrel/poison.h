@@ -11,8 +11,20 @@
 #if defined(__SANITIZE_THREAD__)
 extern "C" void AnnotateBenignRaceSized(const char* file, int line, const volatile void* memory,
                                         __SIZE_TYPE__ size, const char* description);
+extern "C" void AnnotateIgnoreReadsBegin(const char* file, int line);
+extern "C" void AnnotateIgnoreReadsEnd(const char* file, int line);
 #define ALLOW_RACES(address, size, why) \
   AnnotateBenignRaceSized(__FILE__, __LINE__, address, size, why)
 #else
+inline void AnnotateIgnoreReadsBegin(const char*, int) {}
+inline void AnnotateIgnoreReadsEnd(const char*, int) {}
 #define ALLOW_RACES(address, size, why) ((void)0)
 #endif
+
+// While one exists, its thread may read what others are changing.
+struct torn_reads {
+  torn_reads() { AnnotateIgnoreReadsBegin(__FILE__, __LINE__); }
+  ~torn_reads() { AnnotateIgnoreReadsEnd(__FILE__, __LINE__); }
+  torn_reads(const torn_reads&) = delete;
+  torn_reads& operator=(const torn_reads&) = delete;
+};

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "project_ostrel/poison.h"
 #include "src/cli/print/debug_print.h"
 #include "src/resource/memory.h"
 
@@ -41,6 +42,13 @@ const cli_cmd_entry* find_command(const char* group, const char* subgroup, const
   return nullptr;
 }
 
+// A display shows a snapshot that may be torn. The report of a lock-up takes no locks, as one may
+// be held for good.
+void run(const cli_cmd_entry& entry, uint32_t argc, char** argv) {
+  const torn_reads display;
+  entry.handler(argc, argv);
+}
+
 void cli_list_group(const char* group) {
   debug_printf(0, "Available Commands:\n");
   for (const cli_cmd_entry* entry = newest; entry; entry = older(entry)) {
@@ -77,11 +85,11 @@ void cli_register_command(const char* group, const char* subgroup, const char* c
 void cli_group_dispatch(const char* group, uint32_t argc, char** argv) {
   if (argc == 0) return cli_list_group(group);
   if (const cli_cmd_entry* entry = find_command(group, nullptr, argv[0])) {
-    return entry->handler(argc - 1, argv + 1);
+    return run(*entry, argc - 1, argv + 1);
   }
   if (argc > 1) {
     if (const cli_cmd_entry* entry = find_command(group, argv[0], argv[1])) {
-      return entry->handler(argc - 2, argv + 2);
+      return run(*entry, argc - 2, argv + 2);
     }
     debug_printf(0, "Unrecognized command %s\n", argv[1]);
   }
@@ -90,5 +98,5 @@ void cli_group_dispatch(const char* group, uint32_t argc, char** argv) {
 
 void cli_run_group_command(const char* group, const char* command, char* argument) {
   if (const cli_cmd_entry* entry = find_command(group, nullptr, command))
-    entry->handler(argument ? 1 : 0, &argument);
+    run(*entry, argument ? 1 : 0, &argument);
 }

@@ -147,8 +147,7 @@ void check_sg_data(uint32_t mode) {
                analyzed + skipped, analyzed, skipped, errors);
 }
 
-// Others may be changing the records: the thread sanitizer need not tell.
-[[gnu::no_sanitize("thread")]] void cli_show_lreq_pool(uint32_t, char**) {
+void cli_show_lreq_pool(uint32_t, char**) {
   lreq_free_positions(free_position);
   const std::span<lreq_struct> records = lreq_pool_records();
   debug_printf(0, "Logical Request Pool (size=%u)\n", records.size());

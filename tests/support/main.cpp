@@ -9,10 +9,3 @@ int main(int count, char** arguments) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");  // the simulated clock has a watchdog thread
   return RUN_ALL_TESTS();
 }
-
-// The debug displays print records that others are changing: a snapshot that may be torn is all
-// that they promise. The report of a lock-up takes no locks, as one may be held for good.
-extern "C" const char* __tsan_default_suppressions() {
-  return "race:cli_print_field\n"
-         "race:show_everything\n";
-}

@@ -11,25 +11,20 @@ namespace {
 
 constexpr uint32_t line_bytes = 16;  // of a hexadecimal line
 
-// Others may be changing the record: what is shown is a snapshot that may be torn. The thread
-// sanitizer need not tell.
-[[gnu::no_sanitize("thread")]] uint64_t snapshot(const void* element, uint32_t size) {
-  const auto* bytes = static_cast<const volatile uint8_t*>(element);
-  uint64_t value = 0;
-  for (uint32_t i = 0; i < size; ++i) value |= uint64_t{bytes[i]} << 8 * i;
-  return value;
-}
-
 // All ones for a size that no number has.
 uint64_t read_number(const void* element, uint32_t size) {
-  const bool number = size == 1 || size == 2 || size == 4 || size == 8;
-  return number ? snapshot(element, size) : UINT64_MAX;
+  uint64_t value = UINT64_MAX;
+  if (size == 1 || size == 2 || size == 4 || size == 8) {
+    value = 0;
+    memcpy(&value, element, size);
+  }
+  return value;
 }
 
 bool all_zero(const void* element, uint32_t size) {
   const auto* bytes = static_cast<const uint8_t*>(element);
   for (uint32_t i = 0; i < size; ++i)
-    if (snapshot(bytes + i, 1) != 0) return false;
+    if (bytes[i] != 0) return false;
   return size != 0;
 }
 
@@ -44,7 +39,8 @@ void print_bit_names(const void* element, uint32_t index, const field_desc& row,
     debug_printf(0, "Unable to decode large field\n");
     return;
   }
-  const uint64_t value = snapshot(element, row.size);
+  uint64_t value = 0;
+  memcpy(&value, element, row.size);
   const bool plain = row.count == 1;
   for (uint32_t bit = 0; bit < row.size * 8; ++bit) {
     if ((value >> bit & 1) == 0) continue;
@@ -246,8 +242,9 @@ void cli_hex_dump(const void* memory, uint32_t length, uint64_t flags) {
     const uint8_t* const first = bytes + position;
     const uint32_t count = length - position < line_bytes ? length - position : line_bytes;
     for (uint32_t i = 0; i < count; i += unit) {
-      const uint32_t size = count - i < unit ? count - i : unit;  // the last one may be cut
-      add("%0*llX", 2 * unit, snapshot(first + i, size));
+      uint64_t value = 0;  // the last unit may be cut
+      memcpy(&value, first + i, count - i < unit ? count - i : unit);
+      add("%0*llX", 2 * unit, value);
       if (blanks) add(" ");
     }
     if (!(flags & dump_no_line_end)) {

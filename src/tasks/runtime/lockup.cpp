@@ -10,6 +10,7 @@
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/halted.h"
 #include "project_ostrel/identity.h"
+#include "project_ostrel/poison.h"
 #include "project_ostrel/start.h"
 #include "src/cache/cli_cache.h"
 #include "src/cli/command_groups.h"
@@ -70,6 +71,7 @@ bool stop_request_logs() {
 }
 
 void show_everything(bool logs_stopped) {
+  const torn_reads dump;
   debug_printf(0, "\n\nImplementing SW RAID logic for DROP_DEAD call...\n");
   if (logs_stopped) debug_printf(0, "Request logging automatically stopped\n");
   constexpr const char* displays[] = {"version",   "globals",     "queues",   "devices",
