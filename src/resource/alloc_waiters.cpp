@@ -1,6 +1,7 @@
 #include "src/resource/alloc_waiters.h"
 
 #include "src/bkgnd/rebuild_throttle.h"
+#include "src/tasks/runtime/lockup.h"
 
 namespace {
 
@@ -9,6 +10,7 @@ uint32_t after(uint32_t index) { return index == task_count - 1 ? 0 : index + 1;
 }  // namespace
 
 void alloc_wait_ring::add(waiter newest) {
+  REQUIRE_IN_TESTS(may_wait_for_pools(newest.task), LOCKUP_ASSERTION_ERROR);
   waiters[producer] = newest;
   producer = after(producer);
 }
@@ -43,6 +45,21 @@ uint32_t requests_left_to_others(uint32_t task) {
       return 6;
     default:
       return 10;
+  }
+}
+
+bool may_wait_for_pools(uint32_t task) {
+  switch (task) {
+    case task_IDLE:
+    case task_PARSE:
+    case task_FLUSH:
+    case task_BKGND:
+    case task_SERVICES:
+    case task_MANAGEMENT:
+    case task_LEDS:
+      return true;
+    default:
+      return false;
   }
 }
 

@@ -37,6 +37,8 @@ constexpr bool has_own_memory(uint32_t task) {
   return task == task_PAL_EVENT || task == task_ERROR;
 }
 
+bool may_wait_for_pools(uint32_t task);
+
 // Call it before listing a task as a waiter: requests that the rebuild holds back may own the
 // memory. Releasing them may itself wait, which would use up the waiter's wake-up.
 void prepare_to_wait(uint32_t task);

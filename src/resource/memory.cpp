@@ -8,6 +8,7 @@
 #include "src/cli/logs/malloc_log.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/shram.h"
@@ -15,6 +16,7 @@
 #include "src/tasks/intake/host_transport.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
 
 shared_segment shared_memory;
 interlocked<uint32_t> alloc_mem_stall_cnt;
@@ -38,6 +40,7 @@ void* lpram_allocate(uint64_t size) {
 void* lpram_wait(uint64_t size) {
   void* block;
   while (!(block = lpram_allocate(size))) {
+    REQUIRE_IN_TESTS(may_wait_for_pools(current_task()), LOCKUP_ASSERTION_ERROR);
     stack_lock_pause outside;
     if (startup_complete) OS_thread_sleep(1);
   }

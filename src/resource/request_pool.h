@@ -121,7 +121,6 @@ class request_pool {
       {
         spin_guard guard(List::lock());
         if (Request* request = pop_leaving(left)) return request;
-        REQUIRE_IN_TESTS(kept_ == 0 || !has_own_memory(task), LOCKUP_ASSERTION_ERROR);
         waiters_.add({task, left + 1});
         stalls++;
       }

@@ -122,10 +122,10 @@ class HeapWaitTest : public HeapTest {
 TEST_F(HeapWaitTest, OneReleaseServesTheOldestWaitersWhileTheyFit) {
   fill({924, 100});
   want(task_PARSE, 60);
-  want(task_ERROR, 40);
+  want(task_SERVICES, 40);
   want(task_BKGND, 1);
   release({1});
-  EXPECT_THAT(served_, ElementsAre(task_ERROR, task_PARSE));
+  EXPECT_THAT(served_, ElementsAre(task_PARSE, task_SERVICES));
   release({0});
   EXPECT_EQ(served_.size(), 3u);
 }
@@ -133,7 +133,7 @@ TEST_F(HeapWaitTest, OneReleaseServesTheOldestWaitersWhileTheyFit) {
 TEST_F(HeapWaitTest, AYoungerWaiterDoesNotOvertakeALargerOlderOne) {
   fill({8, 900, 100, 16});
   want(task_PARSE, 100);
-  want(task_ERROR, 8);
+  want(task_SERVICES, 8);
   release({0});
   EXPECT_TRUE(served_.empty()) << "the oldest wants more than this";
   release({2});
@@ -157,7 +157,7 @@ class WokenAtOnce : public HeapWaitTest {
   void TestBody() override {
     fill({8, 900, 100, 16});
     want(task_PARSE, 100);
-    want(task_ERROR, 8);
+    want(task_SERVICES, 8);
     release({2, 0});
     EXPECT_EQ(served_.size(), 2u) << "the younger took its part from the other's block";
   }

@@ -44,7 +44,7 @@ TEST_F(CrashModeTest, ThePoolsAreSmall) {
 TEST_F(RequestTest, WaitersAreServedInTheirOrder) {
   const auto taken = take_all(lreq_alloc, lreq_free_count);
   std::string served;
-  for (const task_id task : {task_BKGND, task_SERVICES, task_FLUSH}) {
+  for (const task_id task : {task_BKGND, task_SERVICES, task_MANAGEMENT}) {
     start(task, [&served, task] {
       lreq_alloc();
       served += std::to_string(task) + " ";
@@ -62,10 +62,10 @@ TEST_F(RequestTest, WaitersAreServedInTheirOrder) {
   EXPECT_EQ(served, "4 ");
   lreq_free(taken[1]);
   OS_thread_sleep(1);
-  EXPECT_EQ(served, "4 3 ");
+  EXPECT_EQ(served, "4 7 ");
   lreq_free(taken[2]);
   join();
-  EXPECT_EQ(served, "4 3 5 ");
+  EXPECT_EQ(served, "4 7 5 ");
 }
 
 TEST_F(RequestTest, TheLastOnesAreForTheTasksThatOthersWaitFor) {
@@ -99,7 +99,7 @@ TEST_F(RequestTest, TheLastOnesAreForTheTasksThatOthersWaitFor) {
 TEST_F(RequestTest, AWakeMeantForSomethingElseChangesNothing) {
   const auto taken = take_all(preq_alloc, preq_free_count);
   int served = 0;
-  for (const task_id task : {task_BKGND, task_FLUSH}) {
+  for (const task_id task : {task_BKGND, task_MANAGEMENT}) {
     start(task, [&served] {
       preq_alloc();
       served++;

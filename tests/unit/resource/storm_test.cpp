@@ -18,9 +18,8 @@ constexpr uint32_t shared_left = 4096;
 constexpr uint32_t sectors = 64;
 constexpr uint32_t uses_in_a_gust = 3;
 
-// Every task but CMPLT, which must not wait.
-constexpr task_id tasks[] = {task_PAL_EVENT, task_ERROR,    task_PARSE,     task_FLUSH,
-                             task_BKGND,     task_SERVICES, task_HEARTBEAT, task_IDLE};
+// Those that may wait.
+constexpr task_id tasks[] = {task_PARSE, task_BKGND, task_SERVICES, task_MANAGEMENT, task_IDLE};
 
 struct counts {
   uint32_t logicals = lreq_free_count();
