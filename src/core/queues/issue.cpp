@@ -18,6 +18,7 @@
 #include "src/pal/device_table.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 #include "src/tasks/runtime/timeout_list.h"
@@ -186,6 +187,31 @@ uint32_t own_timeout(const preq_struct& request) {
 bool is_ata_question(uint8_t command, uint8_t features) {
   return command == ata::check_power_mode ||
          (command == ata::smart && features == ata::smart_return_status);
+}
+
+bool is_captive_self_test(uint8_t command, uint8_t features, uint8_t kind) {
+  constexpr uint8_t captive = 0x80;
+  return command == ata::smart && features == ata::smart_execute_off_line && kind & captive;
+}
+
+bool is_captive_self_test(const preq_struct& request) {
+  if (request.code.originator_code != ORIG_PASS_THROUGH) return false;
+  const uint8_t* const cdb = request.scsi_cdb;
+  return (cdb[0] == SCSI_ATA_PASSTHRU_12 && is_captive_self_test(cdb[9], cdb[3], cdb[5])) ||
+         (cdb[0] == SCSI_ATA_PASSTHRU_16 && is_captive_self_test(cdb[14], cdb[4], cdb[8]));
+}
+
+// Other tools have to wait. Under the lock of the outstanding requests.
+bool holds_up_others(const preq_struct& request) {
+  for (const preq_struct& other : IoPathVars.outstanding_physicals) {
+    if (other.actual_drive == request.actual_drive &&
+        other.code.originator_code != ORIG_PASS_THROUGH &&
+        static_cast<int32_t>(other.sent_at - request.sent_at) >= 0 &&
+        heartbeat_seconds - other.sent_at > 1) {
+      return true;
+    }
+  }
+  return false;
 }
 
 // A drive answers at once. A tool may wait for the answer for as long as it likes.
@@ -364,15 +390,28 @@ bool is_firmware_download(const uint8_t* cdb) {
          command == ata::download_microcode_dma;
 }
 
+bool is_long_host_command(const preq_struct& request) {
+  return request.code.originator_code == ORIG_PASS_THROUGH && !is_question(request) &&
+         !is_drive_write(request) && own_timeout(request) > usual_timeout;
+}
+
 bool drive_runs_long_host_command(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {
-    if (request.actual_drive == drive && request.code.originator_code == ORIG_PASS_THROUGH &&
-        !is_question(request) && !is_drive_write(request) && own_timeout(request) > usual_timeout) {
-      return true;
-    }
+    if (request.actual_drive == drive && is_long_host_command(request)) return true;
   }
   return false;
+}
+
+uint32_t drives_held_up_by_self_tests() {
+  uint32_t drives = 0;
+  spin_guard lock(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (is_captive_self_test(request) && holds_up_others(request)) {
+      drives |= 1u << request.actual_drive;
+    }
+  }
+  return drives;
 }
 
 void undo_write_verify(preq_struct& request) {

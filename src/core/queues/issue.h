@@ -24,6 +24,9 @@ preq_struct* find_outstanding_drive_request(uint32_t drive);
 // The host has passed the drive a command that may take long, such as an erase or a download. A
 // routine question would time out behind it, and the reset that follows would end it.
 bool drive_runs_long_host_command(uint32_t drive);
+bool is_long_host_command(const preq_struct& request);
+// A bit for each drive that has a command of the stack behind a captive self-test.
+uint32_t drives_held_up_by_self_tests();
 // In either form, SCSI or ATA. `cdb` has 16 bytes.
 bool is_firmware_download(const uint8_t* cdb);
 

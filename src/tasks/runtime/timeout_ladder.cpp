@@ -3,6 +3,7 @@
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/base/byte_order.h"
+#include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/cli/request_report.h"
@@ -172,6 +173,16 @@ void start_pending_actions() {
       const action_row& row = action_table[action];
       if (PALMGR.PALDeviceInfo[i].DevState & row.bit) start_action(row, i);
     }
+  }
+}
+
+// They take minutes. A save of the configuration would wait for so long, and all units for that.
+void end_self_tests_in_the_way() {
+  for (const uint32_t drive : set_bits(drives_held_up_by_self_tests())) {
+    const PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
+    if (device.DevState & DevState::blocked) continue;
+    log_info("D%03u is needed, and its self-test ends\n", drive);
+    request_device_action(drive, device.ActivePath, device_action::reset);
   }
 }
 
@@ -366,6 +377,7 @@ void timeout_expire_tick() {
 }
 
 void device_action_tick() {
+  end_self_tests_in_the_way();
   send_wanted_aborts();
   start_pending_actions();
   watch_resets();

@@ -174,13 +174,14 @@ TEST_F(HostToolsTest, ADiskTellsWhetherItIsAwakeAndWhetherItWillFail) {
   }
 }
 
+command self_test(uint8_t kind, uint16_t seconds) {
+  return {.lun = drive_lun(0),
+          .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, kind, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+          .timeout = seconds};
+}
+constexpr uint8_t short_test = 0x01, captive_short_test = 0x81;
+
 TEST_F(HostToolsTest, ASelfTestStartsOnceAndMayTakeAsLongAsTheToolAllows) {
-  const auto self_test = [](uint8_t kind, uint16_t seconds) {
-    return command{.lun = drive_lun(0),
-                   .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, kind, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-                   .timeout = seconds};
-  };
-  constexpr uint8_t short_test = 0x01, captive_short_test = 0x81;
   const uint64_t before = server.drive(0).received(ata_smart);
   EXPECT_TRUE(controller->run(self_test(short_test, 60)).good());
   EXPECT_EQ(server.drive(0).received(ata_smart), before + 1);
@@ -191,6 +192,20 @@ TEST_F(HostToolsTest, ASelfTestStartsOnceAndMayTakeAsLongAsTheToolAllows) {
   EXPECT_EQ(server.drive(0).held(), 1u) << "something has ended the test";
   server.drive(0).release();
   EXPECT_TRUE(controller->await(captive).good());
+}
+
+// The first write into a part of a unit waits until the configuration is saved on all disks.
+TEST_F(HostToolsTest, ACaptiveSelfTestHoldsNobodyUp) {
+  create({.level = raid_level::raid1, .members = {0, 1}}, 0);
+  create({.members = {2}}, 1);
+  server.drive(0).add_rule({.opcodes = {ata_smart}, .times = always, .action = rule_action::hold});
+  const pending_reply captive = controller->begin(self_test(captive_short_test, 300));
+  sleep_for(std::chrono::seconds(1));
+  const nanoseconds begun = now();
+  write(0, 8, 1, 1);
+  EXPECT_LT(now() - begun, std::chrono::seconds(8));
+  EXPECT_FALSE(controller->await(captive).good());
+  EXPECT_EQ(unit(0).state(), unit_state::ok);
 }
 
 TEST_F(HostToolsTest, AUnitWithoutItsRedundancyWarnsWhoeverWatchesIt) {
