@@ -12,12 +12,14 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
 #include "src/core/queues/schedule.h"
+#include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 #include "src/tasks/runtime/timeout_list.h"
 
 namespace {
@@ -77,6 +79,9 @@ void decrement_physical_counts(const preq_struct& request) {
   if (request_type_of(request) != req_marked_block) log_media_error(request);
   count_drive_error(request);
   record_drive_error(request);
+  if (preq_decode_sense(request).key == sense_medium_error) {
+    note_unreadable_block(request.actual_drive);
+  }
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 

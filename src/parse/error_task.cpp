@@ -205,7 +205,7 @@ bool is_too_slow(const resolution& work) {
 void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
-  if (is_drive_write(request) && !reissue_settles(request, *recovery.own) &&
+  if (is_drive_write(request) && work.unsettled() &&
       process_errors(request, work.unit, *recovery.own) == drive_error::stands &&
       !refusing_drive_stays(request)) {
     give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
@@ -219,6 +219,20 @@ void resume_after_repair(resolution& work) {
       work.parent.med_err_retry_cnt < most_repairs) {
     work.parent.med_err_retry_cnt++;
     work.parent.retry_count++;
+  }
+}
+
+// A write is sent again after its repair. It may begin in one damaged physical block and end in
+// another.
+repair_result repair_named_blocks(resolution& work) {
+  preq_struct& request = work.request;
+  for (uint32_t ends = 2;;) {
+    const uint64_t block = preq_decode_sense(request).information;
+    const repair_result result =
+        recover_media_error(work.drive, block, request, work.parent.unit, *work.unit);
+    if (result != repair_result::repaired || !is_drive_write(request)) return result;
+    if (reissue_settles(request, *recovery.own) || --ends == 0) return result;
+    if (!needs_block_repair(work) || preq_decode_sense(request).information == block) return result;
   }
 }
 
@@ -237,12 +251,11 @@ progress repair_bad_block(resolution& work) {
   }
 
   if (!recovery_stripe_lock(work)) return progress::postponed;
-  repair_result result =
-      recover_media_error(work.drive, sense.information, request, work.parent.unit, *work.unit);
+  repair_result result = repair_named_blocks(work);
   // A unit rather keeps a bad block than lose one of its last drives.
   if (result == repair_result::failed && removal_loses_data(work.drive)) {
     result = repair_result::data_lost;
-    media_error_mark_unfixable(work.drive, sense.information);
+    media_error_mark_unfixable(work.drive, preq_decode_sense(request).information);
   }
   switch (result) {
     case repair_result::repaired:

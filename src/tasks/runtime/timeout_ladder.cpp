@@ -279,9 +279,10 @@ bool may_hold_up_others(const preq_struct& request) {
          (!of_host && request.timeout_seconds > usual_limit);
 }
 
-// Its time begins anew when the drive has done with what held it up.
+// For what a drive has held up, when it is done with that.
+constexpr uint32_t seconds_afterwards = 20;
+
 void timeout_handler_held_up(preq_struct* request) {
-  constexpr uint32_t seconds_afterwards = 20;
   if (timeout_list_any_before(*request, timeout_handler_stage1_abort, may_hold_up_others)) {
     timeout_list_rearm(request, 1, timeout_handler_held_up);
   } else {
@@ -300,6 +301,10 @@ bool keeps_timing_out_alone(uint32_t drive) {
 
 bool time_out_is_excused(uint32_t drive) {
   return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr == 0;
+}
+
+void note_unreadable_block(uint32_t drive) {
+  timeout_list_extend(drive, seconds_afterwards, timeout_handler_stage1_abort);
 }
 
 void timeout_handler_stage1_abort(preq_struct* request) {

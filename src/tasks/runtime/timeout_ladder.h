@@ -16,6 +16,10 @@ void timeout_handler_stage3_nexus_reset(preq_struct* request);
 void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
+// The drive has just named a block that it can't read. It may have tried for seconds, and its other
+// commands have waited for that: their time begins anew.
+void note_unreadable_block(uint32_t drive);
+
 // The drive has been reset for time-outs twice within a minute, and no other one has been reset:
 // else it may be the host, a cable or the power that holds them up.
 bool keeps_timing_out_alone(uint32_t drive);

@@ -83,6 +83,20 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
   return true;
 }
 
+void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage) {
+  spin_guard lock(outstanding_physicals_lock);
+  const uint32_t now = heartbeat_seconds;
+  preq_struct* request = IoPathVars.outstanding_physicals.head;
+  while (request && time_left(*request, now) < static_cast<int32_t>(seconds)) {
+    preq_struct* const next = request->next_outst;
+    if (request->actual_drive == drive && request->timeout_handler == stage) {
+      IoPathVars.outstanding_physicals.remove(*request);
+      link(*request, seconds, stage);
+    }
+    request = next;
+  }
+}
+
 bool timeout_list_want_abort(preq_struct* request, timeout_stage stage) {
   spin_guard lock(outstanding_physicals_lock);
   if (!listed(*request) || request->timeout_handler != stage) return false;

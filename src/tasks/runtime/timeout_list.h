@@ -32,6 +32,9 @@ bool timeout_list_still_due(preq_struct* request);
 bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage,
                         uint8_t marks = 0);
 
+// The drive's requests in this stage have at least so many seconds from now on.
+void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage);
+
 // Asks for an ABORT COMMAND of a request that is still in the given stage.
 bool timeout_list_want_abort(preq_struct* request, timeout_stage stage);
 // Returns the first request that waits for its ABORT COMMAND and clears its mark; or null.

@@ -412,16 +412,44 @@ TEST_F(StubbornDiskTest, ABadSectorCostsTheDisksOwnTriesAndNoDisk) {
 }
 
 // Together they take the disk longer than any of them may.
-TEST_F(StubbornDiskTest, ManyReadsOfABadSectorCostNoDisk) {
+TEST_F(StubbornDiskTest, ManyReadsOfBadSectorsCostNoDisk) {
   start();
-  create_written(raid_level::raid0, {0});
-  server.drive(0).make_unreadable(block{32});
-  std::vector<pending_reply> reads;
-  for (uint64_t i = 32; i < 40; i++)
-    reads.push_back(controller->begin(unit().read_command(i, buffer(unit_block_size))));
-  for (const pending_reply& each : reads) EXPECT_FALSE(controller->await(each).good());
-  EXPECT_EQ(unit().state(), unit_state::ok);
-  EXPECT_TRUE(holds(0, 32));
+  for (const auto& [level, members] : std::map<raid_level, drive_set>{
+           {raid_level::raid0, {0}}, {raid_level::raid1, {0, 1}}, {raid_level::raid5, {0, 1, 2}}}) {
+    SCOPED_TRACE(name_of(level));
+    create_written(level, members);
+    controller->cli("set diags_options 0x800000");  // a mirror's reads go to drive 0
+    const bool redundant = level != raid_level::raid0;
+    std::vector<pending_reply> reads;
+    for (uint64_t bad = 32; bad < 96; bad += 8) server.drive(0).make_unreadable(block{bad});
+    for (uint64_t i = 32; i < 96; i += 4)
+      reads.push_back(controller->begin(unit().read_command(i, buffer(unit_block_size))));
+    for (const pending_reply& each : reads) EXPECT_EQ(controller->await(each).good(), redundant);
+    EXPECT_EQ(unit().state(), unit_state::ok);
+    EXPECT_TRUE(holds(0, 32));
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(0).heal();
+  }
+}
+
+// The new parity counts on the rest of the sector, and the old one may not fit it.
+TEST_F(StubbornDiskTest, AWriteBesideABadSectorWithoutParityCostsNoDisk) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});
+  // Within a strip, and to parts of two.
+  for (const uint64_t first : {2, 10}) {
+    SCOPED_TRACE(first);
+    write(0, 64);
+    server.drive(0).make_unreadable(block{0});
+    server.drive(0).make_unreadable(block{8});
+    write(first, 10, 2);
+    EXPECT_EQ(unit().status().failed, 0u);
+    EXPECT_TRUE(server.drive(0).readable(block{0}, 16));
+    EXPECT_TRUE(holds(0, first));
+    EXPECT_TRUE(holds(first, 10, 2));
+    EXPECT_TRUE(holds(first + 10, 54 - first));
+    EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, 16));
+  }
 }
 
 // Nobody has made the unit's parity yet, so it gives back anything for a block that wasn't written.

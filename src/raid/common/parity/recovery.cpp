@@ -16,6 +16,7 @@
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/error_resolution.h"
+#include "src/parse/recovery/media_repair.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/parity/operations.h"
@@ -165,23 +166,40 @@ void fail_unless_needed(uint32_t drive, failure_reason reason) {
   }
 }
 
-// False: the drive is gone, and nobody knows yet whether it comes back with what it had; or a unit
-// can't do without it.
-bool store_or_give_drive_up(const preq_struct& read, const logical_cfg& unit, uint32_t drive) {
-  const uint8_t state = unit.drive_state[drive];
-  if (state != drive_good && state != drive_rebuilding) return true;
+// A drive takes no write that covers only a part of a damaged physical block. So those at both ends
+// are first repaired whole.
+repair_result store_regenerated_data(preq_struct& read, logical_cfg& unit, uint32_t drive) {
+  constexpr uint32_t most_damaged_ends = 2;
   const physical_transfer& transfer = read.transfer;
   const internal_command_desc write =
       drive_write_command(drive, cdb_lba(read), reinterpret_cast<void*>(transfer.sg[0].address),
                           transfer.bytes_to_transfer);
-  if (!command_failed(internal_command_retry(write, store_attempts))) return true;
+  for (uint32_t repairs = 0;; repairs++) {
+    if (!command_failed(internal_command_retry(write, store_attempts))) {
+      return repair_result::repaired;
+    }
+    const std::optional<uint64_t> damaged = named_block(*recovery.own, blocks_of(read));
+    if (!damaged || repairs == most_damaged_ends) return repair_result::failed;
+    const repair_result result =
+        recover_media_error(drive, *damaged, read, read.logical->unit, unit);
+    if (result != repair_result::repaired) return result;
+  }
+}
+
+// False: the drive is gone, and nobody knows yet whether it comes back with what it had; or a unit
+// can't do without it; or the rest of a damaged physical block is lost.
+bool store_or_give_drive_up(preq_struct& read, logical_cfg& unit, uint32_t drive) {
+  const uint8_t state = unit.drive_state[drive];
+  if (state != drive_good && state != drive_rebuilding) return true;
+  const repair_result result = store_regenerated_data(read, unit, drive);
+  if (result != repair_result::failed) return result == repair_result::repaired;
   fail_unless_needed(drive, failure_error_task_gave_up);
   return unit.drive_state[drive] == drive_failed;
 }
 
 // Where the old parity doesn't fit, the member may hold something else than what that has given for
 // it. So it takes this data, or it goes.
-bool member_takes_regenerated_data(const preq_struct& read, const logical_cfg& unit) {
+bool member_takes_regenerated_data(preq_struct& read, logical_cfg& unit) {
   const member_service service = service_of(unit, read.drive);
   // Otherwise the member gets the data when it is rebuilt.
   if (!serves_blocks(unit, service.reader(), read.drive, cdb_lba(read), cdb_blocks(read)))
