@@ -39,6 +39,7 @@
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/image/save.h"
+#include "src/ris/load/late_disks.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
@@ -204,6 +205,7 @@ void let_units_use_the_drives() {
 void finish_rescan(const bay_records& bays) {
   stack_lock_guard lock;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    ris_note_late_disk(drive);
     if (!bays[drive].was_vacated || !drive_params[drive].drive_present) continue;
     ris_update_device_record(drive);
     encl_reintegrate_drive(drive);

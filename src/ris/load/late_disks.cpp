@@ -4,10 +4,12 @@
 #include "src/base/interlocked.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
+#include "src/cache/cache.h"
+#include "src/cache/preserved/preserved_data.h"
+#include "src/cache/state/memory_map.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
-#include "src/hw/board/board.h"
 #include "src/pal/event_task.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/load/load_config.h"
@@ -22,9 +24,11 @@ uint32_t last_arrival;  // in ticks; guarded by the stack lock
 
 // What follows the load at a start.
 void put_units_into_service() {
+  // What a cache module has kept may be these units' newest data.
+  if (write_region_present) scan_cache_ecc();
+  restart_cache(false);
   {
     stack_lock_guard lock;
-    configure_cache_from_image();
     for (const uint32_t unit : existing_units()) set_unit_attention(unit, attention_unit_changed);
   }
   rebuild_resume();
@@ -35,8 +39,7 @@ void put_units_into_service() {
 
 void ris_note_late_disk(uint32_t drive) {
   stack_lock_guard lock;
-  // What a cache module has kept is only matched with the configuration at a start.
-  if (global_ris || IoPathVars.connectors_all_hba || hw_board.data_preservation_type) return;
+  if (global_ris || IoPathVars.connectors_all_hba || !drive_params[drive].drive_present) return;
   if (!awaits_more && !drive_params[drive].disk_has_RIS_present) return;
   awaits_more = 1;
   last_arrival = OS_time_get();

@@ -281,6 +281,19 @@ TEST_F(WriteBackTest, AnAcknowledgedWriteSurvivesTwoPowerCuts) {
   EXPECT_THAT(controller->log(), Not(HasSubstr("dirty cache found!")));
 }
 
+// As those of a shelf do that gets its power later.
+TEST_F(WriteBackTest, PostedDataWaitsForDisksThatComeAfterTheStart) {
+  ASSERT_NO_FATAL_FAILURE(cut_power_within_completion());
+  for (const unsigned drive : mirror.members) server.drive(drive).unplug();
+  start();
+  for (const unsigned drive : mirror.members) server.drive(drive).plug();
+  ASSERT_TRUE(controller->wait_for_log("load_cache_status: 1 dirty lines found", 90s));
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(40, 8));
+  EXPECT_TRUE(controller->wait_for_log("Power-up-flush complete: Valid data found", 15s));
+  EXPECT_TRUE(is_on_mirror(40, 8));
+}
+
 TEST_F(WriteBackTest, DataOlderThanTheConfigurationIsDiscarded) {
   ASSERT_NO_FATAL_FAILURE(cut_power_within_completion());
   constexpr size_t update_count = 52;

@@ -250,6 +250,20 @@ TEST_F(RescanTest, NothingWaitsForEverForAMemberThatStaysAway) {
   expect_whole_mirror(2);
 }
 
+TEST_F(RescanTest, FindsTheConfigurationOfDisksThatCameAfterTheStart) {
+  start_with_mirror();
+  controller->cut_power();
+  for (const unsigned disk : {0, 1}) server.drive(disk).unplug();
+  start();
+  hold_events();
+  for (const unsigned disk : {0, 1}) server.drive(disk).plug();
+  sleep_for(5s);
+  rescan();
+  EXPECT_FALSE(unit().create({.members = {0}}).good());
+  sleep_for(60s);
+  expect_whole_mirror();
+}
+
 // One member and a disk outside the unit come and go at any moment of holds and rescans.
 class RandomRescans : public RescanTest {
  public:
