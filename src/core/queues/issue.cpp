@@ -183,6 +183,12 @@ uint32_t own_timeout(const preq_struct& request) {
   return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
 }
 
+// The reset after a time-out ends everybody's commands, and a drive that only pauses may need
+// longer for it than a tool wants to wait.
+uint32_t timeout_of_tool(const preq_struct& request) {
+  return std::max(own_timeout(request), usual_timeout);
+}
+
 // Of the ATA commands without data. A self-test is another one, and may run for hours.
 bool is_ata_question(uint8_t command, uint8_t features) {
   return command == ata::check_power_mode ||
@@ -229,7 +235,9 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
     seconds = own_timeout(request);
   }
   request.queue_flags = 0;
-  if (request.code.originator_code == ORIG_PASS_THROUGH || type & req_keeps_timeout) {
+  if (request.code.originator_code == ORIG_PASS_THROUGH) {
+    seconds = timeout_of_tool(request);
+  } else if (type & req_keeps_timeout) {
     seconds = own_timeout(request);
   } else if (seconds > usual_timeout) {
     request.queue_flags = 1;

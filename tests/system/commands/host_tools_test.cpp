@@ -224,23 +224,28 @@ TEST_F(HostToolsTest, AUnitWithoutItsRedundancyWarnsWhoeverWatchesIt) {
   EXPECT_EQ(warning(), (bytes{0, 0}));
 }
 
+// One disk pauses, but begins anew after a reset; the other one doesn't even answer that.
 TEST_F(HostToolsTest, AnImpatientToolFailsNoDisk) {
   create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
   write(0, 64);
-  server.drive(0).add_rule({.times = always, .action = rule_action::hold});
-  const pending_reply asked =
-      controller->begin({.lun = drive_lun(0),
-                         .cdb = {0x85, 8, 0x0E, 0, 0xD0, 0, 1, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-                         .data = buffer(512),
-                         .timeout = 2});
-  std::vector<pending_reply> writes;
-  for (uint64_t at = 0; at < 64; at += 8)
-    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8, 2)))));
-  sleep_for(std::chrono::seconds(31));
-  server.drive(0).clear_rules();
-  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
-  EXPECT_FALSE(controller->await(asked).good());
-  EXPECT_EQ(unit().state(), unit_state::ok);
+  for (const unsigned pausing : {0, 1}) {
+    host::disk& disk = server.drive(pausing);
+    pausing == 0 ? disk.add_rule({.times = always, .action = rule_action::hold}) : disk.hang();
+    const pending_reply asked = controller->begin(
+        {.lun = drive_lun(pausing),
+         .cdb = {0x85, 8, 0x0E, 0, 0xD0, 0, 1, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+         .data = buffer(512),
+         .timeout = 2});
+    std::vector<pending_reply> writes;
+    for (uint64_t at = 0; at < 64; at += 8)
+      writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8, 2)))));
+    sleep_for(std::chrono::seconds(31));
+    pausing == 0 ? disk.clear_rules() : disk.wake();
+    for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+    EXPECT_FALSE(controller->await(asked).good());
+    EXPECT_EQ(unit().state(), unit_state::ok) << "disk " << pausing;
+    sleep_for(std::chrono::minutes(2));
+  }
 }
 
 TEST_F(HostToolsTest, AFlushReachesADiskWhoseCacheAToolHasTurnedOn) {
