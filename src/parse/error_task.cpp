@@ -226,13 +226,16 @@ void resume_after_repair(resolution& work) {
 // another.
 repair_result repair_named_blocks(resolution& work) {
   preq_struct& request = work.request;
-  for (uint32_t ends = 2;;) {
+  constexpr uint32_t most_damaged_ends = 2;
+  for (uint32_t repairs = 1;; repairs++) {
     const uint64_t block = preq_decode_sense(request).information;
     const repair_result result =
         recover_media_error(work.drive, block, request, work.parent.unit, *work.unit);
     if (result != repair_result::repaired || !is_drive_write(request)) return result;
-    if (reissue_settles(request, *recovery.own) || --ends == 0) return result;
-    if (!needs_block_repair(work) || preq_decode_sense(request).information == block) return result;
+    const bool meets_another = !reissue_settles(request, *recovery.own) &&
+                               needs_block_repair(work) &&
+                               preq_decode_sense(request).information != block;
+    if (!meets_another || repairs == most_damaged_ends) return result;
   }
 }
 
