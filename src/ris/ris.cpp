@@ -24,14 +24,12 @@ ris_metadata* ris_metadata_buffer;
 
 namespace {
 
-// Zones that nobody has written since the unit was made may hold data all the same: somebody may
-// have deleted the unit by mistake, and made it again. So none is skipped.
 constinit ris_ctlr first_settings = {
     .max_drive_queue_depth = UINT16_MAX,
     .elevator_trend_count = 50,
     .performance_time_delay = interlocked<uint16_t>(60),
-    .drive_cfg_flags = interlocked<uint8_t>(drive_cfg_rebuild_skips_no_zones |
-                                            drive_cfg_transformation_skips_no_zones),
+    .drive_cfg_flags = interlocked<uint8_t>(drive_cfg_skips_no_zones),
+    .ris_migration_flags = ris_skips_zones_by_intention,
     .surface_time_delay = interlocked<uint32_t>(30),
     .elevator_settings = 1,
     .parallel_surface_scan_limit = 4,

@@ -157,7 +157,14 @@ void mend_numbers(ris_metadata& copy) {
   }
 }
 
+void stop_skipping_zones(ris_ctlr& settings) {
+  if (settings.ris_migration_flags & ris_skips_zones_by_intention) return;
+  settings.drive_cfg_flags |= drive_cfg_skips_no_zones;
+  settings.ris_migration_flags |= ris_skips_zones_by_intention;
+}
+
 void migrate(ris_metadata& copy) {
+  stop_skipping_zones(copy.ctlr);
   if (!(copy.ctlr.ris_migration_flags & ris_migration_pending)) return;
   for (ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
     if (entry.cfg.fault_tolerance_mode != raid_6) continue;

@@ -153,6 +153,10 @@ enum drive_cfg_flag : uint8_t {
   drive_cfg_predictive_failure_fails_drive = 0x40,
   drive_cfg_spares_for_predictive_failures = 0x80,  // and RAID 0 units may have spares
 };
+// Zones that nobody has written since the unit was made may hold data all the same: somebody may
+// have deleted the unit by mistake, and made it again. So none is skipped unless somebody wants it.
+constexpr uint8_t drive_cfg_skips_no_zones =
+    drive_cfg_rebuild_skips_no_zones | drive_cfg_transformation_skips_no_zones;
 
 // Bits of misc_cfg_flags, here and in IoPathVars.
 enum misc_cfg_flag : uint8_t {
@@ -162,8 +166,9 @@ enum misc_cfg_flag : uint8_t {
   misc_cfg_buffer_mirror_writes = 0x40,
 };
 
-// In ris_migration_flags: work that is due when the copy is validated.
-constexpr uint8_t ris_migration_pending = 0x07;
+// In ris_migration_flags.
+constexpr uint8_t ris_migration_pending = 0x07;  // work that is due when the copy is validated
+constexpr uint8_t ris_skips_zones_by_intention = 0x80;  // early images skipped them unasked
 
 struct ris_ctlr {
   uint8_t section_header[32];

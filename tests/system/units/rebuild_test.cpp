@@ -270,6 +270,28 @@ TEST_F(RebuildTest, AUnitThatIsMadeAgainKeepsWhatNobodyHasWrittenSince) {
   EXPECT_TRUE(holds(0, area));
 }
 
+// An early configuration has zones skipped unasked.
+TEST_F(RebuildTest, AnEarlyImageHasNothingSkippedUnlessSomebodyWantsItNow) {
+  start();
+  create(mirror);
+  controller->cut_power();
+  for (const unsigned drive : {0, 1}) {
+    patch_copies(server.drive(drive), [](StoredCopy& copy) {
+      copy.set(drive_settings_at, 1, 0);
+      copy.set(migration_flags_at, 1, 0);
+    });
+    server.drive(drive).overwrite(block{0}, pattern(0, area));
+  }
+  start();
+  replace_and_rebuild(0);
+  EXPECT_TRUE(server.drive(0).dump(block{0}, area) == pattern(0, area));
+
+  controller->cli("set drive_cfg_flags 0");
+  restart();
+  replace_and_rebuild(0);
+  EXPECT_FALSE(server.drive(0).dump(block{0}, area) == pattern(0, area));
+}
+
 // Both disks have been to another server, which has written to them.
 TEST_F(RebuildTest, AcceptedDataIsRebuiltThoughTheImageKnowsOfNoWrite) {
   create_with_unused_zones_skipped(mirror);
