@@ -32,8 +32,7 @@ void StormRun::operate() {
       {6, &StormRun::sleep_and_resume},    {5, &StormRun::rescan},
       {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
       {12, &StormRun::lose_two_in_turn},   {12, &StormRun::lose_too_much},
-      {20, &StormRun::lose_all_at_once},
-      {15, &StormRun::wear_out},
+      {20, &StormRun::lose_all_at_once},   {15, &StormRun::wear_out},
   };
   take_one_of(steps);
 }
@@ -243,7 +242,11 @@ void StormRun::forget_unit(disk_array& array) {
   // After a power cut, a start may have made spares of the disks that have become free.
   follow_layouts();
   for (const unsigned number : hurt_disks) {
-    if (!is_in_use(number)) put_in_new_disk(number);
+    if (!is_in_use(number)) {
+      put_in_new_disk(number);
+    } else if (!is_member(number)) {
+      hurt(number);  // the spare has the faults that it had as a member
+    }
   }
 }
 
@@ -373,10 +376,32 @@ bool StormRun::make_mistake(disk_array& array) {
   heal_everything();
   const unit_layout& layout = array.unit.layout;
   const unsigned member = dice_.among(array.members);
+  const auto order = [](management_code code, uint8_t number, const bytes& data) {
+    return management_command(code, number, buffer(data), true);
+  };
+  bytes numbers(40);
+  std::iota(numbers.begin(), numbers.begin() + 32, uint8_t{0});
+  numbers[free_number()] = array.unit.number;
   std::vector<std::pair<const char*, command>> mistakes = {
       {"members cleared by mistake",
-       management_command(BMIC_CLEAR_CONFIG, 0, buffer(with(bytes(8), {{0, 4, 3}, {4, 4, member}})),
-                          true)}};
+       order(BMIC_CLEAR_CONFIG, 0, with(bytes(8), {{0, 4, 3}, {4, 4, member}}))},
+      {"units made in the place of others",
+       configure(free_number(),
+                 {.members = {member}, .blocks = 1, .first_block = layout.first_block})},
+      {"numbers given twice", order(BMIC_REORDER_UNITS, 0, numbers)},
+      {"mirrors neither split nor joined",
+       order(BMIC_SPLIT_RESYNC, array.unit.number, mirror_request(layout, 0, free_number()))}};
+  if (array.level == raid_level::raid1 && array.members.size() > 2) {
+    unit_layout wanted = layout;
+    wanted.level = raid_level::raid0;
+    wanted.spares = {};
+    const size_t columns = layout.members.size() / 2;
+    wanted.members.resize(columns);
+    wanted.members[1] = layout.members[columns];
+    mistakes.push_back(
+        {"both copies of a column kept", order(BMIC_SPLIT_RESYNC, array.unit.number,
+                                               mirror_request(wanted, split, free_number()))});
+  }
   if (!array.spares.empty()) {
     mistakes.push_back({"units made on idle spares",
                         configure(free_number(), {.members = array.spares, .blocks = 1})});
@@ -387,10 +412,10 @@ bool StormRun::make_mistake(disk_array& array) {
     wanted.spares = {member};
     mistakes.push_back({"members assigned as spares", configure(other.unit.number, wanted)});
   }
-  const auto& [what, order] = dice_.among(mistakes);
+  const auto& [what, mistake] = dice_.among(mistakes);
   note(what, text_of(layout));
   load_.run(dice_.below(60));
-  const pending_reply answer = controller->begin(order);
+  const pending_reply answer = controller->begin(mistake);
   load_.run(dice_.below(60));
   require(!controller->await(answer).good(), "a mistake is carried out");
   return true;

@@ -178,6 +178,7 @@ class StormRun : public UnitTest {
   bool run_diagnostics(disk_array& array);
   bool flash_disk(disk_array& array);
   bool watch_load(disk_array& array);
+  bool monitor_disks(disk_array& array);
   bool use_debug_line(disk_array& array);
 
   // healing.cpp

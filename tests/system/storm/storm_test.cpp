@@ -66,6 +66,7 @@ const std::vector<std::string> faults_and_changes = {
     "commands by the mailbox",
     "diagnostics under load",
     "loads with logs and statistics",
+    "disks monitored under load",
     "debug lines under load",
 };
 // What becomes of posted writes.
