@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "src/cli/print/debug_print.h"
+#include "src/drive/common/self_test.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"
+#include "src/pal/device_table.h"
 #include "src/pal/devices/descriptor.h"
 #include "src/pal/devices/phys.h"
 #include "src/pal/event_task.h"
@@ -273,9 +275,22 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   return {.link_changed = (interrupts & (PRCS | CPDS)) != 0};
 }
 
-plug_news look_for_lost_link(AhciPort& port) {
+bool has_lost_failed_device(AhciPort& port) {
+  uint64_t handle;
+  {
+    spin_guard guard(port.state->lock);
+    if (!port.link_lost || !port.reported || !port.stack_handle) return false;
+    handle = port.stack_handle;
+  }
+  const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
+  return device < MAX_BMIC_DRIVES && (device_is(device, DevState::FAILED) || dst_running[device]);
+}
+
+plug_news look_for_lost_link(AhciPort& port, bool device_has_failed) {
   constexpr uint32_t longest_loss = 3 * timestamps_per_second / 2;
   const link_status link = port.link();
+  if (device_has_failed && port.reported)
+    return link.up() ? replace_device(port) : remove_device(port);
   if (link.up()) {
     debug_printf(0, "Port %s Device is good\n", port.name);
     watch_link(port);

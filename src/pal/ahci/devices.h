@@ -17,9 +17,11 @@ struct plug_news {
   uint64_t removed;  // the stack's handle of a device that has gone
 };
 
+// True if the stack has failed the device whose link is lost. Call it without the adapter lock.
+bool has_lost_failed_device(AhciPort& port);
 // Of a port whose link was lost, half a second later: it is back, or the device counts as pulled,
-// or has some more time.
-plug_news look_for_lost_link(AhciPort& port);
+// or has some more time. A failed device has none: whoever puts it back wants it to be taken in.
+plug_news look_for_lost_link(AhciPort& port, bool device_has_failed);
 // It is there, and ready, but the stack doesn't know.
 bool is_unknown_device(AhciPort& port);
 

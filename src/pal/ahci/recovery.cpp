@@ -153,6 +153,15 @@ void for_each_port(uintptr_t controller_index, Step step) {
   }
 }
 
+uint32_t ports_that_lost_failed_devices(uintptr_t controller_index) {
+  const state_in_use state(controller_index);
+  uint32_t ports = 0;
+  if (!state) return ports;
+  for (AhciPort& port : state->ports)
+    if (port.implemented && has_lost_failed_device(port)) ports |= bit(port.number);
+  return ports;
+}
+
 void reset_port(AhciPort& port) {
   const bool had_link = port.link().up() || port.coming_up;
   abort_commands(port);
@@ -220,9 +229,10 @@ void AhciFailAllCommands(AhciPort& port, request_status error, const char* conte
 }
 
 void CommandListTimerRoutine(uintptr_t controller_index) {
+  const uint32_t failed = ports_that_lost_failed_devices(controller_index);
   bool one_spins_up = false;  // together, their motors would draw too much current
   for_each_port(controller_index, [&](AhciPort& port) {
-    if (port.link_lost) return look_for_lost_link(port);
+    if (port.link_lost) return look_for_lost_link(port, failed & bit(port.number));
     switch (port.engine) {
       case port_state::spin_up_owed:
         std::exchange(one_spins_up, true) ? start_later(port, port.engine) : spin_up(port);

@@ -5,6 +5,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
+#include "src/encl/common/hot_plug.h"
 #include "src/resource/memory.h"
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/state/drive_failure.h"
@@ -121,7 +122,9 @@ void count_consecutive_drive_errors(preq_struct& request) {
     stack_lock_guard lock;
     drive_queues[drive].tur_after_reset = 0;
     update_port_freeze_state();
-    if (too_many_errors(request)) return fail_device(drive, &request, failure_too_many_errors);
+    // Whoever sets a new drive up tries again, and fails it himself.
+    if (too_many_errors(request) && drive != hot_plug_drive)
+      fail_device(drive, &request, failure_too_many_errors);
   }
   restart_drive_queue(drive);
 }

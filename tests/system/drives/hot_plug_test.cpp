@@ -214,6 +214,43 @@ TEST_F(DeviceLayerTest, APulledDiskDoesntWaitForANewOneThatIsDeadOrSlow) {
   }
 }
 
+TEST_F(DeviceLayerTest, AFailedDiskIsTakenInAgainHoweverQuicklyItIsPutBack) {
+  start_with_mirror();
+  for (const nanoseconds away : {20ms, 700ms, 1400ms, 3000ms}) {
+    controller->cli("test fail_drive 1");
+    wait_for(unit_state::degraded);
+    server.drive(1).unplug();
+    sleep_for(away);
+    server.drive(1).plug();
+    EXPECT_TRUE(unit().wait_for(unit_state::ok, 1min)) << away / 1ms << log_tail();
+  }
+}
+
+// The reset finds requests that wait for the new disk, and asks it whether it is ready.
+TEST_F(DeviceLayerTest, ANewDiskIsTakenInThoughAllPortsAreResetMeanwhile) {
+  for (const bool other_is_pulled : {true, false}) {
+    SCOPED_TRACE(other_is_pulled ? "and another disk is pulled" : "and its link is away");
+    if (controller) unit().remove();
+    start_with_mirror();
+    server.drive(1).unplug();
+    wait_for(unit_state::degraded);
+    server.drive(1).plug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001")) << log_tail();
+    sleep_for(9s);  // it is left alone for ten
+    ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
+    if (other_is_pulled) {
+      sleep_for(1500ms);
+      server.drive(2).unplug();
+    } else {
+      sleep_for(6900ms);  // the reset ends in the eighth second
+      server.drive(1).unplug();
+      sleep_for(1300ms);
+      server.drive(1).plug();
+    }
+    EXPECT_TRUE(unit().wait_for(unit_state::ok, 2min)) << log_tail();
+  }
+}
+
 TEST_F(DeviceLayerTest, AChatteringPlugCostsNoDisk) {
   start_with_mirror();
   for (int bounce = 0; bounce < 1100; bounce++) {

@@ -64,8 +64,10 @@ bytes numbered_blocks(uint64_t first, uint64_t count) {
 
 DriverTest* DriverTest::current_;
 
-DriverTest::DriverTest(const host::machine_options& options) : PoolTest(options) {
+DriverTest::DriverTest(const host::machine_options& options)
+    : PoolTest(options), devices_(device_count) {
   current_ = this;
+  PALMGR.PALDeviceInfo = devices_.data();
   pal_roots[0].Protocol = protocol_virtual;
   board_architecture = architecture_amd;
   adapter.AllocMemory = PAL_CO_AllocMemory;
@@ -78,6 +80,7 @@ DriverTest::~DriverTest() {
   if (adapter.vCallIn.clean_up) adapter.vCallIn.clean_up(&adapter);
   EXPECT_EQ(controller().complaints(), "");
   controller().reset();
+  PALMGR.PALDeviceInfo = nullptr;
   for (const test_request& request : requests_) EXPECT_EQ(request.completions, 1u);
   if (HasFailure()) std::cout << text();
 }

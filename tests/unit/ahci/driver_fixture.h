@@ -8,6 +8,7 @@
 #include "host/hardware/ahci_controller.h"
 #include "host/hardware/disk.h"
 #include "src/hw/board/board_id.h"
+#include "src/pal/device_table.h"
 #include "src/pal/pal_root.h"
 #include "src/resource/preq.h"
 #include "src/resource/request_status.h"
@@ -74,6 +75,7 @@ class DriverTest : public PoolTest {
   static DriverTest* current_;
   std::unique_ptr<host::ahci_controller> controller_;
   std::vector<std::unique_ptr<host::disk>> disks_;
+  std::vector<PAL_DEVICE_INFO> devices_;  // the stack's table stays empty
   host_adapter_context context_{};
   PAL_ROOT root_{};
   std::deque<test_request> requests_;
