@@ -139,6 +139,12 @@ bool any_is_starting(AhciPalState& state) {
          });
 }
 
+// The timers decide soon whether its device is gone.
+bool has_lost_link(const AhciPort& port) {
+  spin_guard guard(port.state->lock);
+  return port.state->enabled && port.link_lost;
+}
+
 void forget_device(AhciPort& port, const char* context) {
   stop_engine(port);
   if (port.link_lost) watch_link(port);
@@ -204,6 +210,7 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
   while (!state->scanned && any_is_starting(*state)) sleep_ticks(1);
   for (AhciPort& port : state->ports) {
     if (!has_drive_number(port)) continue;
+    while (has_lost_link(port)) sleep_ticks(1);
     drop_if_gone(port);
     report_in_scan(port);
   }

@@ -8,6 +8,7 @@
 
 #include "project_ostrel/interface.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/random_load.h"
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/dice.h"
@@ -110,6 +111,20 @@ TEST_F(RescanTest, WritesThatAreUnderWayOutlastARescan) {
   for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
   EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
   EXPECT_TRUE(holds(0, 1024));
+}
+
+TEST_F(RescanTest, ADiskWhoseLinkFlickersMeanwhileStays) {
+  start();
+  create({.level = raid_level::raid0, .members = {0, 1}});
+  write(0, data_blocks);
+  for (nanoseconds pause = 0ms; pause < 60ms; pause += 5ms) {
+    const pending_reply scanned = controller->begin(scan_for_devices());
+    sleep_for(pause);
+    server.drive(0).flicker(500ms);
+    controller->await(scanned);
+    sleep_for(10s);
+    ASSERT_TRUE(holds(0, data_blocks)) << log_tail();
+  }
 }
 
 TEST_F(RescanTest, ADiskExchangedWhileEventsAreHeldIsRebuiltAndNotTrusted) {
