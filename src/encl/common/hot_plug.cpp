@@ -204,11 +204,12 @@ void drive_added(uint32_t device) {
   if (pal_device(device).DevState & DevState::HOT_REMOVED) return;
   if (IoPathVars.driver_disabled) return postpone_arrival(device);
   const uint8_t old_bay = drive_params[device].phys_bay_in_box;
-  const bool has_place = drive_params[device].drive_installed;
   hot_plug_drive = device;
   may_be_left_for_later = true;
   test_unit_ready_with_retries(device, pal_event_lreq, true);
   identify_device(device, *pal_event_lreq, event_task_buffer());
+  // The background may have met its carrier meanwhile.
+  const bool has_place = drive_params[device].drive_installed;
   if (new_drive_is_left_for_later(device)) return add_later(device);
   if (may_be_disk(device)) place_in_bay(device);
   const uint32_t first_index = device;
