@@ -47,7 +47,7 @@ drive_place build_drive_detail(event_record& record, const event_data& data, uin
   return place;
 }
 
-void build_state(event_record& record, const event_data& data) {
+void build_state(event_record& record, const event_data& data, event_mode mode) {
   constexpr const char* phrases[] = {"Physical drive failure", "Drive failure imminent",
                                      "Drive is offline/disabled", "Drive is re-enabled",
                                      "SSD Drive is reporting wear-out conditions"};
@@ -55,9 +55,11 @@ void build_state(event_record& record, const event_data& data) {
   const drive_place place = build_drive_detail(record, data, location_of(data, data.data5));
   set_text_at_place(record, record.detail < std::size(phrases) ? phrases[record.detail] : "",
                     place);
-  if (record.detail <= last_with_reason) {
-    add_event_text(record, " reason=0x%02X", static_cast<uint8_t>(data.data2));
-  }
+  if (record.detail > last_with_reason) return;
+  add_event_text(record, " reason=0x%02X", static_cast<uint8_t>(data.data2));
+  if (mode == event_mode::replay) return;
+  const serial_number_text serial = serial_of_device(static_cast<uint32_t>(data.data1));
+  if (serial.text[0]) add_event_text(record, " SN=%s", serial.text);
 }
 
 void build_error_log(event_record& record, const event_data& data) {
@@ -129,7 +131,7 @@ void build_temperature(event_record& record, const event_data& data) {
 void event_text_physical_drive(event_record& record, const event_data& data, event_mode mode) {
   switch (record.subclass) {
     case drive_state:
-      return build_state(record, data);
+      return build_state(record, data, mode);
     case drive_service:
       if (record.detail == error_log_updated) return build_error_log(record, data);
       if (record.detail == firmware_is_required) return build_firmware_request(record, data, mode);

@@ -359,8 +359,9 @@ class FailingDiskTest : public BackplaneTest, public testing::WithParamInterface
   }
 
   // The subject's light, its record and its events since the last call, of which there is at least
-  // one; and the other disks are in service.
-  void expect_all_to_name(unsigned subject, bool has_failed, const char* when) {
+  // one; and the other disks are in service. A disk that was dead from the start tells no number.
+  void expect_all_to_name(unsigned subject, bool has_failed, const char* when,
+                          const std::string& serial_number = "") {
     SCOPED_TRACE(when);
     const bytes records = drive_records();
     for (unsigned disk = 0; disk < 4; disk++) {
@@ -376,7 +377,8 @@ class FailingDiskTest : public BackplaneTest, public testing::WithParamInterface
       EXPECT_TRUE(out || serial.find(server.drive(disk).serial_number()) != serial.npos) << serial;
     }
     const std::string place = ", Port=1I Box=1 Bay=" + std::to_string(subject + 1) + " ";
-    EXPECT_THAT(next_drive_events(*controller), AllOf(Not(IsEmpty()), Each(HasSubstr(place))));
+    EXPECT_THAT(next_drive_events(*controller),
+                AllOf(Not(IsEmpty()), Each(AllOf(HasSubstr(place), HasSubstr(serial_number)))));
   }
 
  private:
@@ -401,7 +403,7 @@ TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
   server.drive(1).hang();
   write(0, 100);
   sleep_for(1min);
-  expect_all_to_name(1, true, "it hangs");
+  expect_all_to_name(1, true, "it hangs", " SN=" + server.drive(1).serial_number());
   restart();
   sleep_for(1min);
   expect_all_to_name(1, true, "after a restart");
@@ -435,7 +437,7 @@ TEST_P(FailingDiskTest, ADiskThatWillFailSoonIsNamedAtEveryStart) {
   server.drive(1).set_health({.failing = true});
   for (const char* when : {"it is noticed", "after a restart"}) {
     sleep_for(3min);
-    expect_all_to_name(1, false, when);
+    expect_all_to_name(1, false, when, " SN=" + server.drive(1).serial_number());
     EXPECT_TRUE(leds(1) & led_predicted_failure) << when;
     restart();
   }
