@@ -26,7 +26,8 @@ interlocked<uint8_t> shutdown_has_begun;
 interlocked<uint32_t> threads_stop_requested;
 
 void keep_background_progress() {
-  if (!IoPathVars.rebuild_running && !surface_hours_are_unsaved()) return;
+  const bool surface_has_moved = surface_is_running() || surface_hours_are_unsaved();
+  if (!IoPathVars.rebuild_running && !surface_has_moved) return;
   rebuild_keep_position();
   save_ris();
 }

@@ -123,7 +123,8 @@ bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
     if (since_scan >= 8 * hours) return true;
     return since_step >= (delay < 50 ? delay / 5 : 10);
   }
-  return since_scan > 72 * hours && since_step >= delay;
+  // A host that is never quiet and shut down every evening would put off a due pass for ever.
+  return since_step >= delay && (since_scan > 72 * hours || surface_pass_is_due());
 }
 
 bool bkgnd_schedule_step(uint32_t now, bool force_monitor, uint32_t idle_ticks) {

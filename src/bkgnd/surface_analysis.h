@@ -95,6 +95,8 @@ void surface_init();
 // For the BKGND task. Waits while every running unit has an operation in flight.
 void surface_step(uint32_t now);
 bool surface_is_running();
+// A unit's periodic pass has begun, or its hours have run out.
+bool surface_pass_is_due();
 // On a busy host a turn comes only now and then. This many steps in each, if the last one was so
 // many ticks ago, end the passes within their units' periods.
 uint32_t surface_steps_due(uint32_t ticks_since_last);

@@ -61,10 +61,15 @@ uint32_t drives_of_running_units() {
   return drives;
 }
 
+// A pass that a restart has interrupted goes on at once: its hours have begun anew with it.
+bool periodic_pass_is_due(const logical_cfg& unit) {
+  return unit.surface.scan_interval_countdown < 1 || blocks_scanned(unit) != 0;
+}
+
 bool wants_another_pass(const logical_cfg& unit, const surface_unit_record& scan) {
   if (allow_continuous_surface_scan) return true;
   const bool due =
-      unit.surface.scan_interval_countdown < 1 ||
+      periodic_pass_is_due(unit) ||
       (!mix_is_solid_state(unit.drive_type_mix_allowance) && media_look_suspect(unit, scan));
   if (!due || sa.current_pass == round_of_initialisations) return false;
   return sa.current_pass != round_of_first_passes || !scan.scanned_since_reset;
@@ -82,14 +87,18 @@ bool rests_before_next_attempt(const logical_cfg& unit, const surface_unit_recor
              std::max(3 * surface.pass_time, shortest_rest);
 }
 
+bool is_open_to_scans(const logical_cfg& unit) {
+  return !(unit.miscellaneous_unit_flags & unit_not_served) && can_be_scanned(unit) &&
+         !unit.surface.waiting_for_first_write && !(unit.surface.control & surface_never_scan);
+}
+
 bool surface_unit_eligible(uint32_t number, uint32_t now) {
   const logical_cfg& unit = ris_unit(number);
   const surface_record& surface = unit.surface;
   const surface_unit_record& scan = sa.vol[number];
-  if (unit.miscellaneous_unit_flags & unit_not_served || !can_be_scanned(unit)) return false;
+  if (!is_open_to_scans(unit)) return false;
   // The end of an operation from before a stop must not count for the next pass.
   if (scan.running || scan.non_blocking_outstanding) return false;
-  if (surface.waiting_for_first_write || surface.control & surface_never_scan) return false;
 
   if (needs_initialisation(unit)) return !rests_before_next_attempt(unit, scan, now);
   const bool repairs_to_confirm = surface.status & surface_inconsistent &&
@@ -162,6 +171,15 @@ bool can_be_scanned(const logical_cfg& unit) {
   // may go on alone later.
   return std::ranges::none_of(
       unit.members(), [&unit](uint16_t member) { return service_of(unit, member).both_serve(); });
+}
+
+bool surface_pass_is_due() {
+  stack_lock_guard lock;
+  for (uint32_t number = 0; global_ris && number < unit_count; number++) {
+    const logical_cfg& unit = ris_unit(number);
+    if (is_open_to_scans(unit) && periodic_pass_is_due(unit)) return true;
+  }
+  return false;
 }
 
 uint32_t surface_pick_next_unit(uint32_t now) {

@@ -149,7 +149,7 @@ TEST_F(SurfaceTest, HostWritesDuringTheInitialisationKeepTheRedundancyRight) {
     ASSERT_TRUE(configure({0, 0}).good());
     RandomLoad load({.blocks = 4096, .longest = 40, .depth = 8});
     ASSERT_TRUE(load.fill(*controller));
-    for (const unsigned drive : {0, 1, 2, 3}) server.drive(drive).delay(20ms);
+    for (const unsigned drive : {0, 1, 2, 3}) server.drive(drive).delay(40ms);
     sleep_for(61s);
     ASSERT_TRUE(configure({1, 0}).good());
 
@@ -304,7 +304,7 @@ TEST_F(SurfaceTest, AScanThatIsStoppedWithAnOperationInFlightBeginsAgainAtItsFir
   controller->cli("set continuous_scan 1");
   await([](const surface_report& report) { return report.scanning(0); });
   write(0, 1, 1, 1);
-  server.drive(2).delay(200ms);
+  server.drive(2).delay(400ms);
   await([](const surface_report& report) { return report.scanning(1); });
   EXPECT_FALSE(sense().scanning(0));
   ASSERT_EQ(sense().passes(0), 1u);
@@ -385,14 +385,14 @@ TEST_F(SurfaceTest, SettingsAreCheckedReportedAndKept) {
   EXPECT_EQ(report.number(1448, 2), 60u);
 }
 
-class BusySurfaceTest : public SurfaceTest {
+class LongPassTest : public SurfaceTest {
  protected:
   static constexpr uint64_t blocks = 256 * 1000;
-  BusySurfaceTest() : SurfaceTest(blocks) {}
+  LongPassTest() : SurfaceTest(blocks) {}
 };
 
 // One small read every 100 ms.
-TEST_F(BusySurfaceTest, AnOverdueScanEndsWithinItsPeriodThoughTheHostIsNeverQuiet) {
+TEST_F(LongPassTest, AnOverdueScanEndsWithinItsPeriodThoughTheHostIsNeverQuiet) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
   controller->cli("set surface_scan_period second");
   sleep_for(73s);
@@ -405,6 +405,45 @@ TEST_F(BusySurfaceTest, AnOverdueScanEndsWithinItsPeriodThoughTheHostIsNeverQuie
     }
   }
   EXPECT_LT(now() - begin, 400s);
+}
+
+TEST_F(LongPassTest, GoesOnAfterAStop) {
+  const auto slow_down = [this](nanoseconds more) {
+    for (const unsigned drive : {0, 1}) server.drive(drive).delay(more);
+  };
+  const auto is_far = [](const surface_report& report) {
+    return report.scanning(0) && report.percent(0) >= 20;
+  };
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
+  for (const char* pass : {"the first one", "a periodic one"}) {
+    slow_down(400ms);
+    write(0, 1);
+    await(is_far, 1h);
+    EXPECT_TRUE(controller->stop());
+    load();  // start() would wait for the pass
+    EXPECT_TRUE(controller->start());
+    sleep_for(90s);
+    EXPECT_TRUE(is_far(sense())) << pass;
+    slow_down(0s);
+    await_passes(sense().passes(0) + 1);
+    controller->cli("set surface_scan_period second");
+  }
+}
+
+// And it is shut down long before 72 hours have passed.
+TEST_F(LongPassTest, ADueScanEndsThoughTheHostIsNeverQuietAndShutDownEveryEvening) {
+  create_initialised({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
+  controller->cli("set surface_scan_period second");
+  sleep_for(340s);
+  unsigned days = 0;
+  for (; sense().passes(0) < 2 && days < 20; days++) {
+    start();
+    for (int i = 0; i < 1000; i++) {
+      EXPECT_TRUE(holds(0, 1));
+      sleep_for(100ms);
+    }
+  }
+  EXPECT_THAT(days, AllOf(Gt(2u), Lt(10u)));
 }
 
 class LargeSurfaceTest : public SurfaceTest {
