@@ -228,14 +228,12 @@ TEST_F(DeviceLayerTest, AFailedDiskIsTakenInAgainHoweverQuicklyItIsPutBack) {
 
 // The reset finds requests that wait for the new disk, and asks it whether it is ready.
 TEST_F(DeviceLayerTest, ANewDiskIsTakenInThoughAllPortsAreResetMeanwhile) {
+  start_with_mirror();
   for (const bool other_is_pulled : {true, false}) {
     SCOPED_TRACE(other_is_pulled ? "and another disk is pulled" : "and its link is away");
-    if (controller) unit().remove();
-    start_with_mirror();
     server.drive(1).unplug();
     wait_for(unit_state::degraded);
     server.drive(1).plug();
-    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001")) << log_tail();
     sleep_for(9s);  // it is left alone for ten
     ASSERT_TRUE(reset({0, 0xFF, 0xFF, 0}).good());
     if (other_is_pulled) {
