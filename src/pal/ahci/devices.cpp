@@ -153,13 +153,13 @@ void forget_device(AhciPort& port, const char* context) {
   AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
 }
 
-// Of a device that went without its interrupt having been served. The stack has cleared its device
-// table for the scan, so that nobody else would release the handle.
+// The stack has cleared its device table for the scan, so that nobody else would release the handle
+// of a device that has gone since.
 void drop_if_gone(AhciPort& port) {
   uint64_t handle = 0;
   with_adapter_lock(*port.state, [&] {
-    if (!port.reported || port.link().detected()) return;
-    forget_device(port, "PAL_AHCI_ScanDevice");
+    if (port.reported && port.link().detected()) return;
+    if (port.reported) forget_device(port, "PAL_AHCI_ScanDevice");
     handle = port.stack_handle;
   });
   PAL_ROOT* const root = port.state->adapter->pParentRoot;

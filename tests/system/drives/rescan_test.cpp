@@ -127,6 +127,25 @@ TEST_F(RescanTest, ADiskWhoseLinkFlickersMeanwhileStays) {
   }
 }
 
+TEST_F(RescanTest, ALinkThatFlickersForEverHoldsNoRescanUp) {
+  start_with_mirror();
+  server.drive(0).flicker(1h);
+  sleep_for(1s);
+  const nanoseconds begin = now();
+  controller->await(controller->begin(scan_for_devices()));
+  EXPECT_LT((now() - begin) / 1s, 60);
+  EXPECT_TRUE(holds(0, data_blocks));
+}
+
+TEST_F(RescanTest, ADiskPulledJustBeforeIsGoneAfterwards) {
+  start_with_mirror();
+  server.drive(3).unplug();
+  sleep_for(10ms);
+  controller->await(controller->begin(scan_for_devices()));
+  EXPECT_THAT(controller->log(), HasSubstr("Succesfully removed Handle"));
+  EXPECT_THAT(controller->cli("show pal_device_info all"), Not(HasSubstr("  D003")));
+}
+
 TEST_F(RescanTest, ADiskExchangedWhileEventsAreHeldIsRebuiltAndNotTrusted) {
   start_with_mirror();
   hold_events();
