@@ -207,7 +207,10 @@ void append_members(const mirror_change& change) {
   uint32_t position = cfg.physical_drive_count;
   for (const uint16_t drive : change.other_cfg.members()) {
     cfg.drive_map[position++] = drive;
-    cfg.drive_state[drive] = drive_params[drive].drive_present ? drive_rebuilding : drive_failed;
+    // A spare at work for the member has the other unit's data, too.
+    for (const uint32_t each : {uint32_t{drive}, ris_drive_for(drive)}) {
+      cfg.drive_state[each] = drive_params[each].drive_present ? drive_rebuilding : drive_failed;
+    }
   }
   set_level(cfg, change.level, change.params.drive_count);
 }

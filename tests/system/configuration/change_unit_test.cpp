@@ -240,6 +240,25 @@ TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
   EXPECT_TRUE(holds(0, 512, 2, 1)) << log_tail();
 }
 
+TEST_F(ConfigTest, ASpareAtWorkForADiskThatJoinsAMirrorIsRebuiltInItsPlace) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
+  write(0, 2048);
+  server.drive(0).unplug();
+  sleep_for(60s);  // the spare is rebuilt
+  const unit_layout kept = {.members = {1}, .blocks = 2048};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 1)).good()) << log_tail();
+  write(0, 2048, 2, 1);
+  const unit_layout joined = {
+      .level = raid_level::raid1, .members = {0, 1}, .blocks = 2048, .accepts_absent_drives = true};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(joined, join, 1)).good()) << log_tail();
+  EXPECT_TRUE(holds(0, 2048)) << "read from the spare";
+  wait_for(unit_state::ok);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  EXPECT_TRUE(holds(0, 2048)) << log_tail();
+}
+
 TEST_F(ConfigTest, AThreeWayMirrorFromElsewhereIsNotServedButCanBeSplit) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
