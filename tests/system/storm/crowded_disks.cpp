@@ -1,6 +1,7 @@
 // Many units on few disks, and a host that wants everything at once: one block here, 16 MiB there,
-// VERIFYs by the hundred. Disks fail, hang and are exchanged meanwhile, seconds after each other.
-// Each unit keeps its data, and the ones whose disks are all well are answered at once.
+// VERIFYs by the hundred, and the status of all. Disks fail, hang and are exchanged meanwhile,
+// seconds after each other. Each unit keeps its data, and the ones whose disks are all well are
+// answered at once.
 #include <numeric>
 
 #include "src/base/management_codes.h"
@@ -47,7 +48,12 @@ class CrowdedDisks : public UnitTest {
     make_units();
     for (tenancy& part : tenancies_) {
       server.kernel().spawn("host", [this, &part, seed = dice_.below(UINT32_MAX)] {
-        for (dice dice(seed); !ends_; sleep_for(1ms * dice.below(400))) use(part, dice);
+        for (dice dice(seed); !ends_; sleep_for(1ms * dice.below(1000))) use(part, dice);
+      });
+    }
+    for (unsigned tools = 0; tools < 3; tools++) {
+      server.kernel().spawn("tool", [this, seed = dice_.below(UINT32_MAX)] {
+        for (dice dice(seed); !ends_; sleep_for(1ms * dice.below(1000))) ask_controller(dice);
       });
     }
     for (auto steps = dice_.between(3, 7); steps > 0 && !ends_; steps--) {
@@ -77,15 +83,16 @@ class CrowdedDisks : public UnitTest {
   void make_units() {
     groups_ = {{raid_level::raid5, {0, 1, 2}},
                {raid_level::raid1, {3, 4}},
-
                {dice_.of({raid_level::raid0, raid_level::raid5}), {5, 6, 7}}};
     const auto units = static_cast<uint8_t>(dice_.of<unsigned>({4, 12, most_units}));
+    const bool share_all_disks = dice_.one_in(2);
     for (uint8_t number = 0; number < units; number++) {
-      disk_group& group = groups_[number % groups_.size()];
+      const bool is_alone = number < groups_.size();
+      disk_group& group = groups_[is_alone || !share_all_disks ? number % groups_.size() : 0];
       const uint64_t data_disks = group.level == raid_level::raid1
                                       ? 1
                                       : group.disks.size() - (group.level == raid_level::raid5);
-      const uint64_t size = number < groups_.size() ? 16 * mib : mib;
+      const uint64_t size = is_alone ? 16 * mib : mib;
       create({.level = group.level,
               .members = group.disks,
               .strip = dice_.of<uint16_t>({32, 128, 512}),
@@ -110,9 +117,9 @@ class CrowdedDisks : public UnitTest {
   // Sends them all at once.
   void run(const tenancy& part, const std::string& what, std::span<const command> commands) {
     const bool was_well = part.group.is_well;
-    const nanoseconds begun = now();
     std::vector<pending_reply> open;
     for (const command& each : commands) open.push_back(controller->begin(each));
+    const nanoseconds begun = now();  // the host's queue may have been full until now
     for (size_t i = 0; i < open.size(); i++) {
       const reply answer = controller->await(open[i]);
       if (answer.lost) return;
@@ -136,10 +143,10 @@ class CrowdedDisks : public UnitTest {
 
   void use(tenancy& part, dice& dice) {
     const uint64_t size = part.written.size();
-    const uint64_t count = std::min(
-        size,
-        dice.between(1, dice.of<uint64_t>({1, 8, 8, 64, 64, dice.of<uint64_t>({1024, size})})));
+    const uint64_t most = dice.of<uint64_t>({1, 8, 8, 64, 64, dice.of<uint64_t>({1024, size})});
+    const uint64_t count = dice.one_in(20) ? size : std::min(size, dice.between(1, most));
     const uint64_t at = dice.below(size - count + 1);
+    const uint64_t piece = dice.one_in(4) ? count / 64 + 1 : count;
     switch (dice.below(12)) {
       case 0:
         return verify(part, dice);
@@ -151,22 +158,49 @@ class CrowdedDisks : public UnitTest {
       case 4:
       case 5:
       case 6:
-        return write(part, at, count);
+        return write(part, {at, count, piece});
       default:
-        return read(part, at, count);
+        return read(part, {at, count, piece});
     }
   }
 
-  void write(tenancy& part, uint64_t at, uint64_t count) {
-    const uint32_t number = ++patterns_;
-    const buffer data(pattern(part.first + at, count, number));
-    std::fill_n(part.written.begin() + at, count, number);
-    run(part, "a write", {{unit(part.unit).write_command(part.first + at, data)}});
+  // Blocks of a part, with so many for each command.
+  struct range {
+    uint64_t at;
+    uint64_t count;
+    uint64_t piece;
+  };
+  template <class Make>
+  static std::vector<command> cut(const range& blocks, Make command_for) {
+    std::vector<command> commands;
+    for (uint64_t done = 0; done < blocks.count; done += blocks.piece) {
+      commands.push_back(
+          command_for(blocks.at + done, std::min(blocks.piece, blocks.count - done)));
+    }
+    return commands;
   }
 
-  void read(const tenancy& part, uint64_t at, uint64_t count) {
-    const buffer data(count * unit_block_size);
-    run(part, "a read", {{unit(part.unit).read_command(part.first + at, data)}});
+  void write(tenancy& part, const range& blocks) {
+    const uint32_t number = ++patterns_;
+    std::fill_n(part.written.begin() + blocks.at, blocks.count, number);
+    run(part, "a write", cut(blocks, [&](uint64_t at, uint64_t count) {
+          const uint64_t first = part.first + at;
+          return unit(part.unit).write_command(first, buffer(pattern(first, count, number)));
+        }));
+  }
+
+  void read(const tenancy& part, const range& blocks) {
+    const std::vector<command> commands = cut(blocks, [&](uint64_t at, uint64_t count) {
+      return unit(part.unit).read_command(part.first + at, buffer(count * unit_block_size));
+    });
+    run(part, "a read", commands);
+    for (size_t i = 0; i < commands.size(); i++) {
+      compare(part, blocks.at + i * blocks.piece, *commands[i].data);
+    }
+  }
+
+  void compare(const tenancy& part, uint64_t at, const buffer& data) {
+    const uint64_t count = data.size() / unit_block_size;
     if (has_failed_ || !controller->running()) return;
     for (uint64_t done = 0; done < count;) {
       const uint32_t number = part.written[at + done];
@@ -202,6 +236,17 @@ class CrowdedDisks : public UnitTest {
     run(part, "a tool's read", {{read}});
   }
 
+  // Whatever becomes of the disks, each question has an answer.
+  void ask_controller(dice& dice) {
+    const auto number = static_cast<uint8_t>(dice.below(tenancies_.back().unit + 1));
+    command question = dice.of({management_command(BMIC_SENSE_UNIT_STATUS, number, buffer(1240)),
+                                management_command(BMIC_ID_PHYS_DRIVE, 0, buffer(2560)),
+                                management_command(BMIC_SENSE_SUBSYS, 0, buffer(4096)),
+                                management_command(BMIC_FLUSH_CACHE, 0, buffer(4), true)});
+    if (question.cdb[6] == BMIC_ID_PHYS_DRIVE) question.cdb[2] = uint8_t(dice.below(disk_count));
+    controller->run(question);
+  }
+
   // The last group stays well.
   void strike(disk_group& group) {
     if (&group == &groups_.back()) return;
@@ -211,17 +256,25 @@ class CrowdedDisks : public UnitTest {
     group.sick = dice_.among(group.disks);
     disk& victim = server.drive(*group.sick);
     const std::string name = "disk " + std::to_string(*group.sick);
-    switch (dice_.below(5)) {
+    switch (dice_.below(6)) {
       case 0:
         note("hangs", name);
         return victim.hang();
       case 1:
+        note("long self-tests", name);
+        victim.add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
+        return controller->submit(
+            {.lun = drive_lun(*group.sick),
+             .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, 0x81, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
+             .timeout = 300},
+            [](const reply&) {});
+      case 2:
         note("slow disks", name);
         return victim.delay(dice_.of<nanoseconds>({30ms, 1s, 3s}));
-      case 2:
+      case 3:
         note("lasting errors", name);
         return victim.add_rule({.times = always});
-      case 3:
+      case 4:
         return exchange(group);
       default:
         note("pulled disks", name);
@@ -278,8 +331,8 @@ class CrowdedDisks : public UnitTest {
 
 TEST(CrowdedDisksStorm, KeepNobodyWaiting) {
   run_seeds(8,
-            {"hangs", "slow disks", "lasting errors", "pulled disks", "disks replaced",
-             "bad blocks on two members"},
+            {"hangs", "long self-tests", "slow disks", "lasting errors", "pulled disks",
+             "disks replaced", "bad blocks on two members"},
             [](uint64_t seed, tally& counts) { CrowdedDisks(seed, counts).TestBody(); });
 }
 
