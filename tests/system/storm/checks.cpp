@@ -92,6 +92,17 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
   counts_["spares started"]++;
 }
 
+// Somebody pulls the disk whose fault LED is lit. Not every server has any.
+void StormRun::check_light(unsigned number, bool has_failed) {
+  const auto is_right = [&] {
+    const auto place = server.place_of(number);
+    return !place || bool(place->leds & led_fault) == has_failed;
+  };
+  if (has_failed && server.place_of(number)) counts_["fault LEDs looked for"]++;
+  require(soon(2min, is_right), "the fault LED of disk " + std::to_string(number) + " is " +
+                                    (has_failed ? "dark" : "lit"));
+}
+
 void StormRun::read_everything() {
   for (unit_model& unit : units_) load_.read_everything(unit);
 }

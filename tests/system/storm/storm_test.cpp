@@ -28,6 +28,7 @@ const std::vector<std::string> faults_and_changes = {
     "power cuts before a failure is saved",
     "writes into an initialisation",
     "commands during rebuilds",
+    "fault LEDs looked for",
     "arrays healed",
     "arrays broken",
     "blocks in the write hole",
