@@ -31,11 +31,7 @@ void release_cache() {
 void restart_hardware() {
   debug_printf(0, "Enter function HAL_API_ReInit\n");
   HOST_get_adapter_table(&hal_host_adapter_table);
-  {
-    mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
-    hal_device_init();
-  }
-  uint32_t failed = hal_i2c_start();
+  uint32_t failed = hal_i2c_restart();
   failed |= I2C_Init();
   if (failed) {
     debug_printf(0, "FAILED: I2C Initialization (rtn=0x%08x)\n\n", failed);

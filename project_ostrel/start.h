@@ -25,4 +25,5 @@ uint8_t ts_is_init_done();
 void init_cache_controller(uint8_t rac);
 uint64_t free_os_resources(uint64_t, uint64_t, uint64_t, uint64_t);
 void ts_resume_after_flush();
+extern interlocked<uint32_t> host_resumes;  // its calls so far
 void ts_get_cfg_table(void* buffer, uint32_t length);

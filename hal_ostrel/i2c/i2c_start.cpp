@@ -106,3 +106,11 @@ uint32_t hal_i2c_start() {
   drive_led_request_update(every_drive);
   return 0;
 }
+
+uint32_t hal_i2c_restart() {
+  {
+    const mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
+    hal_device_init();
+  }
+  return hal_i2c_start();
+}

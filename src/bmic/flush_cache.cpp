@@ -20,7 +20,9 @@
 #include "src/pal/device_table.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_io_drain.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/services_task.h"
 
 namespace {
@@ -110,7 +112,13 @@ void stop_for_good(stop_for purpose) {
   stop_hal_adapter();
 }
 
-void stop_stack(uint8_t action) {
+// host_resumes when the command came.
+uint32_t resumes_before(const lreq_struct& request) {
+  const ciss_cmd* const command = request.host_object.transport.data;
+  return command ? command->resumes : host_resumes.number();
+}
+
+void stop_stack(uint8_t action, uint32_t resumes) {
   if (action >= power_first_adapter_stop && action <= power_last_adapter_stop) {
     debug_printf(0, "calling stop_hal_adapter for SPA=0x%x...\n", action);
     return stop_hal_adapter();
@@ -121,7 +129,7 @@ void stop_stack(uint8_t action) {
     case power_hibernate:
     case power_display_off:
       debug_printf(0, "calling stop_background_ios...\n");
-      stop_background_ios(stop_for::sleep);
+      stop_background_ios(stop_for::sleep, resumes);
       break;
     case power_restart_cache:
     case power_restart_cache_too:
@@ -154,6 +162,11 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (parameters.disable_flag > 1) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
+  if (IoPathVars.sas_io_is_halted) {
+    // All was written before the sleep, and by now the disks may be without power.
+    stop_stack(parameters.system_power_action, resumes_before(request));
+    return cache.lines_perm_locked ? refuse(request, sense_data_lost) : good(request);
+  }
   if (concerns_only_drives(parameters)) {
     flush_everything(request);
     return handler_result::kept;
@@ -183,6 +196,6 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
   if (is_final) keep_background_progress();
   if (spins_down(parameters)) spin_down_internal_drives_for_host();
   // Even when data could not be written: the system goes down anyway.
-  stop_stack(parameters.system_power_action);
+  stop_stack(parameters.system_power_action, resumes_before(request));
   return handler_result::done;
 }

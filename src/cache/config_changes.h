@@ -5,7 +5,8 @@
 
 // Forgets every line of the unit, dirty or not.
 void invalidate_unit_cache(uint32_t unit);
-// The unit's drives may have other data now. What the host wrote and they lack is kept.
+// The drives of the unit, or of any_unit, may have other data now. What the host wrote and they
+// lack is kept.
 void drop_clean_lines_of_unit(uint32_t unit);
 // Sizes in MiB; the map has a bit for each unit that the cache must not serve.
 // Empties the cache. When it fails, as it does while a failed unit's data waits in the cache, this

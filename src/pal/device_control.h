@@ -34,6 +34,9 @@ void PAL_API_PostDeviceFailEvent(uint32_t device);
 // replacement.
 void retry_failed_drives();
 
+// After a sleep. Disks may need half a minute for it, and ends within that time.
+bool PAL_API_DevicesAreStarting();
+
 // For the heartbeat.
 void PAL_API_OneSecTimer();
 

@@ -110,7 +110,7 @@ struct io_path_vars {
   void* deferred_free_lpram;  // blocks that CMPLT frees
   interlocked<uint32_t> max_elevator_trend_count;
   interlocked<uint8_t> disable_elevator;
-  interlocked<uint8_t> sas_io_is_halted;
+  interlocked<uint8_t> sas_io_is_halted;  // by a sleep: requests wait, and no clock runs for them
   uint64_t lba_dbg_target_lba;
   uint32_t lba_dbg_range;
   uint32_t lba_dbg_bytes_to_print;

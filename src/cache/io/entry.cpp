@@ -9,6 +9,7 @@
 #include "src/cache/lines/invalidation.h"
 #include "src/cache/state/memory_map.h"
 #include "src/hw/oob_msg/kivo_channel.h"
+#include "src/ris/ris.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {
@@ -199,7 +200,8 @@ void drop_clean_lines_of_unit(uint32_t unit) {
   if (!cache_lines_exist()) return;
   for (uint32_t line = cache.num_status_lines; line < cache.total_cache_lines; line++) {
     const uint64_t tag = cache.line_table[line].tag;
-    if (tag_holds_data(tag) && tag_unit(tag) == unit) drop_clean_blocks(line);
+    const bool wanted = unit == any_unit || tag_unit(tag) == unit;
+    if (tag_holds_data(tag) && wanted) drop_clean_blocks(line);
   }
 }
 

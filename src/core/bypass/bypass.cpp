@@ -54,8 +54,9 @@ struct host_transfer {
 // Whether the bypass can serve a command. In all other cases the ordinary way knows the answer.
 
 bool controller_serves_io() {
-  return !(pauses || IoPathVars.driver_disabled || IoPathVars.abnormal_volume_state ||
-           lockup_in_progress || (IoPathVars.ua_support && IoPathVars.PendingUA_Actions));
+  return !(pauses || IoPathVars.driver_disabled || IoPathVars.sas_io_is_halted ||
+           IoPathVars.abnormal_volume_state || lockup_in_progress ||
+           (IoPathVars.ua_support && IoPathVars.PendingUA_Actions));
 }
 
 bool unit_allows(const host_transfer& transfer, const logical_cfg& unit) {

@@ -7,6 +7,7 @@
 #include "hal_ostrel/misc/dma/dma.h"
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/bkgnd/pause.h"
 #include "src/bmic/controller_reset.h"
 #include "src/cli/command_line.h"
@@ -414,6 +415,7 @@ bool kivo_take_command() {
   kivo_channel.periodic_sampling_command_ready_for_parse = 0;
   kivo_command.error = {};
   kivo_command.bad_request = 0;
+  kivo_command.resumes = host_resumes;
   if (is_well_formed(fetched_command)) return true;
   kivo_command.bad_request = bad_request_refused;
   return false;

@@ -138,15 +138,6 @@ bool AhciInitHba(AhciPalState& state) {
   return true;
 }
 
-// With the adapter lock held.
-void AhciStartHba(AhciPalState& state) {
-  if (!(state.read(GHC) & AE)) state.write(GHC, AE);
-  for (AhciPort& port : state.ports)
-    if (port.implemented) AhciInitPort(port);
-  state.enabled = true;
-  state.write(GHC, AE | IE);
-}
-
 // A link that sleeps can't tell that its device was pulled.
 void keep_links_awake(AhciPalState& state) {
   uint32_t fixed_ports = 0;
@@ -161,6 +152,16 @@ void keep_links_awake(AhciPalState& state) {
     port.write(PxSCTL, (port.read(PxSCTL) & ~IPM) | IPM_always_active);
   }
   if (fixed_ports) debug_printf(0, "HBA has non-hotplug ports: 0x%x\n", fixed_ports);
+}
+
+// With the adapter lock held.
+void AhciStartHba(AhciPalState& state) {
+  if (!(state.read(GHC) & AE)) state.write(GHC, AE);
+  for (AhciPort& port : state.ports)
+    if (port.implemented) AhciInitPort(port);
+  state.enabled = true;
+  state.write(GHC, AE | IE);
+  keep_links_awake(state);
 }
 
 // Memory, the DPC and the timers
@@ -274,10 +275,7 @@ bool AhciInitPal(PAL_ROOT& adapter) {
     return false;
   }
   adapter.MemBaseAddr = reinterpret_cast<uintptr_t>(state.ABAR);
-  with_adapter_lock(state, [&] {
-    AhciStartHba(state);
-    keep_links_awake(state);
-  });
+  with_adapter_lock(state, [&] { AhciStartHba(state); });
   debug_printf(0, "Pool sizes: Command=%d, Dma=%d, Dpc=%d\n", state.command_tables.size,
                state.command_lists.size, uint32_t{sizeof state.dpc_record});
   return true;
@@ -316,6 +314,11 @@ void AhciEnableAdapter(PAL_ROOT* adapter) {
     find_implemented_ports(*state);
     AhciStartHba(*state);
   });
+}
+
+bool AhciDevicesAreStarting(PAL_ROOT* adapter) {
+  const state_in_use state(adapter);
+  return state && any_is_starting(*state);
 }
 
 bool lacks_timers(AhciPalState& state) {
@@ -390,7 +393,8 @@ void fill_operations(PAL_ROOT& adapter) {
                      .disable = AhciDisableAdapter,
                      .enable = AhciEnableAdapter,
                      .reset_target = AhciResetTarget,
-                     .interrupt = AhciIsr};
+                     .interrupt = AhciIsr,
+                     .devices_are_starting = AhciDevicesAreStarting};
 }
 
 }  // namespace

@@ -130,15 +130,6 @@ void report_in_scan(AhciPort& port) {
   }
 }
 
-// The timers end that for each port.
-bool any_is_starting(AhciPalState& state) {
-  spin_guard guard(state.lock);
-  return state.enabled && std::ranges::any_of(state.ports, [](const AhciPort& port) {
-           return port.link_lost ||
-                  (port.engine != port_state::stopped && port.engine != port_state::running);
-         });
-}
-
 // The timers decide soon whether its device is gone.
 bool has_lost_link(const AhciPort& port) {
   spin_guard guard(port.state->lock);
@@ -198,6 +189,14 @@ void report_removal(PAL_ROOT& adapter, uint64_t handle) {
 }
 
 }  // namespace
+
+bool any_is_starting(AhciPalState& state) {
+  spin_guard guard(state.lock);
+  return state.enabled && std::ranges::any_of(state.ports, [](const AhciPort& port) {
+           return port.link_lost ||
+                  (port.engine != port_state::stopped && port.engine != port_state::running);
+         });
+}
 
 uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
   const state_in_use state(adapter);

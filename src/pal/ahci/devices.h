@@ -22,6 +22,8 @@ bool has_lost_failed_device(AhciPort& port);
 // Of a port whose link was lost, half a second later: it is back, or the device counts as pulled,
 // or has some more time. A failed device has none: whoever puts it back wants it to be taken in.
 plug_news look_for_lost_link(AhciPort& port, bool device_has_failed);
+// Some device isn't ready yet. The timers end that for each port.
+bool any_is_starting(AhciPalState& state);
 // It is there, and ready, but the stack doesn't know.
 bool is_unknown_device(AhciPort& port);
 

@@ -77,8 +77,9 @@ struct adapter_call_ins {
   uint32_t (*reset_target)(PAL_ROOT* adapter, uint64_t local_handle);
   // Nonzero when the interrupt was this adapter's.
   uint32_t (*interrupt)(PAL_ROOT* adapter, uint64_t message);
-  void (*spare)();
+  // Some device isn't ready yet, and has time left for it.
+  bool (*devices_are_starting)(PAL_ROOT* adapter);
 };
 static_assert(sizeof(adapter_call_ins) == 6 * 8);
 FIELD_TABLE(adapter_call_ins, FIELD(clean_up), FIELD(disable), FIELD(enable), FIELD(reset_target),
-            FIELD(interrupt), FIELD(spare));
+            FIELD(interrupt), FIELD(devices_are_starting));

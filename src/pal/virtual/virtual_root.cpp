@@ -295,6 +295,15 @@ uint32_t PAL_API_Interrupt(uint32_t root_index, uint64_t message, uint64_t, uint
   return root.Interrupt(&root, message);
 }
 
+bool PAL_API_DevicesAreStarting() {
+  bool starting = false;
+  for_each_ready_adapter(pal_roots[0], [&](PAL_ROOT* adapter) {
+    const auto ask = adapter->vCallIn.devices_are_starting;
+    starting |= ask && ask(adapter);
+  });
+  return starting;
+}
+
 void PAL_API_OneSecTimer() {
   if (!virtual_pal_initialised) return;
   for (PAL_ROOT& root : pal_roots)

@@ -7,6 +7,7 @@
 
 #include "hal_ostrel/hw/hal_api.h"
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -100,7 +101,9 @@ void queue_for_parse(CommandList_struct& command, command_queue& queue) {
       record->command_list = &command;
       record->host_address = &command;
       record->is_second_try = &queue == &IoPathVars.second_tries;
-      was_idle = queue.empty();
+      record->resumes = host_resumes;
+      // During a sleep most of the queue stays where it is.
+      was_idle = queue.empty() || IoPathVars.sas_io_is_halted;
       queue.push_back(*record);
     }
   }

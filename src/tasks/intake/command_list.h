@@ -100,6 +100,7 @@ struct ciss_cmd {
   uint8_t bad_request;
   uint8_t is_second_try;  // the bypass has tried it first
   ciss_cmd* next;         // in cmd_request_q or second_tries
+  uint32_t resumes;       // host_resumes when it came
 };
 FIELD_TABLE(ciss_cmd, FIELD(command_list), FIELD(error), FIELD(host_address), FIELD(bad_request),
             FIELD(is_second_try), FIELD(next));

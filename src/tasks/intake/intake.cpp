@@ -5,6 +5,7 @@
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
+#include "project_ostrel/stop.h"
 #include "src/base/management_codes.h"
 #include "src/base/scsi_codes.h"
 #include "src/bmic/performance_statistics.h"
@@ -50,9 +51,17 @@ class request_ring {
 };
 request_ring parse_ring;
 
-void begin(lreq_struct& request) {
+[[gnu::always_inline]] inline void count_and_dispatch(lreq_struct& request) {
   OS_atomic_increment(&IoPathVars.logical_io_submitted);
   if (!wait_for_share(request)) dispatch_logical_request(request);
+}
+
+void rest_until_resume();
+
+void begin(lreq_struct& request) {
+  count_and_dispatch(request);
+  if (IoPathVars.sas_io_is_halted) [[unlikely]]
+    rest_until_resume();
 }
 
 [[gnu::always_inline]] inline void submit(lreq_struct& request) {
@@ -117,21 +126,45 @@ ciss_cmd* take_second_try() {
   return IoPathVars.second_tries.pop_front();
 }
 
-bool is_cli_pass_thru(const CommandList_struct& list) {
-  return list.cdb[0] == SCSI_BMIC_DATA_OUT && list.cdb[6] == BMIC_CLI_PASS_THRU;
+bool sends_data_for(const CommandList_struct& list, management_code code) {
+  return list.cdb[0] == SCSI_BMIC_DATA_OUT && list.cdb[6] == code;
 }
+bool is_cli_pass_thru(const CommandList_struct& list) {
+  return sends_data_for(list, BMIC_CLI_PASS_THRU);
+}
+bool is_served_asleep(const CommandList_struct& list) {
+  return sends_data_for(list, BMIC_FLUSH_CACHE) || is_cli_pass_thru(list);
+}
+
+// With the lock of the command list held.
+struct first_command {
+  explicit first_command(bool (*wanted)(const CommandList_struct&)) {
+    while (command && !wanted(*command->command_list)) {
+      before = std::exchange(command, command->next);
+    }
+  }
+  ciss_cmd* take() const {
+    return command ? IoPathVars.cmd_request_q.remove_after(before) : nullptr;
+  }
+
+  ciss_cmd* before = nullptr;
+  ciss_cmd* command = IoPathVars.cmd_request_q.head;
+};
 
 // The first CLI_PASS_THRU that has waited since the last call: the PARSE task takes none any more.
 ciss_cmd* take_abandoned_cli_command() {
   static const ciss_cmd* seen;
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
-  ciss_cmd* before = nullptr;
-  ciss_cmd* command = IoPathVars.cmd_request_q.head;
-  while (command && !is_cli_pass_thru(*command->command_list)) {
-    before = std::exchange(command, command->next);
-  }
-  if (std::exchange(seen, command) != command || !command) return nullptr;
-  return IoPathVars.cmd_request_q.remove_after(before);
+  const first_command first(is_cli_pass_thru);
+  return std::exchange(seen, first.command) == first.command ? first.take() : nullptr;
+}
+
+// Null: none is left, and the next command wakes the PARSE task.
+ciss_cmd* take_command_asleep() {
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  const first_command first(is_served_asleep);
+  if (!first.command) OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
+  return first.take();
 }
 
 bool must_wait(const lreq_struct& request) {
@@ -166,6 +199,37 @@ bool serve_ring() {
   return false;
 }
 
+// The stack stops for good, and nobody would ever answer them.
+void refuse_waiting_commands() {
+  const auto next = [] {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    return IoPathVars.cmd_request_q.pop_front();
+  };
+  while (ciss_cmd* command = next()) {
+    if (lreq_struct* request = accept(*command)) answer_aborted(*request);
+  }
+}
+
+// The host's commands stay in its queue, where they need none of the stack's memory. Only power
+// actions are served, since a machine may hibernate or shut down out of its sleep, and the debug
+// command line.
+[[gnu::cold, gnu::noinline]] void rest_until_resume() {
+  while (IoPathVars.sas_io_is_halted && !threads_stop_requested) {
+    ciss_cmd* const command = take_command_asleep();
+    if (finish_resume() || command) {
+      lreq_struct* const request = command ? accept(*command) : nullptr;
+      if (request) count_and_dispatch(*request);
+      continue;
+    }
+    uint32_t seen;
+    OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
+                       no_time_limit);
+  }
+  if (threads_stop_requested) refuse_waiting_commands();
+  // Commands are waiting, and the caller may have been about to wait, too.
+  OS_event_flags_set(&IoPathVars.parse_events, event_parse, event_set);
+}
+
 // With a limit on outstanding requests the intake waits for a share of them to end.
 void throttle() {
   const uint32_t limit = IoPathVars.max_lreqs_to_submit;
@@ -195,7 +259,11 @@ void begin_put_off_commands() {
 
 void parse_host_commands() {
   while (true) {
+    // A sleep may have been typed on the debug command line.
+    if (IoPathVars.sas_io_is_halted) [[unlikely]]
+      rest_until_resume();
     const intake next = take_next_command();
+    finish_resume();  // whatever came after a resume relies on it
     if (next.idle) return;
     lreq_struct* request = next.command ? accept(*next.command) : nullptr;
     if (request) admit(*request);

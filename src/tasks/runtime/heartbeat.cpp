@@ -116,6 +116,15 @@ void count_down_io_freezes() {
   for (uint32_t device = 0; device <= sgpio_device; device++) io_freeze_timer_tick(device);
 }
 
+// Nobody hears the disks while the adapters are off: no time-out may count against them.
+void watch_devices() {
+  if (IoPathVars.sas_io_is_halted) return;
+  if (IoPathVars.bus_reset_occurred) bus_reset_tick();
+  count_down_io_freezes();
+  timeout_expire_tick();
+  device_action_tick();
+}
+
 void heartbeat_timer_timeout(uintptr_t) {
   if (cli_lockup_requested) {
     debug_printf(0, "Controller lockup requested via CLI command\n");
@@ -162,10 +171,7 @@ void heartbeat_tick() {
     count_down_to_drive_monitoring();
     count_minutes();
     pms_periodic_update();
-    if (IoPathVars.bus_reset_occurred) bus_reset_tick();
-    count_down_io_freezes();
-    timeout_expire_tick();
-    device_action_tick();
+    watch_devices();
     kivo_channel_poll();
     if (IoPathVars.rebuild_running) rebuild_throttle_tick();
   }

@@ -1,0 +1,126 @@
+// A machine that sleeps: its driver announces that, and calls the stack when it is back.
+#include "tests/system/fixtures/unit_fixture.h"
+
+namespace {
+
+using namespace host;
+using namespace std::chrono_literals;
+
+enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
+
+class SleepTest : public UnitTest {
+ protected:
+  SleepTest() {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}});
+    create({.members = {2, 3}, .cached = false}, 1);
+    write(0, 64);
+    write(0, 64, 1, 1);
+  }
+
+  pending_reply announce(power_action action) {
+    return controller->begin(management_command(
+        BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>{0, action, 0, 0}), true));
+  }
+  void power(power_action action) { EXPECT_TRUE(controller->await(announce(action)).good()); }
+  void resume() {
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  }
+  void lose_power() {
+    for (const auto& adapter : server.ahci()) adapter->power_cycle();
+  }
+  void expect_all_is_well(uint64_t pattern = 1) {
+    sleep_for(60s);
+    for (const uint8_t number : {0, 1}) {
+      EXPECT_EQ(unit(number).state(), unit_state::ok) << int{number} << log_tail();
+      EXPECT_TRUE(holds(0, 64, pattern, number)) << int{number};
+    }
+  }
+};
+
+TEST_F(SleepTest, FurtherPowerActionsTouchNoDiskAndCommandsWaitForTheResume) {
+  uint64_t round = 2;
+  for (const auto& [first, second] :
+       {std::pair{display_off, sleep}, {sleep, sleep}, {hibernate, display_off}}) {
+    power(first);
+    std::vector<pending_reply> waiting;
+    for (const uint8_t number : {0, 1}) {
+      const buffer data(pattern(0, 64, round));
+      waiting.push_back(controller->begin(unit(number).write_command(0, data)));
+    }
+    buffer answer(512);
+    waiting.push_back(controller->begin(management_command(BMIC_ID_PHYS_DRIVE, 0, answer)));
+    sleep_for(5min);
+    for (unsigned disk = 0; disk < 4; disk++) server.drive(disk).trace();
+    const nanoseconds begin = now();
+    power(second);
+    EXPECT_LT(now() - begin, 1s);
+    for (unsigned disk = 0; disk < 4; disk++) EXPECT_TRUE(server.drive(disk).trace().empty());
+    lose_power();
+    resume();
+    for (const pending_reply& command : waiting) EXPECT_TRUE(controller->await(command).good());
+    expect_all_is_well(round++);
+  }
+}
+
+TEST_F(SleepTest, AMachineMayShutDownOutOfItsSleep) {
+  power(hibernate);
+  const pending_reply write = controller->begin(unit().write_command(0, buffer(pattern(0, 64, 2))));
+  power(shutdown);
+  EXPECT_FALSE(controller->await(write).good());
+  controller->cut_power();
+  start();
+  expect_all_is_well();
+}
+
+// A disk that hangs holds the command up that announces the sleep.
+TEST_F(SleepTest, AResumeCallsOffASleepThatIsStillUnderWay) {
+  for (const auto later : {0ms, 1ms, 1000ms, 5000ms, 30'000ms}) {
+    server.drive(3).hang(sata_drive::cure::link_reset);
+    const pending_reply flush = announce(sleep);
+    sleep_for(later);
+    resume();
+    controller->await(flush);
+    expect_all_is_well();
+  }
+}
+
+TEST_F(SleepTest, DisksHaveHalfAMinuteToSpinUpAgain) {
+  for (const nanoseconds delay : {12s, 28s}) {
+    power(sleep);
+    for (unsigned disk = 0; disk < 4; disk++) server.drive(disk).delay_signature(delay);
+    lose_power();
+    resume();
+    write(0, 64);
+    write(0, 64, 1, 1);
+    expect_all_is_well();
+    for (unsigned disk = 0; disk < 4; disk++) server.drive(disk).delay_signature(0s);
+  }
+}
+
+TEST_F(SleepTest, WhatAnotherMachineWroteMeanwhileIsReadFromTheDisks) {
+  EXPECT_TRUE(holds(0, 64));
+  power(hibernate);
+  for (const unsigned disk : {0, 1}) server.drive(disk).overwrite({0}, pattern(0, 64, 2));
+  resume();
+  EXPECT_TRUE(holds(0, 64, 2));
+}
+
+TEST_F(SleepTest, TheBoardIsSetUpAgain) {
+  constexpr size_t boot_unit = 156;
+  const auto change_a_setting = [this] {
+    buffer settings(334);
+    EXPECT_TRUE(controller->read_management(BMIC_SENSE_CTLR_PARAMS, settings).good());
+    settings.data()[boot_unit] ^= 1;
+    return controller->run(management_command(BMIC_SET_CTLR_PARAMS, 0, settings, true)).good();
+  };
+  EXPECT_TRUE(change_a_setting());
+  power(hibernate);
+  server.logic().power_cycle();
+  lose_power();
+  resume();
+  sleep_for(60s);
+  EXPECT_TRUE(change_a_setting());
+}
+
+}  // namespace
