@@ -521,8 +521,13 @@ bool StormRun::switch_disk_caches(disk_array&) {
   return true;
 }
 
+// As hosts order them: the display goes off before the machine sleeps, a second driver announces
+// the sleep once more, a sleep is called off, or a machine that was to hibernate shuts down.
 bool StormRun::sleep_and_resume(disk_array& array) {
-  constexpr uint8_t sleep = 2;
+  enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
+  const auto announce = [this](power_action action) {
+    return controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good();
+  };
   if (!disk_caches_ && !dice_.one_in(3)) switch_disk_caches(array);  // they lose what they hold
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
@@ -531,17 +536,46 @@ bool StormRun::sleep_and_resume(disk_array& array) {
     server.drive(*victim).add_rule({.opcodes = {ata_flush_cache}, .times = always});
   }
   for (unit_model& unit : units_) load_.crowd(unit);
-  if (!controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good()) {
+  if (!announce(dice_.of({sleep, hibernate, display_off}))) {
     for (unsigned number = 0; number < disk_count; number++) {
       if (is_hurt(number)) lose_cache_of(number);
     }
   }
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
-  for (const auto& adapter : server.ahci()) adapter->power_cycle();
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
-  allow_more_time(time_to_take_in_a_disk);
-  load_.run(dice_.below(60));
+  if (dice_.one_in(8)) {
+    note("shutdowns out of a sleep");
+    load_.drain();
+    announce(shutdown);
+    power_on_after_stop();
+    return true;
+  }
+  if (dice_.one_in(2)) {
+    note("commands during a sleep");
+    load_.drain();  // the load may keep to one command at a time
+    load_.write(array.unit, {dice_.below(array.unit.layout.blocks), 1});
+    sleep_for(dice_.of<nanoseconds>({1ms, 1min, 5min}));
+  }
+  if (dice_.one_in(2)) announce(sleep);
+  wake_up();
   return true;
+}
+
+void StormRun::wake_up() {
+  const nanoseconds slowest = dice_.of<nanoseconds>({0s, 3s, 28s});
+  const bool lost_power = !dice_.one_in(4);
+  if (lost_power) {
+    for (unsigned number = 0; number < disk_count; number++) {
+      server.drive(number).delay_signature(dice_.one_in(2) ? slowest : 0s);
+    }
+    for (const auto& adapter : server.ahci()) adapter->power_cycle();
+    server.logic().power_cycle();
+  }
+  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  allow_more_time(time_to_take_in_a_disk + 30s);
+  load_.run(dice_.between(1, 60));
+  for (unsigned number = 0; number < disk_count; number++) {
+    server.drive(number).delay_signature(0s);
+  }
 }
 
 bool StormRun::rescan(disk_array& array) {

@@ -157,6 +157,7 @@ class StormRun : public UnitTest {
   bool set_cache(disk_array& array);
   bool switch_disk_caches(disk_array& array);
   bool sleep_and_resume(disk_array& array);
+  void wake_up();
   bool rescan(disk_array& array);
   bool lose_serving_spare(disk_array& array);
   bool predict_failure(disk_array& array);
