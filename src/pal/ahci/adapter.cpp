@@ -154,6 +154,13 @@ void keep_links_awake(AhciPalState& state) {
   if (fixed_ports) debug_printf(0, "HBA has non-hotplug ports: 0x%x\n", fixed_ports);
 }
 
+// Its registers are those of a reset, or the platform's firmware has set them for itself.
+bool has_lost_power(const AhciPalState& state) {
+  return std::ranges::any_of(state.ports, [](const AhciPort& port) {
+    return port.implemented && !knows_its_memory(port);
+  });
+}
+
 // With the adapter lock held.
 void AhciStartHba(AhciPalState& state) {
   if (!(state.read(GHC) & AE)) state.write(GHC, AE);
@@ -311,6 +318,8 @@ void AhciEnableAdapter(PAL_ROOT* adapter) {
   if (!state) return;
   make_timers(*state);
   with_adapter_lock(*state, [&] {
+    // A reset now could cut off a disk that writes its new firmware.
+    if (state->enabled && !has_lost_power(*state)) return;
     find_implemented_ports(*state);
     AhciStartHba(*state);
   });

@@ -94,6 +94,10 @@ void AhciInitPort(AhciPort& port) {
   AhciStartPort(port);
 }
 
+bool knows_its_memory(const AhciPort& port) {
+  return port.read(PxCLB) == static_cast<uint32_t>(OS_virt_to_phys(port.command_list));
+}
+
 void AhciShutDownPort(AhciPort& port) {
   abort_commands(port);
   stop_receiving(port);

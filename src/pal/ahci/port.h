@@ -8,6 +8,8 @@
 
 // Sets the port up from whatever state it is in. Requests that it has are failed, for a retry.
 void AhciInitPort(AhciPort& port);
+// It does from its set-up until the adapter loses its power.
+bool knows_its_memory(const AhciPort& port);
 // The adapter no longer uses the port's memory afterwards.
 void AhciShutDownPort(AhciPort& port);
 

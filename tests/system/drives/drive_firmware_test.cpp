@@ -451,6 +451,30 @@ TEST_F(DriveFirmwareTest, NobodyTimesOutBehindADownload) {
   EXPECT_LT(now() - begin, 40s) << "a silent disk must be noticed as soon as ever";
 }
 
+TEST_F(DriveFirmwareTest, AMachineSleepsOnlyWhenTheDownloadIsDone) {
+  const auto resume = [this] {
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  };
+  start();
+  for (const unsigned drive : {0, 1}) {
+    const bool called_off = drive == 1;
+    ASSERT_EQ(write_segment(drive, request()), "good");
+    start_until_download_is_held(drive);
+    constexpr uint8_t sleep = 2;
+    const pending_reply answer = controller->begin(
+        management_command(BMIC_FLUSH_CACHE, 0, buffer(bytes{0, sleep, 0, 0}), true));
+    sleep_for(30s);
+    if (called_off) resume();
+    sleep_for(30s);
+    EXPECT_EQ(server.drive(drive).held(), 1u) << "the disk was reset";
+    server.drive(drive).release();
+    EXPECT_TRUE(controller->await(answer).good());
+    if (!called_off) resume();
+    await_end_of_flash();
+    EXPECT_EQ(status_of(drive), completed);
+  }
+}
+
 TEST_F(DriveFirmwareTest, AMemberGetsItsWriteCacheBackAfterTheFlash) {
   start();
   create({.members = {0}});
