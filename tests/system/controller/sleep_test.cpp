@@ -106,6 +106,17 @@ TEST_F(SleepTest, WhatAnotherMachineWroteMeanwhileIsReadFromTheDisks) {
   EXPECT_TRUE(holds(0, 64, 2));
 }
 
+TEST_F(SleepTest, ADiskThatWasExchangedMeanwhileIsRebuilt) {
+  power(hibernate);
+  server.drive(0).replace();
+  sleep_for(1min);
+  lose_power();
+  resume();
+  EXPECT_TRUE(holds(0, 64));
+  expect_all_is_well();
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 64));
+}
+
 TEST_F(SleepTest, TheBoardIsSetUpAgain) {
   constexpr size_t boot_unit = 156;
   const auto change_a_setting = [this] {

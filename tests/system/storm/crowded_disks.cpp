@@ -1,7 +1,7 @@
 // Many units on few disks, and a host that wants everything at once: one block here, 16 MiB there,
-// VERIFYs by the hundred, and the status of all. Disks fail, hang and are exchanged meanwhile,
-// seconds after each other. Each unit keeps its data, and the ones whose disks are all well are
-// answered at once.
+// VERIFYs by the hundred, and the status of all. Disks fail, hang, are exchanged and get new
+// firmware meanwhile, seconds after each other, and the machine sleeps. Each unit keeps its data,
+// and the ones whose disks are all well are answered at once.
 #include <numeric>
 
 #include "src/base/management_codes.h"
@@ -58,7 +58,17 @@ class CrowdedDisks : public UnitTest {
     }
     for (auto steps = dice_.between(3, 7); steps > 0 && !ends_; steps--) {
       sleep_for(1ms * dice_.below(dice_.of({100, 3000, 8000})));
-      strike(dice_.among(groups_));
+      disk_group& group = dice_.among(groups_);
+      switch (dice_.below(6)) {
+        case 0:
+          sleep_and_resume();
+          break;
+        case 1:
+          give_new_firmware(group);
+          break;
+        default:
+          strike(group);
+      }
     }
     sleep_for(1ms * dice_.below(10'000));
     ends_ = true;
@@ -127,7 +137,7 @@ class CrowdedDisks : public UnitTest {
         fail(what + " of " + unit_of(part) + " fails: " + answer.text());
       }
     }
-    const nanoseconds time = now() - begun;
+    const nanoseconds time = now() - std::max(begun, awake_since_);
     if (was_well && part.group.is_well && time > prompt) {
       fail(what + " of " + unit_of(part) + ", whose disks are well, takes " +
            std::to_string(time / 1ms) + " ms");
@@ -282,6 +292,41 @@ class CrowdedDisks : public UnitTest {
     }
   }
 
+  // The host's threads go on meanwhile.
+  void sleep_and_resume() {
+    constexpr uint8_t hibernate = 3;
+    constexpr nanoseconds time_to_spin_up = 35s;
+    note("sleeps", "");
+    awake_since_ = now() + longest;
+    controller->write_management(BMIC_FLUSH_CACHE, {0, hibernate, 0, 0});
+    sleep_for(dice_.of<nanoseconds>({1ms, 1s, 1min}));
+    for (const auto& adapter : server.ahci()) adapter->power_cycle();
+    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    awake_since_ = now() + time_to_spin_up;
+  }
+
+  // By a tool. The disk takes its time, and then restarts its link.
+  void give_new_firmware(disk_group& group) {
+    if (&group == &groups_.back()) return;
+    const unsigned number = dice_.among(group.disks);
+    if (group.sick == number) return;
+    note("disks with new firmware", "disk " + std::to_string(number));
+    group.is_well = false;
+    disk& disk = server.drive(number);
+    disk.add_rule({.opcodes = {ata_download_microcode}, .action = rule_action::hold});
+    const pending_reply download =
+        controller->begin({.lun = drive_lun(number),
+                           .cdb = {0x3B, 5, 0, 0, 0, 0, 0, 4, 0, 0},
+                           .data = buffer(disk_microcode(disk_options().revision, 2)),
+                           .timeout = 400});
+    sleep_for(1ms * dice_.below(dice_.of({100, 75'000})));
+    disk.release();
+    const reply answer = controller->await(download);
+    if (!answer.good()) fail("the download fails: " + answer.text());
+    sleep_for(1ms);
+    disk.lose_contact(1ms * dice_.between(1, 1000));
+  }
+
   void exchange(disk_group& group) {
     note("disks replaced", "disk " + std::to_string(*group.sick));
     disk& old = server.drive(*group.sick);
@@ -324,6 +369,7 @@ class CrowdedDisks : public UnitTest {
   std::vector<disk_group> groups_;
   std::deque<tenancy> tenancies_;
   std::atomic<uint32_t> patterns_ = 0;
+  nanoseconds awake_since_{};  // in the future while the machine sleeps
   std::atomic<bool> ends_ = false;
   bool has_failed_ = false;
   std::string story_;
@@ -332,7 +378,7 @@ class CrowdedDisks : public UnitTest {
 TEST(CrowdedDisksStorm, KeepNobodyWaiting) {
   run_seeds(8,
             {"hangs", "long self-tests", "slow disks", "lasting errors", "pulled disks",
-             "disks replaced", "bad blocks on two members"},
+             "disks replaced", "bad blocks on two members", "sleeps", "disks with new firmware"},
             [](uint64_t seed, tally& counts) { CrowdedDisks(seed, counts).TestBody(); });
 }
 

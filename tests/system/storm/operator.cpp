@@ -524,10 +524,6 @@ bool StormRun::switch_disk_caches(disk_array&) {
 // As hosts order them: the display goes off before the machine sleeps, a second driver announces
 // the sleep once more, a sleep is called off, or a machine that was to hibernate shuts down.
 bool StormRun::sleep_and_resume(disk_array& array) {
-  enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
-  const auto announce = [this](power_action action) {
-    return controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good();
-  };
   if (!disk_caches_ && !dice_.one_in(3)) switch_disk_caches(array);  // they lose what they hold
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
@@ -536,17 +532,13 @@ bool StormRun::sleep_and_resume(disk_array& array) {
     server.drive(*victim).add_rule({.opcodes = {ata_flush_cache}, .times = always});
   }
   for (unit_model& unit : units_) load_.crowd(unit);
-  if (!announce(dice_.of({sleep, hibernate, display_off}))) {
-    for (unsigned number = 0; number < disk_count; number++) {
-      if (is_hurt(number)) lose_cache_of(number);
-    }
-  }
+  fall_asleep();
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
   if (dice_.one_in(8)) {
     note("shutdowns out of a sleep");
     load_.drain();
-    announce(shutdown);
-    power_on_after_stop();
+    shut_down();
+    power_on();
     return true;
   }
   if (dice_.one_in(2)) {
@@ -558,6 +550,13 @@ bool StormRun::sleep_and_resume(disk_array& array) {
   if (dice_.one_in(2)) announce(sleep);
   wake_up();
   return true;
+}
+
+void StormRun::fall_asleep() {
+  if (announce(dice_.of({sleep, hibernate, display_off}))) return;
+  for (unsigned number = 0; number < disk_count; number++) {
+    if (is_hurt(number)) lose_cache_of(number);
+  }
 }
 
 void StormRun::wake_up() {

@@ -14,28 +14,32 @@ void StormRun::restart_cleanly() {
   // The library is unloaded, or the server shuts down and takes it along.
   if (dice_.one_in(2)) {
     stop();
-    power_on_after_stop();
+    power_off_after_stop();
   } else {
     shut_down();
   }
+  power_on();
+}
+
+bool StormRun::announce(power_action action) {
+  return controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good();
 }
 
 void StormRun::shut_down() {
-  constexpr uint8_t shutdown = 4;
-  controller->write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0});
-  power_on_after_stop();
+  announce(shutdown);
+  power_off_after_stop();
 }
 
-void StormRun::power_on_after_stop() {
+void StormRun::power_off_after_stop() {
   for (unit_model& unit : units_) unit.drained(load_.next_moment());
   controller->cut_power();
-  power_on();
 }
 
 void StormRun::shut_down_in_rebuild(const disk_array& array) {
   if (!catch_rebuild(array)) return;
   note("clean stops in rebuilds");
   shut_down();
+  power_on();
 }
 
 // A gentle storm keeps out of the write hole: no write is under way while a RAID 5 can't bear it.

@@ -149,7 +149,8 @@ bool StormRun::run_diagnostics(disk_array&) {
   return true;
 }
 
-// A disk gets new firmware at the next start. It may take long for that, and restarts its link.
+// A disk gets new firmware at the next start. It may take long for that, and restarts its link. The
+// host goes on using its units, and may go to sleep meanwhile.
 bool StormRun::flash_disk(disk_array& array) {
   if (!is_whole(array) || server.kernel().options().clock != clock_kind::simulated) return false;
   const unsigned number = dice_.among(array.members);
@@ -171,6 +172,7 @@ bool StormRun::flash_disk(disk_array& array) {
   note("disks with new firmware", number);
   // A stop whose flush a disk refuses is rightly not a clean one.
   for (unsigned each = 0; each < disk_count; each++) server.drive(each).clear_rules();
+  shut_down();
   disk.add_rule({.opcodes = {firmware::download_microcode}, .action = rule_action::hold});
   const nanoseconds effort = 1ms * dice_.below(dice_.of({100, 75'000}));
   const nanoseconds absence = 1ms * dice_.between(1, 1000);
@@ -183,9 +185,27 @@ bool StormRun::flash_disk(disk_array& array) {
     disk.lose_contact(absence);
     counts_["disks that restart their link with new firmware"]++;
   });
-  shut_down();
+  begin_life_in_flash(disk);
+  if (dice_.one_in(3)) {
+    note("sleeps during a flash");
+    fall_asleep();
+    wake_up();
+  }
   server.kernel().join_spawned();
+  settle_in();
   return true;
+}
+
+// start() would wait for the end of the flash.
+void StormRun::begin_life_in_flash(const disk& disk) {
+  load();
+  require(controller->start(), "the controller doesn't start");
+  load_.attach(*controller);
+  counts_["lives"]++;
+  if (!soon(60s, [&] { return disk.held() != 0; })) return;
+  note("commands during a flash");
+  // A disk that begins anew with writes in its cache has lost them, and counts as pulled.
+  load_.run(dice_.between(1, 60), !disks_have_caches());
 }
 
 // Logs of requests and allocations, and statistics, are on while something fails.

@@ -99,8 +99,10 @@ class StormRun : public UnitTest {
 
   // power.cpp
   void restart_cleanly();
+  enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
+  bool announce(power_action action);
   void shut_down();
-  void power_on_after_stop();
+  void power_off_after_stop();
   void shut_down_in_rebuild(const disk_array& array);
   bool prepare_for_cut();
   void cut_power();
@@ -157,6 +159,7 @@ class StormRun : public UnitTest {
   bool set_cache(disk_array& array);
   bool switch_disk_caches(disk_array& array);
   bool sleep_and_resume(disk_array& array);
+  void fall_asleep();
   void wake_up();
   bool rescan(disk_array& array);
   bool lose_serving_spare(disk_array& array);
@@ -178,6 +181,7 @@ class StormRun : public UnitTest {
   bool use_mailbox(disk_array& array);
   bool run_diagnostics(disk_array& array);
   bool flash_disk(disk_array& array);
+  void begin_life_in_flash(const host::disk& disk);
   bool watch_load(disk_array& array);
   bool monitor_disks(disk_array& array);
   bool use_debug_line(disk_array& array);
