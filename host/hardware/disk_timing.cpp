@@ -14,6 +14,7 @@ constexpr nanoseconds turn = 8330us;
 constexpr nanoseconds byte_on_medium = 5ns;  // 200 MB/s
 constexpr nanoseconds longest_wait = 900ms;  // then it is served within the second
 constexpr uint64_t look_ahead_size = 2 << 20;
+constexpr uint64_t look_back_size = 2 << 20;
 constexpr uint64_t write_cache_size = 2 << 20;
 
 nanoseconds at_rate(uint64_t bytes, uint64_t megabytes_per_second) {
@@ -43,7 +44,7 @@ rotating_timing::rotating_timing(uint64_t size, uint64_t seed)
 
 chosen_command rotating_timing::choose(std::span<const timed_command> waiting) {
   nanoseconds time = now();
-  use_idle_time(time);
+  use_idle_time(end_of_idle_time(time, waiting));
   while (true) {
     const auto quick =
         std::ranges::find_if(waiting, [this](const auto& each) { return needs_no_head(each); });
@@ -56,12 +57,21 @@ chosen_command rotating_timing::choose(std::span<const timed_command> waiting) {
         std::ranges::min_element(waiting, {}, [this](const auto& each) { return rank(each); });
     if (const auto dirty = next_dirty(); dirty != dirty_.end() && rank(*dirty) < rank(*nearest)) {
       destage(dirty);
-      time = head_free_;
+      time = std::max(time, head_free_);
       continue;
     }
     access(*nearest);
-    return {static_cast<size_t>(nearest - waiting.begin()), head_free_};
+    return {static_cast<size_t>(nearest - waiting.begin()), std::max(time, head_free_)};
   }
+}
+
+// With a command in the queue the head goes straight on, though the disk is only asked a little
+// later what comes next. Otherwise it would lose a turn after each one. Whoever has waited for
+// longer than a turn was held up by something else.
+nanoseconds rotating_timing::end_of_idle_time(nanoseconds time,
+                                              std::span<const timed_command> waiting) {
+  const auto first = std::ranges::min_element(waiting, {}, &timed_command::since);
+  return std::max(first->since, time - turn);
 }
 
 // What the disk has done by itself since it was last asked.
@@ -69,9 +79,9 @@ void rotating_timing::use_idle_time(nanoseconds until) {
   while (!dirty_.empty() && head_free_ < until) destage(next_dirty());
   if (head_free_ >= until) return;
   if (looks_ahead_) {
-    const uint64_t room = std::min(buffered_ + look_ahead_size, size_) - head_;
+    const uint64_t room = std::min(asked_for_ + look_ahead_size, size_) - head_;
     const uint64_t passed = (until - head_free_) / byte_on_medium;
-    head_ += std::min(passed, room);
+    buffer_end_ = head_ += std::min(passed, room);
     // Not rounded up to `until`: a head that reads on doesn't have to wait for a turn.
     if (passed <= room) return void(head_free_ += on_medium(passed));
   }
@@ -95,16 +105,24 @@ bool rotating_timing::needs_no_head(const timed_command& command) const {
 }
 
 void rotating_timing::serve_from_memory(const timed_command& command) {
-  if (command.kind == timed_command::read) buffered_ = command.offset + command.bytes;
+  if (command.kind == timed_command::read) note_buffered_read(command);
   if (command.kind != timed_command::cached_write) return;
   dirty_.push_back({timed_command::write, command.offset, command.bytes, command.since});
   dirty_bytes_ += command.bytes;
 }
 
+void rotating_timing::note_buffered_read(const timed_command& command) {
+  asked_for_ = std::max(asked_for_, command.offset + command.bytes);
+  buffer_begin_ = std::max(buffer_begin_, asked_for_ - std::min(asked_for_, look_back_size));
+}
+
+bool rotating_timing::begins_in_buffer(const timed_command& command) const {
+  return command.kind == timed_command::read && command.offset >= buffer_begin_ &&
+         command.offset <= buffer_end_;
+}
+
 uint64_t rotating_timing::first_from_medium(const timed_command& command) const {
-  const bool begins_in_buffer = command.kind == timed_command::read && looks_ahead_ &&
-                                command.offset >= buffered_ && command.offset <= head_;
-  return begins_in_buffer ? head_ : command.offset;
+  return begins_in_buffer(command) ? buffer_end_ : command.offset;
 }
 
 // The angle of the disk follows the clock: a block comes by once in a turn.
@@ -140,9 +158,16 @@ void rotating_timing::destage(std::vector<timed_command>::iterator write) {
 
 void rotating_timing::access(const timed_command& command) {
   const uint64_t end = command.offset + command.bytes;
+  // What the head passes on its track is read, too.
+  const bool reads_on = begins_in_buffer(command) || (looks_ahead_ && command.offset >= head_ &&
+                                                      on_medium(command.offset - head_) < turn);
   head_free_ = arrival_at(command) + on_medium(end - first_from_medium(command));
-  head_ = buffered_ = end;
+  head_ = end;
   looks_ahead_ = command.kind == timed_command::read;
+  if (!looks_ahead_) return;
+  if (!reads_on) buffer_begin_ = asked_for_ = command.offset;
+  buffer_end_ = end;
+  note_buffered_read(command);
 }
 
 }  // namespace host

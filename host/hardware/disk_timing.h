@@ -44,9 +44,12 @@ class rotating_timing {
   chosen_command choose(std::span<const timed_command> waiting);
 
  private:
+  static nanoseconds end_of_idle_time(nanoseconds time, std::span<const timed_command> waiting);
   void use_idle_time(nanoseconds until);
   bool needs_no_head(const timed_command& command) const;
   void serve_from_memory(const timed_command& command);
+  void note_buffered_read(const timed_command& command);
+  bool begins_in_buffer(const timed_command& command) const;
   uint64_t first_from_medium(const timed_command& command) const;
   nanoseconds arrival_at(const timed_command& command) const;
   nanoseconds rank(const timed_command& command) const;
@@ -58,9 +61,11 @@ class rotating_timing {
   nanoseconds first_angle_;  // as a part of the time of a turn
   uint64_t head_ = 0;        // where it is at `head_free_`
   nanoseconds head_free_{};
-  // While the head reads on, the buffer holds what lies between `buffered_` and it.
+  // The buffer keeps what was read last, and grows while the head reads on.
   bool looks_ahead_ = false;
-  uint64_t buffered_ = 0;
+  uint64_t buffer_begin_ = 0;
+  uint64_t buffer_end_ = 0;
+  uint64_t asked_for_ = 0;  // up to here
   std::vector<timed_command> dirty_;
   uint64_t dirty_bytes_ = 0;
 };

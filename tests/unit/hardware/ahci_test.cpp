@@ -789,12 +789,15 @@ class TimingTest : public AhciTest {
  protected:
   TimingTest() : AhciTest(with_quick_calls()) {}
 
+  enum class order : uint8_t { random, sequential, swapped_pairs };
+
   struct load {
     bool solid_state;
     uint8_t opcode;
     unsigned depth;
-    bool sequential = false;
+    order places = order::random;
     uint16_t blocks = 8;
+    bool past_write_cache = false;
   };
 
   double commands_per_second(const load& load) {
@@ -804,7 +807,9 @@ class TimingTest : public AhciTest {
     sleep_for(1ms);
     ahci_driver port(controller, 1);
     port.start();
+    constexpr uint8_t forced_unit_access = 0x80;
     const buffer data(load.blocks * 512);
+    const uint64_t places = timed.blocks() / load.blocks;
     std::mt19937_64 random(1);
     std::array<nanoseconds, 32> issued_at;
     issued_at.fill(now());
@@ -815,9 +820,12 @@ class TimingTest : public AhciTest {
       const uint32_t free = ~port.read(PxSACT) & ~0u >> (32 - load.depth);
       for (uint32_t left = free; left; left &= left - 1, issued++) {
         const unsigned slot = std::countr_zero(left);
-        const uint64_t place = load.sequential ? issued : random() % (timed.blocks() / load.blocks);
-        port.prepare(slot, queued_fis(load.opcode, slot, place * load.blocks, load.blocks),
-                     data.data(), load.blocks * 512);
+        const uint64_t place = load.places == order::random       ? random() % places
+                               : load.places == order::sequential ? issued
+                                                                  : issued ^ 1;
+        auto command = queued_fis(load.opcode, slot, place * load.blocks, load.blocks);
+        if (load.past_write_cache) command.device |= forced_unit_access;
+        port.prepare(slot, command, data.data(), load.blocks * 512);
         longest_wait = std::max(longest_wait, now() - std::exchange(issued_at[slot], now()));
       }
       if (free) port.issue_queued(free);
@@ -835,8 +843,20 @@ TEST_F(TimingTest, DisksTakeAsLongAsRealOnes) {
       {{.opcode = ata_read_queued, .depth = 1}, 80},
       {{.opcode = ata_read_queued, .depth = 32}, 205},
       // 200 MB/s, thanks to the look-ahead and the write cache
-      {{.opcode = ata_read_queued, .depth = 1, .sequential = true, .blocks = 128}, 200e6 / 65536},
-      {{.opcode = ata_write_queued, .depth = 1, .sequential = true, .blocks = 128}, 200e6 / 65536},
+      {{.opcode = ata_read_queued, .depth = 1, .places = order::sequential, .blocks = 128},
+       200e6 / 65536},
+      {{.opcode = ata_write_queued, .depth = 1, .places = order::sequential, .blocks = 128},
+       200e6 / 65536},
+      // the same out of the buffer, which keeps what the head has passed
+      {{.opcode = ata_read_queued, .depth = 1, .places = order::swapped_pairs, .blocks = 128},
+       200e6 / 65536},
+      // and out of the queue, without the write cache
+      {{.opcode = ata_write_queued,
+        .depth = 32,
+        .places = order::sequential,
+        .blocks = 128,
+        .past_write_cache = true},
+       200e6 / 65536},
   };
   for (const auto& [load, expected] : cases) {
     EXPECT_NEAR(commands_per_second(load), expected, expected * 0.05);
