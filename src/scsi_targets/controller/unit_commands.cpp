@@ -155,11 +155,11 @@ handler_result scsi_sync_cache(lreq_struct& request) {
     return refuse(request, sense_no_such_unit);
   }
   // The cache may have taken writes that it has yet to pass on.
-  if (cache_has(cache_write_configured) &&
-      !quiesce_logical_io(&request, posted_writes_may_be_lost(request.unit))) {
+  const bool posts_writes = cache_has(cache_write_configured);
+  if (posts_writes && !quiesce_logical_io(&request, posted_writes_may_be_lost(request.unit))) {
     request.status = logical_fatal;
   }
-  flush_unit(request);
+  flush_unit(request, posts_writes ? open_writes::wait_for : open_writes::pass);
   return handler_result::kept;
 }
 

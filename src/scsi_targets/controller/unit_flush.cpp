@@ -1,5 +1,7 @@
 #include "src/scsi_targets/controller/unit_flush.h"
 
+#include <utility>
+
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/base/intrusive.h"
@@ -32,11 +34,11 @@ namespace {
 
 using flush_queue = intrusive_queue<lreq_struct, &lreq_struct::next_for_parse>;
 
-enum class flush_step : uint8_t { none, commands_end, members_flush };
+enum class flush_step : uint8_t { none, writes_end, members_flush };
 
-// Of the two counts one is open: the unit's reads and writes are added there. It counts one for
-// itself, so only the closed one falls to 0. That one is what a flush waits for: first the commands
-// that were in it, then the members. Units don't share cache lines.
+// Of the two counts one is open: the unit's writes are added there. It counts one for itself, so
+// only the closed one falls to 0. That one is what a flush waits for: first the writes that were in
+// it, if it has closed the open one, then the members. Units don't share cache lines.
 struct alignas(64) unit_flush {
   interlocked<uint32_t> counts[2] = {interlocked<uint32_t>{1}, interlocked<uint32_t>{0}};
   interlocked<uint32_t>* open = &counts[0];
@@ -44,8 +46,14 @@ struct alignas(64) unit_flush {
   interlocked<uint32_t> failed;  // a bit for each member
   flush_queue running;
   flush_queue next;
+  bool next_waits_for_writes = false;
 
   interlocked<uint32_t>& closed_count() { return counts[open == &counts[0]]; }
+  void close_open_count() {
+    closed_count() = 1;
+    open = &closed_count();
+    --closed_count();
+  }
 };
 constinit unit_flush flushes[unit_count] = {};
 interlocked<uint8_t> some_flush_goes_on;
@@ -131,12 +139,10 @@ void continue_flush(uint32_t unit) {
       case flush_step::none:
         if (flush.next.empty()) return;
         flush.running = flush.next.take_all();
-        flush.closed_count() = 1;
-        flush.open = &flush.closed_count();
-        --flush.closed_count();
-        flush.step = flush_step::commands_end;
+        if (std::exchange(flush.next_waits_for_writes, false)) flush.close_open_count();
+        flush.step = flush_step::writes_end;
         break;
-      case flush_step::commands_end:
+      case flush_step::writes_end:
         flush.step = flush_step::members_flush;
         flush_members(unit, flush);
         break;
@@ -191,7 +197,7 @@ void begin_unit(uint32_t unit, lreq_struct& whole) {
     part.request_type = req_flush | req_foreground;
   }
   ++whole.physical_count;
-  flush_unit(part);
+  flush_unit(part, open_writes::wait_for);
 }
 
 bool belongs_to_unit(uint32_t drive) {
@@ -234,9 +240,10 @@ void flush_everything_and_wait(lreq_struct& request) {
   request.physical_count = 0;
 }
 
-void flush_unit(lreq_struct& request) {
+void flush_unit(lreq_struct& request, open_writes unanswered) {
   const uint32_t unit = request.unit;
   flushes[unit].next.push_back(request);
+  flushes[unit].next_waits_for_writes |= unanswered == open_writes::wait_for;
   continue_flush(unit);
 }
 
@@ -248,6 +255,7 @@ void continue_flushes() {
 bool has_flush_to_continue() { return some_flush_goes_on; }
 
 void have_flushes_wait_for(lreq_struct& request) {
+  if (request.command == BMIC_READ) return;
   if (request.flush_count) return;  // since its first dispatch
   request.flush_count = flushes[request.unit].open;
   ++*request.flush_count;

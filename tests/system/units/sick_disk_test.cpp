@@ -71,7 +71,7 @@ class SickDiskTest : public UnitTest, public testing::WithParamInterface<bool> {
 
 INSTANTIATE_TEST_SUITE_P(DiskCaches, SickDiskTest, testing::Bool());
 
-TEST_P(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
+TEST_P(SickDiskTest, AFlushWaitsForItsOwnUnitsDisksAndOnlyOneOfAllUnitsForOpenWrites) {
   server.drive(sick).delay(3s);
   std::string answered;
   const auto note = [&](char name) { return [&, name](const reply&) { answered += name; }; };
@@ -80,10 +80,13 @@ TEST_P(SickDiskTest, AFlushWaitsForItsOwnUnitsWritesAndForNoOthers) {
   sleep_for(100ms);
   controller->submit(unit(sick).write_command(8, buffer(pattern(8, 8, 2))), note('W'));
   controller->submit(unit(sick).synchronize_command(), note('F'));
+  sleep_for(100ms);
+  controller->submit(deeds().at("all units are flushed"), note('A'));
   EXPECT_LT(slowest_of_other(2s), 1s);
-  EXPECT_EQ(answered, "");
-  sleep_for(10s);
-  EXPECT_EQ(answered, GetParam() ? "wWfF" : "wfWF");
+  EXPECT_EQ(answered, GetParam() ? "" : "fF");
+  sleep_for(20s);
+  EXPECT_EQ(answered.size(), 5u) << answered;
+  EXPECT_TRUE(answered.ends_with('A')) << answered;
 }
 
 // How many commands fail before the first of them has the disk reset depends on the threads' turns.
