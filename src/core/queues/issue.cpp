@@ -254,7 +254,7 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
 }
 
 bool latency_matters(const preq_struct& request, uint32_t type) {
-  if (type & req_host) return true;
+  if (type & req_host || is_bypass(request)) return true;
   return type & req_foreground && (request.logical->command == BMIC_READ || type & req_boosted);
 }
 

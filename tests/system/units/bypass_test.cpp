@@ -66,6 +66,22 @@ class BypassTest : public UnitTest {
   }
 };
 
+TEST_F(BypassTest, ARotatingDiskTakesNothingNewWhileItsOldestCommandIsOverdue) {
+  start_with(raid_level::raid0, {0});
+  controller->cli("set fls_setting 1");  // 250 ms
+  hold(0, host::ata_reads, 1000);
+  blocks_read(0);
+  const host::pending_reply oldest = begin_read(1000);
+  host::sleep_for(300ms);
+  const host::pending_reply next = begin_read(500);
+  host::sleep_for(10ms);
+  EXPECT_THAT(blocks_read(0), ElementsAre(1000));
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(oldest).good());
+  EXPECT_TRUE(controller->await(next).good());
+  EXPECT_THAT(blocks_read(0), ElementsAre(500));
+}
+
 TEST_F(BypassTest, PutsEveryBlockWhereTheOrdinaryWayFindsIt) {
   const struct {
     raid_level level;
