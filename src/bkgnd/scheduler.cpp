@@ -21,12 +21,21 @@ uint32_t cascaded_rebuild_state = cascaded_rebuild_when_idle;
 namespace {
 
 uint32_t last_surface_step_time;
+uint32_t last_long_step_time;  // of a rebuild or a transformation
 
 struct host_load {
+  uint32_t now;
   uint32_t idle_ticks;
   bool has_requests() const { return outstanding_logical_io() != 0; }
   bool is_quiet() const { return idle_ticks != 0 || !has_requests(); }
 };
+
+// At priority 0 the host goes first. Under a steady load it never rests, and yet the work has to
+// end.
+bool long_operation_may_go_on(uint8_t priority, const host_load& host) {
+  constexpr uint32_t longest_wait = ticks_per_second / 5;
+  return priority != 0 || host.is_quiet() || host.now - last_long_step_time >= longest_wait;
+}
 
 bool monitoring_may_run(bool force, bool host_is_idle, const host_load& host) {
   if (mp_log_busy || monitor_insert_countdown) return false;
@@ -39,14 +48,14 @@ void monitor_drives() {
 }
 
 bool rebuild_may_run(const host_load& host) {
-  if (IoPathVars.rebuild_running) return host.is_quiet() || ris_rebuild_priority() != 0;
+  if (IoPathVars.rebuild_running) return long_operation_may_go_on(ris_rebuild_priority(), host);
   if (!rebuild_needed && !rebuild_units_to_check) return false;
   return !(IoPathVars.more_cfg_flags & manual_rebuild_mode) || manual_rebuild_forced;
 }
 
 bool transformation_may_run(const host_load& host) {
   if (expand_waits_for_drives()) return false;
-  if (IoPathVars.expand_running) return host.is_quiet() || ris_expand_priority() != 0;
+  if (IoPathVars.expand_running) return long_operation_may_go_on(ris_expand_priority(), host);
   return IoPathVars.expand_needed && !expand_disable_code;
 }
 
@@ -128,8 +137,9 @@ bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
 }
 
 bool bkgnd_schedule_step(uint32_t now, bool force_monitor, uint32_t idle_ticks) {
-  const host_load host = {idle_ticks};
+  const host_load host = {now, idle_ticks};
   if (const operation run_step = due_operation(force_monitor, host)) {
+    if (run_step == rebuild || run_step == expand_step) last_long_step_time = now;
     run_step();
     return true;
   }

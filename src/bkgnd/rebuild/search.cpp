@@ -23,8 +23,6 @@ uint32_t rebuild_failed_drives;
 
 namespace {
 
-constexpr uint32_t largest_transfer = 256;  // blocks
-
 bool awaits_rebuild(const logical_cfg& unit) {
   return unit.volume_state == volume_NEEDS_REBUILD || unit.volume_state == volume_REBUILDING;
 }
@@ -41,22 +39,11 @@ void drop_checkpoint_locked() {
   rebuild_checkpoint() = {};
 }
 
-// As many whole strips as the memory allows, up to the largest transfer.
-uint32_t transfer_blocks(const logical_cfg& unit) {
-  const uint32_t strip = unit.strip_size;
-  const uint32_t memory = max_bkgnd_transfer_blocks();
-  const auto fits = [&](uint32_t blocks) {
-    if (unit.fault_tolerance_mode == raid_6) return false;
-    return is_parity_level(unit.fault_tolerance_mode) ? blocks * unit.primary_drive_count < memory
-                                                      : blocks <= memory;
-  };
-  uint32_t count = strip;
-  while (count < largest_transfer && fits(count + strip)) count += strip;
-  count = std::min(count, largest_transfer);
-  if (count <= memory) return count;
-  count = memory;
-  while (strip % count != 0) count--;
-  return count;
+// A rotating disk seeks for each transfer when it also serves the host, and a large one costs it
+// little more. On a solid-state disk the host's commands would wait for longer than they take.
+uint32_t largest_transfer() {
+  constexpr uint32_t on_rotating_disks = 2048;  // blocks
+  return drive_is_ssd(rebuild_state.drive_rebuilding) ? small_rebuild_transfer : on_rotating_disks;
 }
 
 // Leaves the drives in rebuild_state.
@@ -75,7 +62,7 @@ void set_running_locked(uint64_t first_block) {
   rebuild_state.large_current_block = first_block;
   rebuild_state.big_blocks_left_to_rebuild =
       unit.offset_to_data + unit.blocks_per_drive - first_block;
-  rebuild_state.count = transfer_blocks(unit);
+  rebuild_state.count = rebuild_transfer_blocks();
   rebuild_state.hot_plugs = drive_params[rebuild_state.drive_rebuilding].hot_plugs;
   rebuild_state.start_time = OS_time_get();
   rebuild_target_lost = false;
@@ -152,6 +139,25 @@ logical_cfg& rebuild_layout_of(uint32_t unit) {
 }
 
 rebuild_record& rebuild_checkpoint() { return global_ris->array.rebuild[0]; }
+
+uint32_t rebuild_transfer_blocks() {
+  const logical_cfg& unit = *rebuild_cfg;
+  const uint32_t strip = unit.strip_size;
+  const uint32_t largest = largest_transfer();
+  const uint32_t memory = max_bkgnd_transfer_blocks();
+  const auto fits = [&](uint32_t blocks) {
+    if (unit.fault_tolerance_mode == raid_6) return false;
+    return is_parity_level(unit.fault_tolerance_mode) ? blocks * unit.primary_drive_count < memory
+                                                      : blocks <= memory;
+  };
+  uint32_t count = strip;
+  while (count < largest && fits(count + strip)) count += strip;
+  count = std::min(count, largest);
+  if (count <= memory) return count;
+  count = memory;
+  while (strip % count != 0) count--;
+  return count;
+}
 
 bool rebuild_may_choose(const logical_cfg& unit, uint32_t drive) {
   return unit.drive_state[drive] == drive_rebuilding && !(rebuild_failed_drives >> drive & 1);

@@ -22,6 +22,11 @@ logical_cfg& rebuild_layout_of(uint32_t unit);
 // The image's record from which an interrupted rebuild goes on.
 rebuild_record& rebuild_checkpoint();
 
+// A transfer of this many blocks is small on every kind of disk.
+constexpr uint32_t small_rebuild_transfer = 256;
+// As many whole strips as suit the disk that is being rebuilt, and the memory.
+uint32_t rebuild_transfer_blocks();
+
 // Sets IoPathVars.rebuild_running if it finds a drive to rebuild.
 void rebuild_pick_next();
 // Prepares the drives of the rebuild that has just been picked or resumed. False: it cannot run.
@@ -29,6 +34,6 @@ bool rebuild_prepare_drives();
 
 // The drives are no longer those, or in the states, that the rebuild began with.
 bool rebuild_must_be_abandoned();
-// One transfer. Returns 0, also without progress when the background is to pause, or the one of the
-// row_result_bits that ends the rebuild.
+// One transfer. Returns 0, also without progress when the background is to pause or the transfer
+// has to be repeated in small ones, or the one of the row_result_bits that ends the rebuild.
 uint32_t rebuild_sub_step();

@@ -21,8 +21,20 @@
 
 namespace {
 
-constexpr uint32_t transfer_paused = 0x20;  // beside the row_result_bits
+constexpr uint32_t transfer_unfinished = 0x20;  // beside the row_result_bits
 constexpr uint32_t writes_before_comparing_again = 100;
+
+// Where the last large transfer began that has met an unreadable block. Its range is rebuilt in
+// small transfers, since the one with the bad block is then repeated block by block.
+uint64_t unreadable_transfer = UINT64_MAX;
+
+uint32_t next_transfer_blocks() {
+  const rebuild_record& state = rebuild_state;
+  const uint32_t usual = rebuild_transfer_blocks();
+  const bool is_repeated = state.large_current_block - unreadable_transfer < usual;
+  const uint32_t count = is_repeated ? std::min(usual, small_rebuild_transfer) : usual;
+  return static_cast<uint32_t>(std::min<uint64_t>(count, state.big_blocks_left_to_rebuild));
+}
 
 void advance_locked(uint64_t blocks) {
   rebuild_state.large_current_block += blocks;
@@ -128,15 +140,19 @@ uint32_t rebuild_read_error_unmarked() {
 
   const uint64_t first = rebuild_state.large_current_block;
   const uint32_t count = rebuild_state.count;
+  if (count > small_rebuild_transfer) {
+    unreadable_transfer = first;
+    return transfer_unfinished;
+  }
   rebuild_state.just_check = 0;
   bool met_bad_block = false;
   result = 0;
   for (uint32_t i = 0; i < count && result == 0; i++) {
     aim_transfer(first + i, 1);
-    result = bkgnd_is_asked_to_pause() ? transfer_paused : rebuild_or_mark_block(met_bad_block);
+    result = bkgnd_is_asked_to_pause() ? transfer_unfinished : rebuild_or_mark_block(met_bad_block);
   }
   aim_transfer(first, count);
-  if (result == transfer_paused) return result;
+  if (result == transfer_unfinished) return result;
   report_unreadable_blocks(met_bad_block);
   return result == 0 ? result : row_read_failed;
 }
@@ -181,8 +197,7 @@ uint32_t rebuild_sub_step() {
     stack_lock_guard lock;
     if (rebuild_must_be_abandoned()) return row_drive_unusable;
     IoPathVars.controller_io = 1;
-    state.count =
-        static_cast<uint32_t>(std::min<uint64_t>(state.count, state.big_blocks_left_to_rebuild));
+    state.count = next_transfer_blocks();
     if (skip_unused_zones()) {
       rebuild_count_blocks(state.count, in_window);
       return 0;
@@ -193,7 +208,7 @@ uint32_t rebuild_sub_step() {
   stack_lock_guard lock;
   rebuild_throttle.suspended = 0;
   if (rebuild_must_be_abandoned()) return row_drive_unusable;
-  if (result == transfer_paused) return 0;
+  if (result == transfer_unfinished) return 0;
   if (result != 0) return result;
   advance_locked(state.count);
   rebuild_count_blocks(state.count, in_window);

@@ -36,9 +36,8 @@ constexpr uint32_t long_timeout = 60;
 constexpr uint32_t download_timeout = 600;
 constexpr uint32_t no_timeout = 0x7FFFFFFF;
 
-constexpr uint32_t largest_usual_transfer = 1024;  // blocks
-constexpr uint8_t force_unit_access = 0x08;        // in byte 1 of a READ
-constexpr uint32_t protocol_without_fua = 2;       // besides protocol_virtual
+constexpr uint8_t force_unit_access = 0x08;   // in byte 1 of a READ
+constexpr uint32_t protocol_without_fua = 2;  // besides protocol_virtual
 constexpr uintptr_t submitted_marker = 0x12345678;
 
 // The requests that count in a drive's performance statistics.

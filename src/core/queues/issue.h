@@ -10,6 +10,9 @@
 // Any lock state but a spin lock.
 preq_reject submit_drive_request(preq_struct& request);
 
+// In blocks. While a drive has a larger one, all its commands get a longer time limit.
+constexpr uint32_t largest_usual_transfer = 1024;
+
 // While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
 extern interlocked<uint64_t> units_held_by_removals;
 // And the new drive whose commands end unsent, or MAX_BMIC_DRIVES: it is added after the removal.

@@ -11,6 +11,7 @@
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/core/internal/internal_command.h"
+#include "src/core/queues/issue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
@@ -161,7 +162,8 @@ uint32_t chunk_result(const row_operation& operation, const preq_struct* first_r
 uint32_t chunk_blocks(const row_operation& operation, const row_plan& plan) {
   if (!(operation.request_type & req_rebuild)) return operation.count;
   const uint32_t bytes = operation.count * block_size;
-  return rebuild_throttle_transfer_size(bytes, operation.target, plan.reads + 1) / block_size;
+  const uint32_t piece = rebuild_throttle_transfer_size(bytes, operation.target, plan.reads + 1);
+  return std::min(piece / block_size, largest_usual_transfer);
 }
 
 struct attempt_result {

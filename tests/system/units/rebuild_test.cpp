@@ -18,7 +18,8 @@ const unit_layout raid5 = {.level = raid_level::raid5, .members = four, .blocks 
 
 class RebuildTest : public RaidFixture {
  protected:
-  explicit RebuildTest(uint64_t blocks = area + 8) : RaidFixture(server_with_disks(5, blocks)) {}
+  explicit RebuildTest(const server_options& options = server_with_disks(5, area + 8))
+      : RaidFixture(options) {}
 
   // Every zone is rebuilt, and the drives' caches are off.
   void create_plain(const unit_layout& layout) {
@@ -81,7 +82,7 @@ class RebuildTest : public RaidFixture {
 TEST_F(RebuildTest, AMirrorGetsItsSecondCopyBack) {
   create_filled(mirror);
   replace_and_rebuild(1);
-  EXPECT_THAT(controller->log(), HasSubstr("Starting rebuild U00 D001 ibc=256"));
+  EXPECT_THAT(controller->log(), HasSubstr("Starting rebuild U00 D001 ibc=2048"));
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
 }
 
@@ -150,7 +151,7 @@ TEST_F(RebuildTest, AHalfRebuiltSpareThatWasSentAwayStartsFromTheBeginning) {
   create_filled(
       {.level = raid_level::raid5, .members = {0, 2, 3}, .spares = {1}, .blocks = 2 * area});
   server.drive(0).unplug();
-  hold_write_of(2000);
+  hold_write_of(3000);
   // For the time of a seek test the rebuild rests, and so can't see that the spare goes and
   // returns.
   constexpr uint8_t tenths = 200, full_stroke = 0x02;
@@ -195,7 +196,7 @@ TEST_F(RebuildTest, ATargetThatTakesNoWriteIsFailed) {
 // The blank drive must not pass for the half-rebuilt one, however long the rebuild takes to notice.
 TEST_F(RebuildTest, ATargetThatIsSwappedAgainStartsFromTheBeginning) {
   create_filled(raid5);
-  rebuild_up_to(2000);
+  rebuild_up_to(3000);
   server.drive(1).unplug();
   server.drive(1).clear_rules();
   await_log("Ending rebuild U00 D001 status=0x8");
@@ -246,7 +247,7 @@ TEST_F(RebuildTest, ABadBlockThatTakesNoWriteFailsNoUnitUnderRebuild) {
 TEST_F(RebuildTest, UnusedZonesAreSkippedYetWritesToThemAreSafe) {
   replace_member_of_sparse_raid5();
   hold_write_of(area - 1);
-  EXPECT_LT(commands_to({1}, area - 512).writes, 1u);
+  EXPECT_LT(commands_to({1}, area / 2).writes, 1u);
 
   // Drive 1 has data in this row, and the parity still goes by the drive that was there before.
   write(0, 1, 2);
@@ -534,18 +535,32 @@ TEST_F(RebuildTest, InManualModeTheHostStartsIt) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, area));
 }
 
-class RebuildPriorityTest : public RebuildTest, public testing::WithParamInterface<int> {};
+// Solid-state disks are rebuilt in small steps.
+class RebuildPriorityTest : public RebuildTest, public testing::WithParamInterface<int> {
+ protected:
+  static constexpr uint32_t step = 256;
 
-TEST_P(RebuildPriorityTest, OnlyAtZeroItStandsStillForTheHost) {
-  create_filled(mirror);
+  RebuildPriorityTest() : RebuildTest(server_with_disks(5, area, {.solid_state = true})) {}
+};
+
+TEST_P(RebuildPriorityTest, OnlyAtZeroASteadyLoadLeavesItFiveStepsASecond) {
+  unit_layout layout = mirror;
+  layout.cached = false;  // reads out of the cache would leave the disks alone
+  create_filled(layout);
   controller->cli("set rebuild_priority " + std::to_string(GetParam()));
   rebuild_up_to(0);
   for (const unsigned drive : {0, 1}) server.drive(drive).delay(3ms);
   RandomLoad load({.blocks = area, .longest = 8, .depth = 4, .read_percent = 100});
   ASSERT_TRUE(load.run(*controller, 20));
   server.drive(1).release();
-  ASSERT_TRUE(load.run(*controller, 400));
-  EXPECT_EQ(unit().status().blocks_left == area - 256, GetParam() == 0);
+  const nanoseconds begin = now();
+  while (now() - begin < 2s) ASSERT_TRUE(load.run(*controller, 10));
+  const uint64_t steps = (area - unit().status().blocks_left) / step;
+  if (GetParam() == 0) {
+    EXPECT_NEAR(steps, 10, 2);
+  } else {
+    EXPECT_EQ(steps, area / step);
+  }
   ASSERT_TRUE(load.drain(*controller));
   wait_for(unit_state::ok);
 }
@@ -567,13 +582,14 @@ TEST_F(RebuildTest, AtAHighPriorityTheHostStillGetsItsTurn) {
   EXPECT_TRUE(load.verify(*controller));
 }
 
-// The rebuild is so slow that it takes a checkpoint on its way; then the power goes.
+// The rebuild goes in small steps, and so slowly that it takes a checkpoint on its way. Then the
+// power goes.
 class InterruptedRebuildTest : public RebuildTest {
  protected:
   static constexpr uint64_t blocks = 4 * area;
   static constexpr uint32_t checkpoint_at = 94496;  // in the stored image
 
-  InterruptedRebuildTest() : RebuildTest(blocks) {}
+  InterruptedRebuildTest() : RebuildTest(server_with_disks(5, blocks, {.solid_state = true})) {}
   void interrupt(const std::string& drive_cfg_flags, const std::string& promise) {
     create_filled({.level = raid_level::raid1, .members = {0, 1}, .blocks = blocks});
     controller->cli("set drive_cfg_flags " + drive_cfg_flags);
