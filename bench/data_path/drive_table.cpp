@@ -164,24 +164,11 @@ void measure_single_reader(score& total) {
               obstacle::design);
 }
 
-// By what the new disk is given to write, not by what the controller says of its progress.
 double rebuild_speed(const setup& chosen) {
-  constexpr auto stretch = 1s;
   rig array(chosen);
-  // A rebuild doesn't write what the new disk holds already, so it mustn't find only zeros.
-  const std::vector<uint8_t> data(MiB, 0xA5);
-  for (uint64_t at = 0; at < 512 * MiB; at += MiB)
-    array.server().drive(0).overwrite(block{at / unit_block_size}, data);
-  disk& fresh = array.server().drive(1);
-  fresh.replace();
-  array.wait_for(unit_state::rebuilding);
+  disk& fresh = array.begin_rebuild();
   sleep_for(100ms);
-  fresh.trace();
-  sleep_for(stretch);
-  double bytes = 0;
-  for (const received_command& each : fresh.trace())
-    if (each.opcode == ata_write_queued) bytes += each.count * unit_block_size;
-  return bytes / stretch.count();
+  return bytes_written_a_second(fresh, 1s);
 }
 
 // That of rotating disks depends on the angles between them, which the seed chooses.

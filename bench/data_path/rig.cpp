@@ -138,3 +138,23 @@ void rig::turn_bypass_off() {
   if (controller_->cli("swraid bypass disable").find("to off") == std::string::npos)
     give_up("the bypass wasn't turned off");
 }
+
+disk& rig::begin_rebuild() {
+  // A rebuild doesn't write what the new disk holds already, so it mustn't find only zeros.
+  const std::vector<uint8_t> data(MiB, 0xA5);
+  for (uint64_t at = 0; at < 512 * MiB; at += MiB)
+    server_.drive(0).overwrite(block{at / unit_block_size}, data);
+  disk& fresh = server_.drive(1);
+  fresh.replace();
+  wait_for(unit_state::rebuilding);
+  return fresh;
+}
+
+double bytes_written_a_second(disk& disk, nanoseconds stretch) {
+  disk.trace();
+  sleep_for(stretch);
+  double bytes = 0;
+  for (const received_command& each : disk.trace())
+    if (each.opcode == ata_write_queued) bytes += each.count * unit_block_size;
+  return bytes / std::chrono::duration<double>(stretch).count();
+}

@@ -35,6 +35,8 @@ class rig {
   // Returns when the last command has ended.
   void run(const load& work, meter& measured);
   void wait_for(host::unit_state state);
+  // Returns the new disk when it is being rebuilt.
+  host::disk& begin_rebuild();
   void turn_bypass_off();
 
  private:
@@ -46,3 +48,7 @@ class rig {
   host::Server server_;
   std::optional<host::Controller> controller_;
 };
+
+// What the disk is given to write from now on. For a rebuild, whose speed the controller could only
+// claim.
+double bytes_written_a_second(host::disk& disk, host::nanoseconds stretch);

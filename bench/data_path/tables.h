@@ -22,6 +22,7 @@ void print_goal(score& total, const std::string& work, const std::string& measur
 [[gnu::format(printf, 1, 2)]] std::string text_of(const char* format, ...);
 
 void print_drive_table(score& total);
+void print_mixed_table(score& total);
 void print_processor_table(score& total);
 void print_wall_clock_table(score& total);
 void print_stall_table(score& total);
