@@ -40,15 +40,23 @@ bool watches_for_stream(const lreq_struct& request, const logical_cfg& unit) {
          has_idle_data_drives(unit);
 }
 
+// A fill may have failed on a block that the host never asked for: its retry is a plain read.
+bool may_fill(const lreq_struct& request, uint32_t listed) {
+  return listed > request.line_count && !(request.request_type & req_repeated) &&
+         cache.read_ahead_requests_pending <= most_fills_pending;
+}
+
 // Returns how many lines are listed afterwards.
 uint32_t park_behind(lreq_struct& request, const logical_cfg& unit, obstacle found,
                      uint32_t listed) {
   if (cache_has(cache_read_configured)) cache_mark_next_line(request);
   wait_or_fail(request, found, 0);
-  const bool all_on_its_way =
-      found == obstacle::fill &&
-      cache_count_real_lines(request, request.line_count) == request.line_count &&
-      cache_range_valid(request, fills::count);
+  if (found != obstacle::fill) return listed;
+  if (cache_count_real_lines(request, request.line_count) < request.line_count) {
+    if (may_fill(request, listed)) cache_read_missing_lines(request, unit);
+    return listed;
+  }
+  const bool all_on_its_way = cache_range_valid(request, fills::count);
   return all_on_its_way ? cache_read_ahead(request, unit, listed) : listed;
 }
 
@@ -80,12 +88,9 @@ uint8_t leave_markers(lreq_struct& request, uint32_t listed, uint32_t found) {
 
 uint8_t serve_miss(lreq_struct& request, const logical_cfg& unit, uint32_t listed, uint32_t found) {
   if (IoPathVars.pms_running) pms_cache_miss(request.unit);
-  // A fill may have failed on a block that the host never asked for: its retry is a plain read.
-  const bool may_fill = listed > request.line_count && !(request.request_type & req_repeated) &&
-                        cache.read_ahead_requests_pending <= most_fills_pending;
   const uint32_t real = cache_count_real_lines(request, listed);
   uint8_t result;
-  if (!may_fill) {
+  if (!may_fill(request, listed)) {
     result = go_to_drives(request, failed_plain_miss);
   } else if (real == 0 && !meets_cached_stream(request, listed)) {
     result = leave_markers(request, listed, found);

@@ -1,5 +1,6 @@
 // A read that has to wait for a fill shows a reader who is faster than its drives: the cache then
 // reads the lines that follow with a request of its own.
+#include <algorithm>
 #include <bit>
 
 #include "src/base/management_codes.h"
@@ -117,18 +118,26 @@ bool claim_lines(lreq_struct& ahead) {
   return claimed;
 }
 
-void start_read_ahead(const lreq_struct& trigger, line_range range) {
-  lreq_struct* ahead = make_request(trigger.unit, range);
-  if (!ahead) return;
-  if (!claim_lines(*ahead)) return lreq_free(ahead);
+bool lies_within(const logical_cfg& unit, line_range range) {
+  return (range.first + range.count) * blocks_per_line <= unit.blocks_on_volume;
+}
+
+// False: some of the lines can't be filled now.
+bool start_read_ahead(uint8_t unit, line_range range) {
+  lreq_struct* ahead = make_request(unit, range);
+  if (!ahead) return false;
+  if (!claim_lines(*ahead)) {
+    lreq_free(ahead);
+    return false;
+  }
   cache.read_ahead_requests_pending++;
   cache.deep_read_ahead_total += range.deep;
   cache_mark_next_line(*ahead);
-  cache_raise_stream_depth(trigger, trigger.line_count);
   ahead->first_line_index = ahead->cache_index_list[0];
   cache_build_sg_list(*ahead, ahead->cache_index_list);
   if (IoPathVars.pms_running) pms_cache_filled(ahead->unit, ahead->block_count);
   queue_for_dispatch(ahead);
+  return true;
 }
 
 }  // namespace
@@ -151,8 +160,16 @@ uint32_t cache_read_ahead(lreq_struct& request, const logical_cfg& unit, uint32_
   const uint64_t from = request.cache_tag + request.line_count + cached;
   const line_range range =
       cached == lines_ahead_for_deep ? deep_range(request, from) : near_range(request, unit, from);
-  if (range.count != 0 && (range.first + range.count) * blocks_per_line <= unit.blocks_on_volume) {
-    start_read_ahead(request, range);
+  if (range.count != 0 && lies_within(unit, range) && start_read_ahead(request.unit, range)) {
+    cache_raise_stream_depth(request, request.line_count);
   }
   return listed;
+}
+
+void cache_read_missing_lines(const lreq_struct& request, const logical_cfg& unit) {
+  const std::span lines = lines_of(request);
+  const auto before =
+      static_cast<uint32_t>(std::ranges::find_if_not(lines, is_real_line) - lines.begin());
+  const line_range rest = {request.cache_tag + before, request.line_count - before, false};
+  if (has_resources() && lies_within(unit, rest)) start_read_ahead(request.unit, rest);
 }

@@ -47,6 +47,9 @@ void restore_host_request(lreq_struct& request);
 // For a request that is parked behind fills: perhaps queues a read of the lines that follow. It
 // looks up more lines, and returns how many are listed then.
 uint32_t cache_read_ahead(lreq_struct& request, const logical_cfg& unit, uint32_t listed);
+// For a request that is parked behind the fill of some of its lines: perhaps queues a read of the
+// others, so that they don't wait for it, too.
+void cache_read_missing_lines(const lreq_struct& request, const logical_cfg& unit);
 // Marks the line behind the request as part of a stream, unless the cache knows it.
 void cache_mark_next_line(const lreq_struct& request);
 // A virtual line with this stream depth, or more, is filled when it is asked for.

@@ -126,6 +126,23 @@ TEST_F(ReadCacheTest, EveryReadThatWaitsForAFillIsWoken) {
   EXPECT_EQ(shown("ready_queued_total"), 256u);
 }
 
+TEST_F(ReadCacheTest, AReadThatSharesALineWithItsPredecessorWaitsForThatLineOnly) {
+  start_with_cache();
+  lead_stream_up_to(384);
+  hold_next_read();
+  const uint64_t before = drive_reads();
+  const started_read first = begin_read(384, 72);
+  sleep_for(1ms);
+  EXPECT_EQ(drive_reads(), before + 1);
+  const started_read second = begin_read(456, 72);
+  sleep_for(1ms);
+  EXPECT_EQ(drive_reads(), before + 2);
+  release_drives();
+  expect_pattern(first);
+  expect_pattern(second);
+  expect_cache_at_rest();
+}
+
 TEST_F(ReadCacheTest, AReaderWhoOutrunsTheDrivesIsReadAheadOf) {
   start_with_cache();
   lead_stream_up_to(384);
