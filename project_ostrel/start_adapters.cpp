@@ -120,6 +120,7 @@ void wait_for_secondary_adapters() {
   task_resume(task_IDLE);
   recovery_take_resources();
   task_resume(task_ERROR);
+  task_resume(task_ERROR_2);
   board_start();
   startup_complete = 1;
   debug_printf(0, "Start Up Complete\n\n");

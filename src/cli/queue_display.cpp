@@ -307,8 +307,8 @@ void show_heads(const selection& wanted) {
   show_pointer("recover_q_head        (preq *)", recover_q.head);
   queue_walk_physical("recover_q", of_each_request, recover_q.head,
                       along(&preq_struct::next_recover), wanted);
-  if (active_recover_request) {
-    show_pointer("active_recover_request(preq *)", active_recover_request);
+  for (const preq_struct* active : active_recover_request) {
+    if (active) show_pointer("active_recover_request(preq *)", active);
   }
   show_pointer("Phys_CompleteQHead    (preq *)", IoPathVars.phys_completeq.head);
   queue_walk_physical("compl_q", of_each_request, IoPathVars.phys_completeq.head,

@@ -12,7 +12,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expander/smp.h"
 #include "src/pal/devices/expanders.h"
-#include "src/parse/error_task.h"
+#include "src/parse/recovery/recovery_resources.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/tasks/intake/cfg_table.h"
 #include "src/tasks/io_path.h"
@@ -34,10 +34,10 @@ bool is_present(uint32_t drive) { return drive_params[drive].drive_present; }
 class borrowed_request {
  public:
   explicit borrowed_request(lreq_struct* given)
-      : allocated_(!given && current_task() != task_ERROR),
+      : allocated_(!given && !is_error_task(current_task())),
         request_(given        ? given
                  : allocated_ ? lreq_alloc()
-                              : error_task_lreq) {}
+                              : recovery().logical) {}
   ~borrowed_request() {
     if (allocated_) lreq_free(request_);
   }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/core/queues/drive_queue.h"
@@ -35,14 +36,20 @@
 #include "src/tasks/runtime/timeout_ladder.h"
 
 event_group error_events;
-lreq_struct* error_task_lreq;
 recover_queue recover_q;
-preq_struct* active_recover_request;
+preq_struct* active_recover_request[error_task_count];
 uint32_t recover_requests_total;
 
 namespace {
 
-bool resolves_missing_answer;  // guarded by the stack lock
+// What each task works on. Guarded by the stack lock.
+struct {
+  uint32_t drives;
+  bool answer_is_missing;
+} in_hand[error_task_count];
+
+uint32_t own_place() { return current_task() == task_ERROR ? 0 : 1; }
+
 interlocked<uint8_t> some_answer_was_missing;
 interlocked<uint32_t> last_missing_answer;  // in ticks, if there was one
 
@@ -57,7 +64,7 @@ void note_missing_answer() {
   some_answer_was_missing = 1;
 }
 
-// Drives with a command that this task has sent once more. Their other failed commands wait here: a
+// Drives with a command that a task has sent once more. Their other failed commands wait here: a
 // drive that tries for seconds would let them time out, were they all sent together. Guarded by the
 // stack lock.
 uint32_t drives_at_second_try;
@@ -206,7 +213,7 @@ void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
   if (is_drive_write(request) && work.unsettled() &&
-      process_errors(request, work.unit, *recovery.own) == drive_error::stands &&
+      process_errors(request, work.unit, *recovery().own) == drive_error::stands &&
       !refusing_drive_stays(request)) {
     give_drive_up(work, mp_remap_write_errors, failure_write_after_remap);
   }
@@ -232,7 +239,7 @@ repair_result repair_named_blocks(resolution& work) {
     const repair_result result =
         recover_media_error(work.drive, block, request, work.parent.unit, *work.unit);
     if (result != repair_result::repaired || !is_drive_write(request)) return result;
-    const bool meets_another = !reissue_settles(request, *recovery.own) &&
+    const bool meets_another = !reissue_settles(request, *recovery().own) &&
                                needs_block_repair(work) &&
                                preq_decode_sense(request).information != block;
     if (!meets_another || repairs == most_damaged_ends) return result;
@@ -280,7 +287,7 @@ progress recover(resolution& work) {
     // A drive that reports its errors will soon answer again. For any other one nobody else waits.
     const drive_error verdict = was_not_answered(work.request)
                                     ? judge_error(work.request, work.unit)
-                                    : process_errors(work.request, work.unit, *recovery.own);
+                                    : process_errors(work.request, work.unit, *recovery().own);
     if (verdict == drive_error::may_pass) return progress::sent_again;
     if (verdict == drive_error::settled) return progress::done;
   }
@@ -296,7 +303,7 @@ void ask_for_another_way(resolution& work) {
   request.driver_status = FATAL_ERROR | RETRY;
   if (!(request_type_of(work.request) & req_repeated)) work.parent.med_err_retry_cnt = 0;
   const bool unreadable =
-      recovery.member_medium_error || preq_decode_sense(request).key == sense_medium_error;
+      recovery().member_medium_error || preq_decode_sense(request).key == sense_medium_error;
   if (unreadable && !work.block_repaired) request.driver_status |= UNRECOVERABLE_MEDIUM_ERROR;
 }
 
@@ -305,7 +312,7 @@ void ask_for_another_way(resolution& work) {
 void write_or_give_drive_up(resolution& work) {
   preq_struct& request = work.request;
   if (!drive_is_gone(work.drive) && worth_sending_again(work)) {
-    if (reissue_settles(request, *recovery.own)) return;
+    if (reissue_settles(request, *recovery().own)) return;
     if (has_sense_data(request) && refusing_drive_stays(request)) return;
     if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
   }
@@ -349,8 +356,8 @@ progress resolve(preq_struct& request) {
   resolution work = {request, parent, request.actual_drive, unit};
   request.driver_status = FATAL_ERROR;
   parent.code_path_debug |= went_through_error_task;
-  recovery.member_medium_error = false;
-  recovery.unreadable = damage_met_by(request);
+  recovery().member_medium_error = false;
+  recovery().unreadable = damage_met_by(request);
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
@@ -364,12 +371,29 @@ progress resolve(preq_struct& request) {
   return progress::done;
 }
 
+// Those that the task may have to wait for. The image has room for one repair with saved copies, so
+// the drives that need these count as one.
+uint32_t drives_behind(const preq_struct& request) {
+  constexpr uint32_t any_scsi_drive = 1u << 31;
+  uint32_t drives = 1u << request.actual_drive;
+  if (drive_speaks_scsi(request.actual_drive)) drives |= any_scsi_drive;
+  const lreq_struct& parent = *request.logical;
+  if (!global_ris || parent.unit >= unit_count || !parent.volume_data) return drives;
+  for (const uint16_t member : parent.volume_data->members()) {
+    drives |= 1u << member | 1u << ris_drive_for(member);
+  }
+  return drives;
+}
+
+bool other_task_has(uint32_t drives) { return in_hand[1 - own_place()].drives & drives; }
+
 // During a discovery nobody knows which drive an index stands for: only its own commands are
 // served.
 preq_struct* take_request_locked() {
   for (preq_struct& request : recover_q) {
     if (discovery_in_progress && !is_firmware_request(request)) continue;
     if (has_bit(drives_at_second_try, request.actual_drive)) continue;
+    if (other_task_has(drives_behind(request))) continue;
     recover_q.remove(request);
     return &request;
   }
@@ -393,13 +417,13 @@ bool serve_next_request() {
   {
     stack_lock_guard lock;
     if (recover_q.empty()) return false;
-    request = active_recover_request = take_request_locked();
+    request = active_recover_request[own_place()] = take_request_locked();
     if (request) {
       recover_requests_total++;
-      resolves_missing_answer = was_not_answered(*request);
+      in_hand[own_place()] = {drives_behind(*request), was_not_answered(*request)};
       result = resolve(*request);
-      active_recover_request = nullptr;
-      if (std::exchange(resolves_missing_answer, false)) note_missing_answer();
+      active_recover_request[own_place()] = nullptr;
+      if (std::exchange(in_hand[own_place()], {}).answer_is_missing) note_missing_answer();
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
       if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
     }
@@ -420,11 +444,9 @@ bool serve_next_request() {
 }  // namespace
 
 void recover_queue_physical(preq_struct& request) {
-  if (request.logical == error_task_lreq) return physical_post_process(request);
-  bool was_empty;
+  if (is_request_of_recovery(request)) return physical_post_process(request);
   {
     stack_lock_guard lock;
-    was_empty = recover_q.empty();
     if (request.retry_count == sent_by_error_task) {
       // What becomes of it may settle the others of its drive.
       end_second_try(request);
@@ -433,9 +455,9 @@ void recover_queue_physical(preq_struct& request) {
       recover_q.push_back(request);
     }
   }
-  if (!was_empty) return;
   stack_lock_pause outside;
   OS_event_flags_set(&error_events, event_error, event_set);
+  OS_event_flags_set(&error_events, event_error_2, event_set);
 }
 
 void end_second_try(const preq_struct& request) {
@@ -450,17 +472,25 @@ void note_failed_command(const preq_struct& failed) {
 
 bool drives_have_answered_for(uint32_t ticks) {
   stack_lock_guard lock;
-  if (resolves_missing_answer || drives_at_second_try) return false;
+  if (drives_at_second_try) return false;
+  for (const auto& work : in_hand) {
+    if (work.answer_is_missing) return false;
+  }
   for (const preq_struct& failed : recover_q) {
     if (was_not_answered(failed)) return false;
   }
   return !some_answer_was_missing || OS_time_get() - last_missing_answer >= ticks;
 }
 
+uint32_t error_tasks_at_work() { return in_crash_mode() ? 1 : error_task_count; }
+
+bool error_tasks_are_busy() { return active_recover_request[0] || active_recover_request[1]; }
+
 void error_task(uintptr_t) {
+  const uint32_t event = own_place() == 0 ? event_error : event_error_2;
   while (!task_should_exit()) {
-    while (serve_next_request()) continue;
+    while (own_place() < error_tasks_at_work() && serve_next_request()) continue;
     uint32_t seen;
-    OS_event_flags_get(&error_events, event_error, event_wait_main, &seen, no_time_limit);
+    OS_event_flags_get(&error_events, event, event_wait_main, &seen, no_time_limit);
   }
 }

@@ -39,6 +39,7 @@ uint32_t requests_left_to_others(uint32_t task) {
   switch (task) {
     case task_PAL_EVENT:
     case task_ERROR:
+    case task_ERROR_2:
     case task_IDLE:  // the writes that it saves the configuration for keep their requests
       return 0;
     case task_PARSE:

@@ -34,7 +34,7 @@ uint32_t requests_left_to_others(uint32_t task);
 
 // True for the tasks that requests wait for while they hold memory. They have memory of their own.
 constexpr bool has_own_memory(uint32_t task) {
-  return task == task_PAL_EVENT || task == task_ERROR;
+  return task == task_PAL_EVENT || is_error_task(task);
 }
 
 bool may_wait_for_pools(uint32_t task);

@@ -7,7 +7,7 @@
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/transformation.h"
 #include "src/pal/event_task.h"
-#include "src/parse/error_task.h"
+#include "src/parse/recovery/recovery_resources.h"
 #include "src/resource/display_guard.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
@@ -147,7 +147,8 @@ lreq_struct* lreq_alloc_for_context() {
     case task_PAL_EVENT:
       return pal_event_lreq;
     case task_ERROR:
-      return error_task_lreq;
+    case task_ERROR_2:
+      return recovery().logical;
     default:
       return lreq_alloc();
   }

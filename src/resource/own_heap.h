@@ -45,7 +45,7 @@ template <class Block>
 class own_heaps {
  public:
   void take_from(block_heap& common, uint32_t task, uint32_t size) {
-    heaps_[task].take_from(common, size);
+    heaps_[place_of(task)].take_from(common, size);
   }
   // The common heap is made anew.
   void forget() {
@@ -54,7 +54,7 @@ class own_heaps {
   // Null for a task that has none.
   heap_block* take(uint32_t size) {
     const uint32_t task = current_task();
-    return has_own_memory(task) ? heaps_[task].take(size) : nullptr;
+    return has_own_memory(task) ? heaps_[place_of(task)].take(size) : nullptr;
   }
   void give_back(heap_block* block, block_heap& common) {
     for (own_heap<Block>& own : heaps_) {
@@ -64,5 +64,9 @@ class own_heaps {
   }
 
  private:
-  own_heap<Block> heaps_[2];
+  static uint32_t place_of(uint32_t task) {
+    return task == task_PAL_EVENT ? 0 : task == task_ERROR ? 1 : 2;
+  }
+
+  own_heap<Block> heaps_[1 + error_task_count];
 };

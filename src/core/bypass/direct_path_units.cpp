@@ -11,6 +11,7 @@
 #include "src/core/queues/schedule.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
@@ -96,8 +97,8 @@ uint32_t drives_with_bypass_commands(uint32_t unit) {
 // changes a layout afterwards waits for itself.
 bool may_wait_for_commands() {
   const uint32_t task = current_task();
-  return task != task_ERROR && task != task_PAL_EVENT && task != task_CMPLT &&
-         task != task_HEARTBEAT && task != task_external;
+  return !has_own_memory(task) && task != task_CMPLT && task != task_HEARTBEAT &&
+         task != task_external;
 }
 
 // Only the direct path's own commands are waited for: under load a drive always has others.

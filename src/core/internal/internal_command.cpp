@@ -16,6 +16,7 @@
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/xrram.h"
 #include "src/scsi_targets/controller/scsi_opcodes.h"
 #include "src/task_management/task_management.h"
@@ -69,12 +70,12 @@ bool has_plain_cdb(const internal_command_desc& command) {
          command.opcode != SCSI_KR_SEP_PASS_THRU_10;
 }
 
-// The ERROR task starts drives itself, when they say that they need it. One that stands still has
-// flushed its cache.
+// The ERROR tasks start drives themselves, when they say that they need it. One that stands still
+// has flushed its cache.
 bool needs_spin_up(const internal_command_desc& command) {
   return drive_params[command.drive].drive_spin_state != drive_spinning &&
          command.logical->request_type != req_reset_check &&
-         command.logical->wake_id != task_ERROR && command.opcode != SCSI_TEST_UNIT_READY &&
+         !is_error_task(command.logical->wake_id) && command.opcode != SCSI_TEST_UNIT_READY &&
          command.opcode != SCSI_START_UNIT && command.opcode != SCSI_SYNC_CACHE_10;
 }
 
@@ -332,7 +333,7 @@ uint32_t internal_raw_cdb_command(uint32_t drive, const uint8_t (&cdb)[10], void
                                                 .buffer = buffer,
                                                 .length = length,
                                                 .logical = logical});
-  const bool is_reserved = current_task() == task_PAL_EVENT || current_task() == task_ERROR;
+  const bool is_reserved = has_own_memory(current_task());
   if (!is_reserved) lreq_free(logical);
   return result;
 }

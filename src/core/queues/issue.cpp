@@ -16,6 +16,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/ahci/ata.h"
 #include "src/pal/device_table.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
@@ -105,7 +106,7 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
 // part in.
 bool passes_disabled_driver(const preq_struct& request) {
   if (is_firmware_request(request)) {
-    return request.logical == reset_logical_request || request.logical->wake_id <= task_ERROR ||
+    return request.logical == reset_logical_request || has_own_memory(request.logical->wake_id) ||
            request.scsi_cdb[0] == SCSI_SYNC_CACHE_10;
   }
   if (!request.logical) return false;

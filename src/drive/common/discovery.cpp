@@ -110,7 +110,7 @@ bool try_to_take_drives_over(hotplug_hold_end hold) {
   if (!has_memory_for_discovery()) return false;
   // Last, since that look may leave the lock: a removal that came before the pause would hold our
   // own commands for ever.
-  if (pal_events_are_pending() || active_recover_request || ris_save_in_progress ||
+  if (pal_events_are_pending() || error_tasks_are_busy() || ris_save_in_progress ||
       management_task_is_busy() || drive_leds_are_written()) {
     return false;
   }

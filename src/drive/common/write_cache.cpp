@@ -15,6 +15,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/setup/drive_pages.h"
 #include "src/pal/device_table.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/image/ris_metadata.h"
@@ -154,7 +155,7 @@ uint32_t synchronize_one(uint32_t drive) {
 }  // namespace
 
 write_cache_turn::write_cache_turn(uint32_t drive) : drive_(drive) {
-  const bool may_wait = current_task() > task_ERROR;
+  const bool may_wait = !has_own_memory(current_task());
   stack_lock_guard lock;
   while (turn_is_taken[drive] && may_wait) sleep_ticks(1);
   taken_ = !std::exchange(turn_is_taken[drive], true);

@@ -12,6 +12,7 @@
 #include "src/encl/i2c_backplane/backplane_records.h"
 #include "src/encl/ses/ses_buffer.h"
 #include "src/pal/device_table.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/memory.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -143,7 +144,7 @@ class nvram_reader {
 }  // namespace
 
 void encl_read_expander_bp_nvram(uint32_t box, uint32_t sep, expander_backplane kind) {
-  if (current_task() == task_PAL_EVENT || current_task() == task_ERROR) return;
+  if (has_own_memory(current_task())) return;
   stack_lock_guard lock;
   if (sep == 0 || sep >= device_count || pal_device(sep).DeviceType != device_SES) {
     log_error("Invalid SEP index (D%03u) - skip reading backplane NVRAM IDs from Dovrik\n", sep);

@@ -231,7 +231,7 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
 
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort) {
   constexpr uint32_t longest_failure_of_marked = ticks_per_second;
-  auto& [given_up_by, given_up] = recovery.unreadable;
+  auto& [given_up_by, given_up] = recovery().unreadable;
   if (drive == given_up_by && run.overlaps(given_up)) {
     preq_struct& own = recovery_take_own_request();
     set_block_sense(own, {sense_medium_error, asc_unrecovered_read, 0},
@@ -243,10 +243,10 @@ uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort 
   if (effort == read_effort::one_try) read.flags = keep_retry_count;
   const uint32_t began = OS_time_get();
   const uint8_t status = internal_command_retry(read, block_attempts);
-  const decoded_sense sense = preq_decode_sense(*recovery.own);
+  const decoded_sense sense = preq_decode_sense(*recovery().own);
   if (command_failed(status) && sense.key == sense_medium_error && sense.valid &&
       OS_time_get() - began > longest_failure_of_marked) {
-    recovery.unreadable = {drive, physical_block_of(drive, sense.information)};
+    recovery().unreadable = {drive, physical_block_of(drive, sense.information)};
   }
   return status;
 }
@@ -254,15 +254,16 @@ uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort 
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how) {
   const uint32_t length = drive_block_size(drive);
   const bool xors = how == block_read::xor_into_buffer;
-  uint8_t* const place = xors ? recovery.area : recovery.buffer;
+  uint8_t* const place = xors ? recovery().area : recovery().buffer;
   const uint8_t status = drive_read_run(drive, {block, 1}, place, read_effort::usual);
-  if (xors && !command_failed(status)) HalDmaSoftXor(recovery.buffer, place, length);
+  if (xors && !command_failed(status)) HalDmaSoftXor(recovery().buffer, place, length);
   return status;
 }
 
 uint8_t drive_write_block(uint32_t drive, uint64_t block) {
   return internal_command_retry(
-      drive_write_command(drive, block, recovery.buffer, drive_block_size(drive)), block_attempts);
+      drive_write_command(drive, block, recovery().buffer, drive_block_size(drive)),
+      block_attempts);
 }
 
 uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, uint32_t offset,
@@ -272,8 +273,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
   if (media_error_fails_reads_of(drive, block)) return 0;
 
   // The ERROR task must not wait for memory.
-  const size_t at_hand = current_task() == task_ERROR ? recovery_buffer_sectors * block_size : 0;
-  const transfer_buffer buffer({recovery.buffer, at_hand},
+  const size_t at_hand = is_error_task(current_task()) ? recovery_buffer_sectors * block_size : 0;
+  const transfer_buffer buffer({recovery().buffer, at_hand},
                                std::max(long_block_room, drive_block_size(drive)));
   debug_printf(0, "%s: D%03u bad_block=0x%llX...\n", "mark_bad_permanently", drive, block);
   mp_increment_counter(drive, mp_marked_bad_blocks);

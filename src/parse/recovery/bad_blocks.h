@@ -41,7 +41,7 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
 enum class read_effort : uint8_t { one_try, usual };
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort);
 
-// One block between the drive and `recovery.buffer`, with the ERROR task's own requests and up to
+// One block between the drive and `recovery().buffer`, with the ERROR task's own requests and up to
 // three attempts.
 enum class block_read : uint8_t { into_buffer, xor_into_buffer };
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how = block_read::into_buffer);

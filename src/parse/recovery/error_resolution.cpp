@@ -83,7 +83,7 @@ uint8_t reissue_failed_physical(preq_struct& request, preq_struct& own) {
 // be in the middle of its set-up, and isn't to blame.
 bool recovery_spin_up(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  const bool started = !command_failed(spin_drive(drive, spin_direction::up, recovery.work_buffer,
+  const bool started = !command_failed(spin_drive(drive, spin_direction::up, recovery().work_buffer,
                                                   recovery_work_sectors * block_size));
   if (!started && drive_params[drive].drive_present) {
     mp_increment_counter(drive, mp_spin_up_failures);

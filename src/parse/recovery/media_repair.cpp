@@ -46,7 +46,7 @@ constexpr uint32_t command_attempts = 3;
 constexpr uint32_t rewrite_attempts = 8;
 constexpr uint32_t search_time_limit = 30 * ticks_per_second;
 
-// The unit of the latest repair. Written by whoever holds the recovery's resources.
+// The unit of the latest repair. Guarded by the stack lock.
 std::optional<uint32_t> last_repaired_unit;
 
 ris_remap& remap() { return global_ris->array.remap; }
@@ -63,14 +63,14 @@ void set_read_ahead(uint32_t drive, bool allowed) {
   } else {
     status |= disable_read_ahead_requested;
   }
-  drive_set_write_cache(drive, {recovery.work_buffer, recovery_work_sectors * block_size},
-                        error_task_lreq);
+  drive_set_write_cache(drive, {recovery().work_buffer, recovery_work_sectors * block_size},
+                        recovery().logical);
 }
 
 bool block_is_unrecovered(uint32_t drive, uint64_t block) {
   const uint8_t status = internal_command_retry(
-      drive_read_command(drive, block, recovery.work_buffer, drive_block_size(drive)), 1);
-  const decoded_sense sense = preq_decode_sense(*recovery.own);
+      drive_read_command(drive, block, recovery().work_buffer, drive_block_size(drive)), 1);
+  const decoded_sense sense = preq_decode_sense(*recovery().own);
   return command_failed(status) && sense.key == sense_medium_error &&
          sense.asc == asc_unrecovered_read;
 }
@@ -108,7 +108,7 @@ uint32_t saved_copy_sector(uint32_t entry) { return reserved_saved_blocks + entr
 
 uint8_t read_saved_copy(uint32_t drive, uint32_t entry, void* buffer) {
   return ris_read_drive_region(drive, saved_copy_sector(entry), drive_block_size(drive), buffer,
-                               recovery_take_own_request(), *error_task_lreq, ris_read::plain);
+                               recovery_take_own_request(), *recovery().logical, ris_read::plain);
 }
 
 // Into the recovery buffer.
@@ -125,10 +125,10 @@ bool save_copy(uint32_t drive, uint32_t entry) {
   const uint32_t length = drive_block_size(drive);
   const internal_command_desc flush = {.opcode = SCSI_SYNC_CACHE_10, .drive = drive};
   return !command_failed(ris_write_drive_region(drive, saved_copy_sector(entry), length,
-                                                recovery.buffer, *error_task_lreq)) &&
+                                                recovery().buffer, *recovery().logical)) &&
          !command_failed(internal_command_retry(flush, command_attempts)) &&
-         !command_failed(read_saved_copy(drive, entry, recovery.work_buffer)) &&
-         memcmp(recovery.work_buffer, recovery.buffer, length) == 0;
+         !command_failed(read_saved_copy(drive, entry, recovery().work_buffer)) &&
+         memcmp(recovery().work_buffer, recovery().buffer, length) == 0;
 }
 
 // False when the data of the newest listed block can't be had, or can't be kept.
@@ -149,7 +149,7 @@ uint8_t send_reassign_blocks(const reassignment& repair) {
   // Other drives reassign a block by themselves when it is written.
   if (!drive_speaks_scsi(repair.drive)) return 0;
   const bool long_list = drive_params[repair.drive].blocks > UINT32_MAX;
-  uint8_t* const list = recovery.work_buffer;
+  uint8_t* const list = recovery().work_buffer;
   uint32_t length = header_length;
   for (const uint64_t block : std::span(remap().block_to_remap, repair.listed)) {
     if (long_list) {
@@ -189,10 +189,10 @@ bool rewrite_listed_bad_blocks(uint32_t drive) {
   for (uint32_t entry = 0; entry < remap().bad_blocks; entry++) {
     const uint64_t block = remap().block_saved[entry];
     if (block == nothing_saved) continue;
-    if (command_failed(read_saved_copy(drive, entry, recovery.buffer)) ||
+    if (command_failed(read_saved_copy(drive, entry, recovery().buffer)) ||
         command_failed(drive_write_block(drive, block))) {
       all_rewritten = false;
-      mark_bad_permanently(drive, block, 0, 0, *error_task_lreq);
+      mark_bad_permanently(drive, block, 0, 0, *recovery().logical);
     }
   }
   return all_rewritten;
@@ -212,7 +212,7 @@ repair_result reassign_listed_blocks(reassignment& repair) {
     if (!command_failed(send_reassign_blocks(repair))) {
       return rewrite_and_report(repair.drive, repair_result::repaired);
     }
-    const decoded_sense sense = preq_decode_sense(*recovery.own);
+    const decoded_sense sense = preq_decode_sense(*recovery().own);
     if (sense.key != sense_medium_error || !asc_names_bad_block(sense.asc)) {
       return repair_result::failed;
     }
@@ -232,7 +232,7 @@ uint8_t regenerate_run(const preq_struct& failed, block_run run, uint64_t bad_bl
   const uint32_t position = raid_member_position(unit, failed.actual_drive);
   if (!recover_read || position == no_position) return FATAL_ERROR;
 
-  preq_struct& read = *recovery.second;
+  preq_struct& read = *recovery().second;
   recovery_copy_request(read, failed);
   recovery_release_copy(read);
   read.logical = failed.logical;
@@ -242,7 +242,7 @@ uint8_t regenerate_run(const preq_struct& failed, block_run run, uint64_t bad_bl
   read.driver_status = FATAL_ERROR;
   build_cdb(SCSI_READ_10, read, run.first, run.count, transfer_own_buffer);
   const uint32_t length = run.count * drive_block_size(failed.actual_drive);
-  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(recovery.regeneration_buffer), length, 0};
+  read.transfer.sg[0] = {reinterpret_cast<uint64_t>(recovery().regeneration_buffer), length, 0};
   read.transfer.sg_count = 1;
   read.transfer.sg_offset = 0;
   read.transfer.bytes_to_transfer = length;
@@ -257,7 +257,7 @@ uint8_t regenerate_block(const preq_struct& failed, uint64_t block, logical_cfg&
   if (!regenerate) return FATAL_ERROR;
   const uint32_t drive = failed.actual_drive;
   const uint8_t status = regenerate(drive, block, failed.parity_group_number, unit, nullptr);
-  memcpy(recovery.regeneration_buffer, recovery.buffer, drive_block_size(drive));
+  memcpy(recovery().regeneration_buffer, recovery().buffer, drive_block_size(drive));
   return status;
 }
 
@@ -291,7 +291,7 @@ uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run
   const bool drive_could_read_it = preq_decode_sense(failed).key == sense_recovered_error;
   if (drive_could_read_it) {
     status =
-        internal_command_retry(drive_read_command(drive, run.first, recovery.regeneration_buffer,
+        internal_command_retry(drive_read_command(drive, run.first, recovery().regeneration_buffer,
                                                   run.count * drive_block_size(drive)),
                                command_attempts);
   }
@@ -320,11 +320,11 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   const bool obtained = !command_failed(status);
   for (uint32_t attempt = 0; obtained && attempt < rewrite_attempts; attempt++) {
     status =
-        internal_command_retry(drive_write_command(drive, run.first, recovery.regeneration_buffer,
+        internal_command_retry(drive_write_command(drive, run.first, recovery().regeneration_buffer,
                                                    run.count * drive_block_size(drive)),
                                command_attempts);
     if (command_failed(status)) continue;
-    recovery.unreadable = {};
+    recovery().unreadable = {};
     media_error_mark_fixed(drive, bad_block, 1);
     remap().remapped_blocks[drive]++;
     return repair_result::repaired;

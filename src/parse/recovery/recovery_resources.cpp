@@ -13,13 +13,27 @@
 #include "src/resource/xrram.h"
 #include "src/tasks/runtime/task_table.h"
 
-recovery_resources recovery;
-
 namespace {
+
+recovery_resources resources[error_task_count];
 
 uint8_t* take_buffer_for_good(uint32_t sectors) {
   xrram_node* node;
   return static_cast<uint8_t*>(XRRAM_Alloc(sectors, &node, 1));
+}
+
+void take_for(task_id task, recovery_resources& own) {
+  own.logical = lreq_alloc();
+  own.logical->lreq_flags |= lreq_reserved;
+  own.own = lreq_take_embedded_preq(*own.logical);
+  own.second = alloc_physical_startup();
+  for (preq_struct*& request : own.member) request = alloc_physical_startup();
+  own.buffer = take_buffer_for_good(recovery_buffer_sectors);
+  own.area = take_buffer_for_good(recovery_area_sectors);
+  own.regeneration_buffer = take_buffer_for_good(regeneration_buffer_sectors);
+  own.work_buffer = take_buffer_for_good(recovery_work_sectors);
+  XRRAM_Set_Aside(task, 2048);
+  SHRAM_Set_Aside(task, 128 * 1024);
 }
 
 bool another_attempt_may_help(const preq_struct& request, uint32_t drive) {
@@ -29,22 +43,19 @@ bool another_attempt_may_help(const preq_struct& request, uint32_t drive) {
 
 }  // namespace
 
+recovery_resources& recovery() { return resources[current_task() == task_ERROR_2 ? 1 : 0]; }
+
+bool is_request_of_recovery(const preq_struct& request) {
+  return request.logical == resources[0].logical || request.logical == resources[1].logical;
+}
+
 void recovery_take_resources() {
-  error_task_lreq = lreq_alloc();
-  error_task_lreq->lreq_flags |= lreq_reserved;
-  recovery.own = lreq_take_embedded_preq(*error_task_lreq);
-  recovery.second = alloc_physical_startup();
-  for (preq_struct*& request : recovery.member) request = alloc_physical_startup();
-  recovery.buffer = take_buffer_for_good(recovery_buffer_sectors);
-  recovery.area = take_buffer_for_good(recovery_area_sectors);
-  recovery.regeneration_buffer = take_buffer_for_good(regeneration_buffer_sectors);
-  recovery.work_buffer = take_buffer_for_good(recovery_work_sectors);
-  XRRAM_Set_Aside(task_ERROR, 2048);
-  SHRAM_Set_Aside(task_ERROR, 128 * 1024);
+  take_for(task_ERROR, resources[0]);
+  if (error_tasks_at_work() > 1) take_for(task_ERROR_2, resources[1]);
 }
 
 preq_struct& recovery_take_own_request() {
-  lreq_struct& logical = *error_task_lreq;
+  lreq_struct& logical = *recovery().logical;
   logical.status = SMGR_OK;
   logical.physical_count = 1;
   preq_struct& own = *lreq_take_embedded_preq(logical);
@@ -54,7 +65,7 @@ preq_struct& recovery_take_own_request() {
 
 void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_count) {
   const lreq_struct& parent = *failed.logical;
-  lreq_struct& logical = *error_task_lreq;
+  lreq_struct& logical = *recovery().logical;
   logical.unit = parent.unit;
   logical.volume_data = parent.volume_data;
   // Either of these two would end the request without waking us.
@@ -67,7 +78,7 @@ void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_c
 
 void recovery_copy_request(preq_struct& copy, const preq_struct& failed) {
   preq_reset(&copy);
-  copy.logical = error_task_lreq;
+  copy.logical = recovery().logical;
   copy.code = {.stripe_operation = 0, .originator_code = ORIG_INTERNAL_COMMAND, .reject_code = 0};
   copy.operation_type = DISK_OPERATION;
   copy.unlock_count = copy.xor_multiply_count = copy.retry_count = copy.reset_count = 0;
@@ -102,7 +113,7 @@ void recovery_release_copy(preq_struct& copy) {
 
 uint8_t internal_command_retry(internal_command_desc command, uint32_t attempts) {
   command.wait = 1;
-  command.logical = error_task_lreq;
+  command.logical = recovery().logical;
   uint32_t result;
   do {
     command.physical = &recovery_take_own_request();

@@ -1,6 +1,5 @@
-// What the ERROR task sets aside at its start, so that a recovery never waits for a pool that the
-// failed requests have emptied. The RAID levels borrow it inside their recovery slots; the logical
-// request that goes with it is `error_task_lreq`.
+// What each ERROR task sets aside at its start, so that a recovery never waits for a pool that the
+// failed requests have emptied. The RAID levels borrow it inside their recovery slots.
 #pragma once
 
 #include <cstdint>
@@ -8,6 +7,7 @@
 #include "src/parse/recovery/bad_blocks.h"
 
 struct internal_command_desc;  // src/core/internal/internal_command.h
+struct lreq_struct;            // src/resource/lreq.h
 struct preq_struct;            // src/resource/preq.h
 
 constexpr uint32_t recovery_buffer_sectors = 1024;
@@ -23,8 +23,9 @@ struct known_damage {
 };
 
 struct recovery_resources {
-  preq_struct* own;     // the embedded request of error_task_lreq: reissues and internal commands
-  preq_struct* second;  // stands for the failed request while a physical block is regenerated
+  lreq_struct* logical;  // the parent of all the others
+  preq_struct* own;      // embedded in `logical`: reissues and internal commands
+  preq_struct* second;   // stands for the failed request while a physical block is regenerated
   preq_struct* member[recovery_member_requests];  // one for each member that a regeneration reads
   uint8_t* buffer;               // the result of a regeneration: the recovery buffer
   uint8_t* area;                 // where the members' data lands before it is XORed into `buffer`
@@ -35,19 +36,21 @@ struct recovery_resources {
   known_damage unreadable;  // met by the request in hand, or while it is resolved
 };
 
-// Used by the ERROR task alone, and by the configuration load while no I/O runs.
-extern recovery_resources recovery;
+// The calling task's. The first ERROR task shares its own with the configuration load, which comes
+// while no I/O runs.
+recovery_resources& recovery();
+bool is_request_of_recovery(const preq_struct& request);
 
-// Before the task starts: the configuration load may need them first.
+// Before the tasks start: the configuration load may need them first.
 void recovery_take_resources();
 
-// `own`, reset, as the only physical request of error_task_lreq.
+// `own`, reset, as the only physical request of `logical`.
 preq_struct& recovery_take_own_request();
 
-// Makes error_task_lreq the parent of `physical_count` requests on behalf of the failed one; the
-// last of them wakes the calling task.
+// Makes `logical` the parent of `physical_count` requests on behalf of the failed one; the last of
+// them wakes the calling task.
 void recovery_stand_in_for_parent(const preq_struct& failed, uint32_t physical_count);
-// Makes `copy` an internal command of error_task_lreq with the drive, command and data of `failed`,
+// Makes `copy` an internal command of `logical` with the drive, command and data of `failed`,
 // but without its sequence, stripe lock and XOR. The buffers and lists stay those of `failed`:
 // when the copy has ended, recovery_release_copy makes it forget them, and its status.
 void recovery_copy_request(preq_struct& copy, const preq_struct& failed);

@@ -24,10 +24,10 @@ void recover_redundant_write(preq_struct& failed, const logical_cfg& unit, bool&
 void run_recovery_reads(const request_chain& reads, const preq_struct& failed, uint32_t unit_number,
                         logical_cfg& unit) {
   recovery_stand_in_for_parent(failed, reads.length);
-  error_task_lreq->unit = static_cast<uint8_t>(unit_number);
-  error_task_lreq->volume_data = &unit;
+  recovery().logical->unit = static_cast<uint8_t>(unit_number);
+  recovery().logical->volume_data = &unit;
   schedule_physical_requests(reads.first);
-  wait_for_internal_commands(*error_task_lreq);
+  wait_for_internal_commands(*recovery().logical);
 }
 
 bool read_block_from_twin(const logical_cfg& unit, uint32_t position, uint32_t drive,

@@ -107,7 +107,7 @@ bool did_its_job(const carrier_job& job, const preq_struct& request) {
 // The ERROR task can't hand a failed request to itself. What it settles is one chunk at most, so
 // the drive gets the whole command again all the same.
 bool recover_in_place(const carrier_job& job, uint32_t drive) {
-  if (current_task() != task_ERROR || job.command != carrier_command::write) return false;
+  if (!is_error_task(current_task()) || job.command != carrier_command::write) return false;
   stack_lock_guard lock;
   process_errors(*requests[drive], nullptr, *recovery_request);
   return true;

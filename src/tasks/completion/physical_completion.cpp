@@ -11,6 +11,7 @@
 #include "src/pal/device_control.h"
 #include "src/pal/pal_root.h"
 #include "src/parse/error_task.h"
+#include "src/resource/alloc_waiters.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/ris/logical_cfg.h"
@@ -61,7 +62,8 @@ bool error_task_may_help(const preq_struct& request) {
   if (type & req_physical_device || request.operation_type != DISK_OPERATION) return false;
   // The tasks that look after devices deal with their own failures.
   if (is_firmware_request(request)) {
-    return request.logical->wake_id > task_ERROR && !(type & (req_reset_check | req_marked_block));
+    return !has_own_memory(request.logical->wake_id) &&
+           !(type & (req_reset_check | req_marked_block));
   }
   const uint8_t originator = request.code.originator_code;
   return originator != ORIG_PASS_THROUGH && originator != ORIG_TRANSFER &&

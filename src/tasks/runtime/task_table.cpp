@@ -44,6 +44,7 @@ struct task_row {
 constexpr task_row task_table[] = {
     {"PAL_EVENT", task_PAL_EVENT, PAL_MGR_EventTask, 0, &pal_events},
     {"ERROR", task_ERROR, error_task, 0, &error_events},
+    {"ERROR_2", task_ERROR_2, error_task, 0, nullptr},  // shares the group
     {"PARSE", task_PARSE, parse_task, 1, &IoPathVars.parse_events},
     {"BKGND", task_BKGND, bkgnd_task, 0, nullptr},
     {"SERVICES", task_SERVICES, services_task, 0, &services_events},

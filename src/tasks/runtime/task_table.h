@@ -16,6 +16,7 @@ enum task_id : uint32_t {
   task_HEARTBEAT = 6,
   task_MANAGEMENT = 7,
   task_LEDS = 8,
+  task_ERROR_2 = 9,  // see src/parse/error_task.h
   task_CMPLT = 12,
   task_OOB_MSG = 15,
   task_IDLE = 16,
@@ -33,6 +34,7 @@ enum event_number : uint32_t {
   event_flush_parked = 8,
   event_pal = 12,
   event_error = 14,
+  event_error_2 = 15,
   event_i2c = 16,
   event_idle = 17,
   event_heartbeat = 18,
@@ -41,6 +43,9 @@ enum event_number : uint32_t {
   event_management = 21,
   event_leds = 22,
 };
+
+constexpr uint32_t error_task_count = 2;
+constexpr bool is_error_task(uint32_t task) { return task == task_ERROR || task == task_ERROR_2; }
 
 extern thread_block task_thread_blocks[task_count];
 extern interlocked<uint32_t> live_thread_count;

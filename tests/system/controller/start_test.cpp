@@ -41,7 +41,7 @@ TEST_F(StartTest, LogsItsSteps) {
       {"PASSED: Memory initialization (rtn=0x0)", "Physical Requests supported  =     2180\n",
        "Logical Requests supported   =     1056\n", "Command Lists supported      =     1025\n",
        "PASSED: DMAXOR Initialization\n", "Start Up Complete\n", "Ready for commands\n"});
-  expect_log({"Command Lists supported", "Num threads created=11 started=5\n"});
+  expect_log({"Command Lists supported", "Num threads created=12 started=5\n"});
   expect_log({"UEFI version: 1.00-1\n", "Driver info:     Simulated driver\n"});
 
   controller->new_log();

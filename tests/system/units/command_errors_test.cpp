@@ -346,12 +346,16 @@ TEST_F(LargePhysicalBlockTest, TwoCopiesWithDamageInDifferentPlacesServeOneRead)
 // It tries for seconds to read a damaged sector, and then takes no write that leaves out a part.
 class StubbornDiskTest : public RecoveryTest {
  protected:
-  StubbornDiskTest()
-      : RecoveryTest(server_with_disks(3, 16384,
-                                       {.takes_real_time = true,
-                                        .physical_block_size = 4096,
-                                        .read_effort = seconds(7),
-                                        .refuses_partial_repair = true})) {}
+  StubbornDiskTest() : RecoveryTest(with_stubborn_disks()) {}
+
+  // The first three are, and the others report a damaged sector at once.
+  static server_options with_stubborn_disks() {
+    server_options options = server_with_disks(
+        6, 16384,
+        {.takes_real_time = true, .physical_block_size = 4096, .refuses_partial_repair = true});
+    for (disk_options& disk : std::span(options.disks).first(3)) disk.read_effort = seconds(7);
+    return options;
+  }
 
   bool is_answered_within(nanoseconds time, const command& command) {
     const nanoseconds begun = now();
@@ -408,6 +412,34 @@ TEST_F(StubbornDiskTest, ABadSectorCostsTheDisksOwnTriesAndNoDisk) {
         sleep_for(seconds(20));
       }
     }
+  }
+}
+
+TEST_F(StubbornDiskTest, ABadSectorHoldsUpNoOtherArraysRepairs) {
+  start();
+  for (const uint8_t number : {0, 1}) {
+    const unsigned first = number * 3;
+    create({.level = raid_level::raid5, .members = {first, first + 1, first + 2}, .cached = false},
+           number);
+    write(0, 512, 1, number);
+  }
+  for (const bool degraded : {false, true}) {
+    SCOPED_TRACE(degraded ? "a unit lacks a disk" : "a unit has all its disks");
+    if (degraded) {
+      server.drive(1).unplug();
+      wait_for(unit_state::degraded);
+    }
+    sleep_for(seconds(10));
+    for (const uint64_t bad : {32, 80}) server.drive(0).make_unreadable(block{bad});
+    const pending_reply damaged =
+        controller->begin(unit().read_command(0, buffer(512 * unit_block_size)));
+    for (const nanoseconds end = now() + seconds(40); now() < end; sleep_for(seconds(1))) {
+      server.drive(4).make_unreadable(block{8});
+      ASSERT_TRUE(
+          is_answered_within(seconds(1), unit(1).read_command(0, buffer(256 * unit_block_size))));
+    }
+    EXPECT_TRUE(server.drive(4).readable(block{8}));
+    EXPECT_EQ(controller->await(damaged).good(), !degraded);
   }
 }
 

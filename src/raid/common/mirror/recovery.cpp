@@ -22,7 +22,7 @@ uint16_t further_copy(const logical_cfg& unit, uint32_t position, uint32_t step)
 // Into the failed request's own memory.
 bool read_again_from(uint16_t drive, const preq_struct& failed, uint32_t unit_number,
                      logical_cfg& unit) {
-  preq_struct& read = *recovery.member[0];
+  preq_struct& read = *recovery().member[0];
   recovery_copy_request(read, failed);
   read.drive = read.actual_drive = drive;
   request_chain chain;

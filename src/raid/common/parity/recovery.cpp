@@ -32,7 +32,7 @@ namespace {
 constexpr uint32_t regeneration_attempts = 2;
 constexpr uint32_t store_attempts = 3;
 
-uint32_t recovered_xor_reads;  // only the ERROR task touches it
+uint32_t recovered_xor_reads;  // guarded by the stack lock
 
 struct regeneration_outcome {
   uint8_t status = FATAL_ERROR;
@@ -54,11 +54,11 @@ request_chain build_member_reads(const preq_struct& failed, const logical_cfg& u
     const uint16_t member = unit.drive_map[other];
     const uint16_t drive = service_of(unit, member).reader();
     if (!serves_blocks(unit, drive, member, cdb_lba(failed), count)) return {};
-    preq_struct& read = *recovery.member[reads.length];
+    preq_struct& read = *recovery().member[reads.length];
     preq_reset(&read);
-    clear_physical(read, *error_task_lreq, ORIG_INTERNAL_COMMAND);
+    clear_physical(read, *recovery().logical, ORIG_INTERNAL_COMMAND);
     address_physical(read, BMIC_READ, drive, cdb_lba(failed), count);
-    use_buffer(read, recovery.area + reads.length * count * block_size, nullptr);
+    use_buffer(read, recovery().area + reads.length * count * block_size, nullptr);
     reads.append(read);
   }
   return reads;
@@ -83,7 +83,7 @@ regeneration_outcome regenerate_range(const preq_struct& failed, uint32_t unit_n
       outcome.met_medium_error |= preq_decode_sense(*read).key == sense_medium_error;
     }
     if (command_failed(outcome.status)) continue;
-    HalDmaSoftParity(recovery.area, {strips, reads.length}, cdb_blocks(failed) * block_size);
+    HalDmaSoftParity(recovery().area, {strips, reads.length}, cdb_blocks(failed) * block_size);
   }
   return outcome;
 }
@@ -113,7 +113,7 @@ bool makes_parity_anew(const preq_struct& read, const logical_cfg& unit) {
 bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, bool try_each) {
   const block_run all = blocks_of(failed);
   if (!try_each && (!reports_medium_error(failed) || all.count == 1)) return false;
-  uint8_t* const scratch = recovery.area + all.count * block_size;
+  uint8_t* const scratch = recovery().area + all.count * block_size;
   // The drive that failed the read may have been replaced since, and may be while we wait.
   const uint16_t drive = service_of(unit, failed.drive).reader();
   std::optional<uint64_t> bad;
@@ -134,12 +134,12 @@ bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, 
       return false;
     }
     if (!command_failed(drive_read_run(drive, run, scratch, read_effort::one_try))) {
-      memcpy(recovery.area + (block - all.first) * block_size, scratch, run.count * block_size);
+      memcpy(recovery().area + (block - all.first) * block_size, scratch, run.count * block_size);
       block = run.end();
       most = all.count;
-    } else if (!reports_medium_error(*recovery.own)) {
+    } else if (!reports_medium_error(*recovery().own)) {
       return false;  // the drive has worse trouble
-    } else if (bad = named_block(*recovery.own, run); !bad) {
+    } else if (bad = named_block(*recovery().own, run); !bad) {
       most = run.count / 2;
     }
   }
@@ -154,10 +154,11 @@ bool deliver_regenerated_data(preq_struct& failed) {
     debug_printf(0, "\nRRP: XOR path. failed=%p, cnt=%d\n", &failed, recovered_xor_reads);
   }
   if (transfer.sg_count == 1 && transfer.host_sg_flags == 0) {
-    memcpy(reinterpret_cast<void*>(transfer.sg[0].address), recovery.area, bytes);
+    memcpy(reinterpret_cast<void*>(transfer.sg[0].address), recovery().area, bytes);
     return true;
   }
-  return copy_sg_data(*failed.logical, recovery.area, bytes, transfer.sg_offset, copy_to_list) == 0;
+  return copy_sg_data(*failed.logical, recovery().area, bytes, transfer.sg_offset, copy_to_list) ==
+         0;
 }
 
 void fail_unless_needed(uint32_t drive, failure_reason reason) {
@@ -178,7 +179,7 @@ repair_result store_regenerated_data(preq_struct& read, logical_cfg& unit, uint3
     if (!command_failed(internal_command_retry(write, store_attempts))) {
       return repair_result::repaired;
     }
-    const std::optional<uint64_t> damaged = named_block(*recovery.own, blocks_of(read));
+    const std::optional<uint64_t> damaged = named_block(*recovery().own, blocks_of(read));
     if (!damaged || repairs == most_damaged_ends) return repair_result::failed;
     const repair_result result =
         recover_media_error(drive, *damaged, read, read.logical->unit, unit);
@@ -224,7 +225,7 @@ bool xor_pending_data(const preq_struct* writes, uint32_t member, uint64_t block
   uint64_t address;
   if (!writes || !is_block_in_write_sequence(member, block, writes, address)) return false;
   const bool bus_address = writes->transfer.host_sg_flags != 0;
-  HalDmaSoftXor(recovery.buffer,
+  HalDmaSoftXor(recovery().buffer,
                 bus_address ? OS_phys_to_virt(address) : reinterpret_cast<void*>(address),
                 block_size);
   return true;
@@ -271,7 +272,7 @@ void store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block,
   if (unit.drive_state[drive] == drive_failed) return;
   if (known && !command_failed(drive_write_block(drive, block))) return;
   if (!drive_params[drive].drive_present) return;
-  if (!command_failed(mark_bad_permanently(drive, block, 0, 0, *error_task_lreq))) return;
+  if (!command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) return;
   if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_error_task_gave_up);
 }
 
@@ -288,7 +289,7 @@ bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, u
 // the blocks some seconds.
 void give_silent_drive_up(uint32_t since) {
   constexpr uint32_t longest_silence = 30 * ticks_per_second;
-  const preq_struct& last = *recovery.own;
+  const preq_struct& last = *recovery().own;
   const bool is_silent = last.iop_error == SMGR_ERR_SEL_TMO || last.iop_error == SMGR_ERR_CMD_TMO;
   if (is_silent && OS_time_get() - since >= longest_silence) {
     fail_unless_needed(last.actual_drive, failure_timeout);
@@ -309,10 +310,10 @@ uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit,
 
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
-  memcpy(parity, recovery.buffer, block_size);
+  memcpy(parity, recovery().buffer, block_size);
   store_parity_block(unit, ris_drive_for(member), block, !command_failed(status));
   if (ris_drive_for(member) != member) {
-    memcpy(recovery.buffer, parity, block_size);
+    memcpy(recovery().buffer, parity, block_size);
     store_parity_block(unit, member, block, !command_failed(status));
   }
 
@@ -355,7 +356,7 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
     return;
   }
   failed.driver_status = outcome.status;
-  recovery.member_medium_error |= outcome.met_medium_error;
+  recovery().member_medium_error |= outcome.met_medium_error;
   if (outcome.met_medium_error) let_write_overwrite_bad_block(failed);
 }
 
@@ -364,7 +365,7 @@ uint8_t regen_sector_parity(uint32_t drive, uint64_t block, uint8_t, logical_cfg
   const uint32_t position = raid_member_position(unit, drive);
   if (position == no_position || !in_member_extent(unit, block)) return FATAL_ERROR;
   if (!pending_writes && read_block_from_twin(unit, position, drive, block)) return 0;
-  zero_blocks(recovery.buffer, 1);
+  zero_blocks(recovery().buffer, 1);
   uint8_t status = 0;
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
