@@ -1,6 +1,7 @@
 #include "src/tasks/intake/put_off.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
@@ -15,6 +16,8 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/carriers.h"
+#include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
@@ -33,9 +36,11 @@ constexpr management_code commands_that_follow[] = {
 
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
-bool shuts_down;               // one of them is a shutdown
-interlocked<uint32_t> asked;   // a bit for each drive that has a question
-interlocked<uint32_t> silent;  // and for each that hasn't answered since the wait began
+bool shuts_down;  // one of them is a shutdown
+// A bit for each drive that
+interlocked<uint32_t> asked;   // has a question,
+interlocked<uint32_t> silent;  // hasn't answered since the wait began or it was reset,
+interlocked<uint32_t> dead;    // hasn't answered in the whole wait.
 
 bool has_to_wait(const lreq_struct& request) {
   return std::ranges::count(commands_for_all_drives, request.command) ||
@@ -47,7 +52,10 @@ bool has_to_wait(const lreq_struct& request) {
 callback_result note_answer(lreq_struct* question, void*, uint8_t) {
   const preq_struct& request = *question->physical;
   const uint32_t drive = 1u << request.actual_drive;
-  if (!has_failed(request) || request.iop_error == SMGR_ERR_COMPLETION) silent &= ~drive;
+  if (!has_failed(request) || request.iop_error == SMGR_ERR_COMPLETION) {
+    silent &= ~drive;
+    dead &= ~drive;
+  }
   asked &= ~drive;
   request_deferred_work();
   return callback_result::free_request;
@@ -62,6 +70,7 @@ void ask_silent_drives() {
   silent |=
       drives_where(drives, [](uint32_t drive) { return device_is(drive, DevState::UNDER_RESET); });
   silent &= drives;
+  dead &= drives;
   for (const uint32_t drive : set_bits(silent & ~asked)) {
     asked |= 1u << drive;
     if (!begin_internal_command(SCSI_TEST_UNIT_READY, drive, note_answer, nullptr)) {
@@ -72,14 +81,36 @@ void ask_silent_drives() {
 
 void begin_wait() {
   wait_began = OS_time_get();
-  silent = UINT32_MAX;
+  silent = dead = UINT32_MAX;
   ask_silent_drives();
+}
+
+// The stack's own ones, too: it may start, or take new firmware.
+bool runs_long_command(uint32_t drive) {
+  constexpr uint32_t usual_limit = 60;
+  const preq_struct* const oldest = find_outstanding_drive_request(drive);
+  return oldest && oldest->timeout_seconds > usual_limit;
+}
+
+// The command would have everybody wait until the drive is given up. When several are silent at
+// once, something else may be to blame.
+void give_dead_drive_up() {
+  const uint32_t drives =
+      drives_where(dead, [](uint32_t each) { return ris_drive_is_configured(each); });
+  if (!std::has_single_bit(drives)) return;
+  const uint32_t drive = static_cast<uint32_t>(std::countr_zero(drives));
+  if (!runs_long_command(drive) && !removal_loses_data(drive))
+    fail_device(drive, nullptr, failure_missing_in_save);
 }
 
 // A flickering link lets some answers pass, so the drives must have answered everything for a
 // moment.
 bool wait_is_over() {
-  if (shuts_down || OS_time_get() - wait_began >= longest_wait) return true;
+  if (shuts_down) return true;
+  if (OS_time_get() - wait_began >= longest_wait) {
+    give_dead_drive_up();
+    return true;
+  }
   ask_silent_drives();
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }

@@ -196,6 +196,7 @@ TEST_P(SickDiskTest, OnlyTheToolWaitsThatAsksAboutADiskThatHangs) {
       {"its identity", {0x26, 0, 0, 0, 0, 0, BMIC_TAPE_INQ, 2, 0, 0}},
       {"its monitoring afresh", {0x26, 0, 0, 0, 0x80, 0, BMIC_MON_PERF, 2, 0, 0}},
       {"everybody's monitoring log", {0x26, 0, 1, 0, 0x08, 0, BMIC_MON_PERF, 2, 0, 0}},
+      {"its new firmware", {0x26, 0, 0, 1, 1, 0, BMIC_READ_DRIVE_FW_UPDATE, 2, 0, 0}},
       {"its error log cleared", {0x26, 0, 0, 0, 0x80, 0, BMIC_DRV_ERRLOG, 2, 0, 0}},
       {"its control words", {0x27, 0, 0, 0, 0, 1, BMIC_MP_PARAM_CTL, 2, 0, 0}},
       {"the host's messages", {0x27, 0, 0, 0, 0, 0, BMIC_WRITE_WELLNESS, 2, 0, 0}},
@@ -222,6 +223,18 @@ TEST_P(SickDiskTest, AUnitIsLabelledBesideADiskThatHangs) {
   EXPECT_LT(slowest_of_other(40s), 1s);
   server.drive(sick).wake();
   EXPECT_TRUE(controller->await(labelled).good());
+}
+
+// Nobody uses the disk, so nobody has noticed yet.
+TEST_P(SickDiskTest, AnIdleDiskThatHangsIsGivenUpBeforeAllOthersHaveToWaitForIt) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}}, sick);
+  sleep_for(10s);
+  server.drive(sick).hang();
+  const pending_reply configured = controller->begin(deeds().at("a unit is configured"));
+  EXPECT_LT(slowest_of_other(110s), 1s);
+  EXPECT_TRUE(controller->await(configured).good());
+  EXPECT_EQ(unit(sick).state(), unit_state::degraded);
 }
 
 // Its commands time out, are sent again, and others follow: the disk is never idle.
