@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 
 #include "bench/data_path/load.h"
 #include "bench/data_path/tables.h"
@@ -41,13 +42,16 @@ class busy_server {
   explicit busy_server(uint64_t seed);
 
   disk& drive(unsigned number) { return server_.drive(number); }
+  logic_device& logic() { return server_.logic(); }
   Controller& controller() { return controller_; }
   Unit unit(uint8_t number) { return {controller_, number}; }
 
   void read_and_write();
   void flush_now_and_then();
-  // Ends the load; the slowest command on units without these disks.
-  nanoseconds slowest_without(const drive_set& hurt);
+  // Ends the load; the slowest command on units without the hurt disks.
+  nanoseconds slowest_elsewhere();
+
+  drive_set hurt = {sick_disk};
 
  private:
   void repeat(uint8_t unit, nanoseconds pause, std::function<command()> next);
@@ -112,7 +116,7 @@ void busy_server::flush_now_and_then() {
     repeat(number, 2s, [=, this] { return unit(number).synchronize_command(); });
 }
 
-nanoseconds busy_server::slowest_without(const drive_set& hurt) {
+nanoseconds busy_server::slowest_elsewhere() {
   ending_ = true;
   server_.kernel().join_spawned();
   if (const std::string text = controller_.complaints(); !text.empty()) give_up(text);
@@ -131,8 +135,8 @@ nanoseconds busy_server::slowest_without(const drive_set& hurt) {
 struct sickness {
   const char* name;
   std::array<double, 5> goals;  // in seconds, for each of the events below
-  void (*begin)(disk& sick);
-  bool is_new = false;  // the disk takes the place of one that was lost long ago
+  void (*begin)(disk& sick);    // null: the disk is well, but the I2C bus is dead
+  bool is_new = false;          // the disk takes the place of one that was lost long ago
 };
 constexpr sickness sicknesses[] = {
     {"hangs", {1, 1, 1, 1, 1}, [](disk& sick) { sick.hang(); }},
@@ -150,11 +154,11 @@ constexpr sickness sicknesses[] = {
      }},
     {"fails every command", {1, 1, 1, 1, 1}, [](disk& sick) { sick.add_rule({.times = always}); }},
     {"tries 7 s to read a bad sector",
-     {1, 1, 1, 16, 1},
+     {1, 1, 1, 1, 1},
      [](disk& sick) { sick.make_unreadable({1024}); }},
     {"is new, and hangs", {1, 1, 1, 1, 1}, [](disk& sick) { sick.hang(); }, true},
     {"is new, and never answers a read",
-     {25, 1, 1, 1, 1},
+     {1, 1, 1, 1, 1},
      [](disk& sick) {
        sick.add_rule({.opcodes = ata_reads, .times = always, .action = rule_action::hold});
      },
@@ -177,20 +181,37 @@ void ask_for_status(busy_server& server) {
   }
 }
 
+// What a tool asks the disks themselves or a bus, or has written there.
+struct question {
+  const char* name;
+  std::vector<uint8_t> cdb;
+  lun_address lun = controller_lun;
+};
+constexpr uint8_t sick_index = index_of(sick_disk);
+const question questions[] = {
+    {"TAPE_INQ", {0x26, 0, sick_index, 0, 0, 0, BMIC_TAPE_INQ, 2, 0, 0}},
+    {"MON_PERF 01h", {0x26, 0, sick_index, 0, 0x01, 0, BMIC_MON_PERF, 2, 0, 0}},
+    {"MON_PERF 08h", {0x26, 0, sick_index, 1, 0x08, 0, BMIC_MON_PERF, 2, 0, 0}},
+    {"MON_PERF 80h", {0x26, 0, sick_index, 0, 0x80, 0, BMIC_MON_PERF, 2, 0, 0}},
+    {"DRV_ERRLOG", {0x26, 0, sick_index, 0, 0x80, 0, BMIC_DRV_ERRLOG, 2, 0, 0}},
+    {"MP_PARAM_CTL", {0x27, 0, sick_index, 0, 0, 1, BMIC_MP_PARAM_CTL, 2, 0, 0}},
+    {"MARK_BAD_SECTOR", {0x27, 0, sick_index, 0, 0, 0, BMIC_MARK_BAD_SECTOR, 2, 0, 0}},
+    {"READ_DRIVE_FW_UPDATE", {0x26, 0, sick_index, 1, 1, 0, BMIC_READ_DRIVE_FW_UPDATE, 2, 0, 0}},
+    {"WRITE_WELLNESS", {0x27, 0, 0, 0, 0, 0, BMIC_WRITE_WELLNESS, 2, 0, 0}},
+    {"BKGND_DISABLE", {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_DISABLE, 0, 0, 0}},
+    {"BKGND_ENABLE", {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE, 0, 0, 0}},
+    {"MAINTENANCE OUT", {0xA4, 6, 0, 0, 0, 0, 0, 0, 0, 68, 0, 0}, unit_lun(units - 1)},
+    {"SENSE_CTLR_PARAMS", {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_CTLR_PARAMS, 2, 0, 0}},
+    {"SENSE_LOCAL_NVRAM", {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_LOCAL_NVRAM, 2, 0, 0}},
+};
+
+void ask(busy_server& server, const question& asked) {
+  const size_t length = asked.lun == controller_lun ? 512 : 68;
+  server.controller().run({.lun = asked.lun, .cdb = asked.cdb, .data = buffer(length)});
+}
+
 void manage_disks(busy_server& server) {
-  constexpr uint8_t sick = index_of(sick_disk);
-  const std::vector<uint8_t> commands[] = {
-      {0x26, 0, sick, 0, 0, 0, BMIC_TAPE_INQ, 2, 0, 0},
-      {0x26, 0, sick, 0, 0x80, 0, BMIC_MON_PERF, 2, 0, 0},
-      {0x26, 0, sick, 1, 0x08, 0, BMIC_MON_PERF, 2, 0, 0},
-      {0x26, 0, sick, 0, 0x80, 0, BMIC_DRV_ERRLOG, 2, 0, 0},
-      {0x27, 0, sick, 0, 0, 1, BMIC_MP_PARAM_CTL, 2, 0, 0},
-      {0x27, 0, 0, 0, 0, 0, BMIC_WRITE_WELLNESS, 2, 0, 0},
-      {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_DISABLE, 0, 0, 0},
-      {0x26, 0, 0, 0, 0, 0, BMIC_BKGND_ENABLE, 0, 0, 0},
-  };
-  for (const std::vector<uint8_t>& cdb : commands)
-    server.controller().run({.cdb = cdb, .data = buffer(512)});
+  for (const question& each : questions) ask(server, each);
 }
 
 void create_unit(busy_server& server) {
@@ -199,12 +220,16 @@ void create_unit(busy_server& server) {
   }
 }
 
-void pull_disk(busy_server& server) { server.drive(pulled_disk).unplug(); }
+void pull_disk(busy_server& server) {
+  server.hurt.push_back(pulled_disk);
+  server.drive(pulled_disk).unplug();
+}
 
 constexpr void (*events[])(busy_server&) = {flush_units, ask_for_status, manage_disks, create_unit,
                                             pull_disk};
 
-double seconds_of_stall(const sickness& row, void (*event)(busy_server&), uint64_t seed) {
+double seconds_of_stall(const sickness& row, const std::function<void(busy_server&)>& event,
+                        uint64_t seed) {
   busy_server server(seed);
   disk& sick = server.drive(sick_disk);
   if (row.is_new) {
@@ -217,15 +242,16 @@ double seconds_of_stall(const sickness& row, void (*event)(busy_server&), uint64
     sick.on_replace = [&] { row.begin(sick); };
     sick.replace();
     sleep_for(2s);
-  } else {
+  } else if (row.begin) {
     row.begin(sick);
+  } else {
+    server.logic().lose_events();
   }
   sleep_for(500ms);
   const nanoseconds begin = now();
   event(server);
   sleep_for(begin + 100s - now());
-  const nanoseconds slowest = server.slowest_without(
-      event == pull_disk ? drive_set{sick_disk, pulled_disk} : drive_set{sick_disk});
+  const nanoseconds slowest = server.slowest_elsewhere();
   return std::chrono::duration<double>(slowest).count();
 }
 
@@ -238,29 +264,28 @@ double longest_stall(const sickness& row, void (*event)(busy_server&)) {
   return longest;
 }
 
-using figures = std::array<double, std::size(events)>;
-
-// There is one machine at a time in a process, so each event has a process of its own.
-figures measure(const sickness& row) {
+// There is one machine at a time in a process, so each figure has a process of its own.
+template <size_t count>
+std::array<double, count> measure(const char* row, const std::function<double(size_t)>& figure) {
+  using figures = std::array<double, count>;
   static auto* const shared = static_cast<figures*>(
       mmap(nullptr, sizeof(figures), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
-  for (size_t event = 0; event < std::size(events); event++) {
+  for (size_t column = 0; column < count; column++) {
     if (fork() != 0) continue;
-    (*shared)[event] = longest_stall(row, events[event]);
+    (*shared)[column] = figure(column);
     std::_Exit(EXIT_SUCCESS);
   }
   for (int status; wait(&status) > 0;)
-    if (status != 0) give_up(std::string("the disk ") + row.name);
+    if (status != 0) give_up(row);
   return *shared;
 }
 
-}  // namespace
-
-void print_stall_table(score& total) {
+void print_sicknesses(score& total) {
   print_heading("The host's slowest command on units that don't use a sick disk, in seconds",
                 "the disk", "flush, status, disks, SET_CONFIG, pull");
   for (const sickness& row : sicknesses) {
-    const figures found = measure(row);
+    const auto found = measure<std::size(events)>(
+        row.name, [&](size_t event) { return longest_stall(row, events[event]); });
     print_goal(
         total, row.name,
         text_of("%5.1f %5.1f %5.1f %5.1f %5.1f", found[0], found[1], found[2], found[3], found[4]),
@@ -268,4 +293,29 @@ void print_stall_table(score& total) {
                 row.goals[4]),
         std::ranges::equal(found, row.goals, std::less_equal()));
   }
+}
+
+void print_questions(score& total) {
+  constexpr sickness troubles[] = {
+      {"hangs", {}, [](disk& sick) { sick.hang(); }},
+      {"answers after 18 s", {}, [](disk& sick) { sick.delay(18s); }},
+      {"is well", {}, nullptr},
+  };
+  print_heading("The same, while a tool sends one command", "the command",
+                "a disk hangs, takes 18 s; a dead I2C bus");
+  for (const question& row : questions) {
+    const auto found = measure<std::size(troubles)>(row.name, [&](size_t trouble) {
+      return seconds_of_stall(
+          troubles[trouble], [&](busy_server& server) { ask(server, row); }, 1);
+    });
+    print_goal(total, row.name, text_of("%5.1f %5.1f %5.1f", found[0], found[1], found[2]), "1 1 1",
+               std::ranges::max(found) <= 1);
+  }
+}
+
+}  // namespace
+
+void print_stall_table(score& total) {
+  print_sicknesses(total);
+  print_questions(total);
 }
