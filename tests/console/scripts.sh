@@ -85,7 +85,8 @@ create 0 raid1 0-1 size 64
 disk 1 hang
 write 0 0 1 pattern:1
 disk 1 replace
-wait 0 rebuilding 60
+wait 0 degraded 60
+wait 0 ok 60
 check 0 0 1 pattern:1
 END
 

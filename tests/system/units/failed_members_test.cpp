@@ -16,7 +16,10 @@ namespace {
 
 class DriveFailureTest : public UnitTest {
  protected:
-  DriveFailureTest() : UnitTest(server_with_disks(5, 4096)) { start(); }
+  explicit DriveFailureTest(const disk_options& model = {})
+      : UnitTest(server_with_disks(5, 4096, model)) {
+    start();
+  }
 
   void create_with_exchange(const unit_layout& layout, uint8_t number = 0) {
     std::vector<uint8_t> configuration = configuration_buffer(layout);
@@ -508,9 +511,11 @@ TEST_F(DriveFailureTest, AStripeDoesNotMindTheNewSpareOfTheMirrorBesideIt) {
   EXPECT_TRUE(unit(1).accept_media().good()) << "it needn't wait for the mirror\n" << log_tail();
 }
 
-// Drive 0 of a stripe without redundancy is being copied to drive 3.
+// Drive 0 of a stripe without redundancy is being copied to drive 3, in the small steps of
+// solid-state disks.
 class MovingMemberTest : public DriveFailureTest {
  protected:
+  MovingMemberTest() : DriveFailureTest({.solid_state = true}) {}
   // Returns when the copy waits for its write of block 512.
   void SetUp() override {
     unit_layout layout = {.members = {0, 1}, .strip = 16, .cached = false};

@@ -123,14 +123,20 @@ TEST_F(BackgroundTest, AProcessRunsInStepsUntilItIsDone) {
 }
 
 TEST_F(BackgroundTest, ABusyHostHoldsBackWhatHasNoPriority) {
-  const auto runs = [](uint32_t idle_ticks) {
-    return bkgnd_schedule_step(1000, false, idle_ticks);
+  constexpr uint32_t longest_wait = 20;  // ticks
+  uint32_t now = 1000;
+  const auto runs = [&now](uint32_t idle_ticks) {
+    return bkgnd_schedule_step(now, false, idle_ticks);
   };
   IoPathVars.logical_io_submitted = 1;
   IoPathVars.rebuild_running = 1;
   IoPathVars.expand_needed = 1;
-  EXPECT_FALSE(runs(0)) << "nor does a transformation begin meanwhile";
   EXPECT_TRUE(runs(1));
+  IoPathVars.rebuild_running = 1;
+  now += longest_wait - 1;
+  EXPECT_FALSE(runs(0)) << "nor does a transformation begin meanwhile";
+  now++;
+  EXPECT_TRUE(runs(0)) << "a steady load mustn't stop it for ever";
   IoPathVars.rebuild_running = 0;
 
   expand_disable_code = 1;
