@@ -169,12 +169,22 @@ inline preq_struct* dequeue_drive_request(drive_queue_struct& queue, served_queu
 
 // To the drive.
 
-// The oldest watched request that the drive has is younger than the latency cutoff.
+// A full queue of random accesses is slow as well, and pauses would only slow it down. So a command
+// on the bypass is overdue only if sequential ones, which take less than a millisecond, keep
+// overtaking it.
+bool is_starved(const preq_struct& oldest, const drive_queue_struct& queue) {
+  constexpr uint32_t millisecond = 100;  // timestamps
+  const uint32_t overtakers = queue.watched_ends - oldest.watched_ends_before;
+  return !is_bypass(oldest) || overtakers > latency_cutoff / millisecond;
+}
+
+// The oldest watched request that the drive has is younger than the latency cutoff, or not starved.
 [[gnu::noinline]] bool drive_latency_ok(uint32_t drive) {
   spin_guard lock(drive_queue_lock);
-  const preq_struct* oldest = drive_queues[drive].timers.head;
+  const drive_queue_struct& queue = drive_queues[drive];
+  const preq_struct* oldest = queue.timers.head;
   return !oldest || OS_timestamp() - oldest->queue_pop_time + 1 <= latency_cutoff ||
-         pal_device(drive).DeviceType == device_CNTRL;
+         !is_starved(*oldest, queue) || pal_device(drive).DeviceType == device_CNTRL;
 }
 
 inline bool has_room(const drive_queue_struct& queue, uint32_t drive) {
@@ -300,14 +310,18 @@ void fail_outstanding_drive_requests(uint32_t drive) {
 void drive_latency_watch(preq_struct& request) {
   spin_guard lock(drive_queue_lock);
   const uint32_t now = OS_timestamp();
+  drive_queue_struct& queue = drive_queues[request.actual_drive];
   request.queue_pop_time = now == latency_not_watched ? 0 : now;
-  drive_queues[request.actual_drive].timers.push_back(request);
+  request.watched_ends_before = queue.watched_ends;
+  queue.timers.push_back(request);
 }
 
 void drive_latency_unwatch(preq_struct& request) {
   if (request.queue_pop_time == latency_not_watched) return;
   spin_guard lock(drive_queue_lock);
-  drive_queues[request.actual_drive].timers.remove(request);
+  drive_queue_struct& queue = drive_queues[request.actual_drive];
+  queue.timers.remove(request);
+  queue.watched_ends++;
   request.queue_pop_time = latency_not_watched;
 }
 

@@ -24,6 +24,7 @@ struct alignas(64) drive_queue_struct {
   preq_struct* pass_end;  // the last request of the current pass
   // Submitted requests whose age the latency cutoff watches, oldest first.
   intrusive_list<preq_struct, &preq_struct::timer_next, &preq_struct::timer_prev> timers;
+  uint32_t watched_ends;       // how many of them have ended
   preq_struct* reserved_preq;  // for the TEST UNIT READY after a port reset
   interlocked<uint32_t> long_timeout_outstanding;
   interlocked<uint32_t> restarts;  // how often it was told that the drive takes requests again

@@ -66,16 +66,20 @@ class BypassTest : public UnitTest {
   }
 };
 
-TEST_F(BypassTest, ARotatingDiskTakesNothingNewWhileItsOldestCommandIsOverdue) {
+TEST_F(BypassTest, ARotatingDiskTakesNothingNewWhileItStarvesItsOldestCommand) {
   start_with(raid_level::raid0, {0});
   controller->cli("set fls_setting 1");  // 250 ms
   hold(0, host::ata_reads, 1000);
   blocks_read(0);
   const host::pending_reply oldest = begin_read(1000);
   host::sleep_for(300ms);
+  for (int overtakers = 0; overtakers <= 250; overtakers++) {
+    EXPECT_TRUE(controller->await(begin_read(8)).good()) << "a slow disk goes on";
+  }
+  blocks_read(0);
   const host::pending_reply next = begin_read(500);
   host::sleep_for(10ms);
-  EXPECT_THAT(blocks_read(0), ElementsAre(1000));
+  EXPECT_THAT(blocks_read(0), ElementsAre());
   server.drive(0).release();
   EXPECT_TRUE(controller->await(oldest).good());
   EXPECT_TRUE(controller->await(next).good());
