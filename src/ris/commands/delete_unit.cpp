@@ -20,6 +20,7 @@
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/substitutes.h"
 #include "src/scsi_targets/controller/unit_attention.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 
 namespace {
 
@@ -61,6 +62,7 @@ void ris_clear_unit_entry(uint32_t unit) {
   map_remove(global_ris->array.expand_failure_map, unit);
   forget_identity(entry);
   clear_unit_attention(unit);
+  set_unit_has_lost_data(unit, false);
   invalidate_unit_cache(unit);
   for (const uint32_t drive : set_bits(member_bitmap(entry.cfg))) {
     if (drive_failed_as_unfit(drive) && !ris_drive_is_configured(drive)) unfail_device(drive);

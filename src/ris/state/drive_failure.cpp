@@ -18,6 +18,7 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/self_test.h"
+#include "src/drive/common/write_cache.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/enclosures.h"
 #include "src/encl/common/failure_notes.h"
@@ -35,6 +36,7 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
+#include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/runtime/task_table.h"
 
 uint8_t verbose_failure;
@@ -161,11 +163,18 @@ void update_configuration(uint32_t drive) {
   save_ris();
 }
 
+bool loses_data_without(uint32_t unit, uint32_t drive) {
+  const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
+  return (serves && unit_needs_drive(ris_unit(unit), drive)) ||
+         (ris_drive_is_old_member(drive, unit) && unit_needs_drive(ris_previous_unit(unit), drive));
+}
+
 // The lock isn't left until the states have changed, so that no write skips the drive before it is
 // held, and no save comes in between.
 void take_out_of_units(uint32_t drive, uint8_t reason) {
   if (global_ris) {
     hold_writes_to_units_of(drive);
+    if (drive_cache_is_on(drive)) note_lost_cache(drive);
     global_ris->array.last_failure_reason[drive] = reason;
     ris_mark_drive_failed_everywhere(drive);
     ris_update_global_drive_state();
@@ -277,13 +286,16 @@ bool unit_needs_drive(const logical_cfg& layout, uint32_t drive) {
 
 bool removal_loses_data(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
-    const bool serves = ris_drive_is_member(drive, unit) || ris_drive_is_spare(drive, unit);
-    if (serves && unit_needs_drive(ris_unit(unit), drive)) return true;
-    if (ris_drive_is_old_member(drive, unit) && unit_needs_drive(ris_previous_unit(unit), drive)) {
-      return true;
-    }
+    if (loses_data_without(unit, drive)) return true;
   }
   return false;
+}
+
+void note_lost_cache(uint32_t drive) {
+  stack_lock_guard lock;
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    if (loses_data_without(unit, drive)) set_unit_has_lost_data(unit, true);
+  }
 }
 
 void log_drive_failure(uint32_t drive, uint8_t reason) {

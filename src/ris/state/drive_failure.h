@@ -66,6 +66,9 @@ void hold_writes_to_units_of(uint32_t drive);
 bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
 // The same for any unit.
 bool removal_loses_data(uint32_t drive);
+// The drive can't store all that it has confirmed. The next flush of each unit that has the data
+// nowhere else fails.
+void note_lost_cache(uint32_t drive);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);

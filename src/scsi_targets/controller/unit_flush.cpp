@@ -43,7 +43,8 @@ struct alignas(64) unit_flush {
   interlocked<uint32_t> counts[2] = {interlocked<uint32_t>{1}, interlocked<uint32_t>{0}};
   interlocked<uint32_t>* open = &counts[0];
   flush_step step = flush_step::none;
-  interlocked<uint32_t> failed;  // a bit for each member
+  interlocked<uint32_t> failed;        // a bit for each member
+  interlocked<uint8_t> has_lost_data;  // and nobody was told yet
   flush_queue running;
   flush_queue next;
   bool next_waits_for_writes = false;
@@ -122,7 +123,7 @@ void flush_members(uint32_t unit, unit_flush& flush) {
 // Only members that are still in service can make it fail. That the others aren't is on the drives
 // before the host is told: see write_hold.h.
 void answer(uint32_t unit, unit_flush& flush) {
-  bool failed = false;
+  bool failed = flush.has_lost_data.exchange(0);
   for (const uint32_t drive : set_bits(flush.failed.exchange(0))) {
     failed |= !does_without(unit, drive);
   }
@@ -260,6 +261,8 @@ void have_flushes_wait_for(lreq_struct& request) {
   request.flush_count = flushes[request.unit].open;
   ++*request.flush_count;
 }
+
+void set_unit_has_lost_data(uint32_t unit, bool lost) { flushes[unit].has_lost_data = lost; }
 
 void wake_flushes() {
   some_flush_goes_on = 1;

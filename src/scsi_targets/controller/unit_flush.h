@@ -25,5 +25,8 @@ bool has_flush_to_continue();
 // For a read or write of the host, before anything can hold it up: later flushes of the unit that
 // wait for open writes do so until the request is freed. Reads hold up none.
 void have_flushes_wait_for(lreq_struct& request);
+// Any task: data that was answered is gone with a member's cache, also outside of a flush. The next
+// flush of the unit fails, once.
+void set_unit_has_lost_data(uint32_t unit, bool lost);
 // Any task: the last request or member that a flush waits for is done, or a removal is.
 void wake_flushes();

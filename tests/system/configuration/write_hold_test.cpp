@@ -251,6 +251,33 @@ TEST_F(UnitTest, AFlushFailsWhenTheUnitNeedsTheDiskThatFailsIt) {
   EXPECT_TRUE(unit().synchronize().good());
 }
 
+// Nobody was told of it yet: only a flush can do that.
+TEST_F(UnitTest, TheNextFlushOfAllUnitsFailsOnceWhenAFailedUnitHasLostItsCache) {
+  const auto flush = [&] { return controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0}); };
+  start();
+  for (const bool pulled : {false, true}) {
+    SCOPED_TRACE(pulled ? "a member is pulled" : "a member fails the flush before a save");
+    create({.level = raid_level::raid0, .members = {0, 1}});
+    controller->cli("set drive_cfg_flags 1");
+    sleep_for(5s);
+    write(0, 8);
+    if (pulled) {
+      server.drive(1).unplug();
+    } else {
+      server.drive(1).add_rule(
+          {.opcodes = {ata_flush_cache}, .times = always, .error = error_uncorrectable});
+      controller->cli("set rebuild_priority 9");
+    }
+    wait_for(unit_state::failed);
+    server.drive(1).clear_rules();
+    EXPECT_FALSE(flush().good());
+    EXPECT_TRUE(flush().good()) << "it has been told";
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(1).replace();
+    sleep_for(30s);
+  }
+}
+
 TEST_F(UnitTest, AFlushOfAllUnitsIsGoodThoughAnIdleSpareFailsIt) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});

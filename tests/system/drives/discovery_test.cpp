@@ -184,6 +184,7 @@ TEST_F(DriveTest, AFlushFailsWhenADriveThatAUnitNeedsFailsIt) {
   server.drive(0).add_rule({.opcodes = {ata_flush_cache}, .times = always});
   EXPECT_FALSE(flush().good()) << "an abort is not a command that the drive lacks";
   controller->cli("test fail_drive 0");
+  EXPECT_FALSE(flush().good()) << "what the drive could not store is gone";
   EXPECT_TRUE(flush().good()) << "a drive that is out of service is not asked";
 }
 
