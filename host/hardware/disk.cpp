@@ -276,6 +276,9 @@ ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   const ata_outcome outcome = planned ? *planned : carry_out(command, data);
   if (planned && command.writes_blocks())
     write_some(command, dma_buffer(from_start).take(size_t{command.blocks()} * block_size()));
+  // It tells of each such block once. The next flush goes on behind it.
+  if (command.opcode == ata_flush_cache && outcome.error == error_uncorrectable)
+    medium_->lose_cached_block();
   if (!outcome.failed()) spoil_delivery(command, from_start, data.moved());
   if (outcome.failed() && command.queued)
     queue_error_ = {static_cast<uint8_t>(command.count >> 3), outcome};

@@ -130,6 +130,19 @@ void disk_medium::remember(uint64_t first, uint64_t count, bool cached) {
     cached_bytes_ -= cached_.front().blocks.size();
 }
 
+void disk_medium::lose_cached_block() {
+  const auto lost = std::ranges::find(cached_, false, &replaced::durable);
+  if (lost == cached_.end()) return;
+  block_ranges settled;
+  for (auto later = lost + 1; later != cached_.end(); ++later)
+    settled.add(later->first, later->blocks.size() / block_size_);
+  lost->kept.assign(lost->blocks.size() / block_size_, true);
+  lost->kept.front() = false;
+  take_back(*lost, settled);
+  cached_bytes_ -= lost->blocks.size();
+  cached_.erase(lost);
+}
+
 void disk_medium::lose_power(unflushed fate, std::minstd_rand& random) {
   if (fate == unflushed::survive) return flush();
   std::vector<replaced*> open;  // in the order in which the disk was going to write them

@@ -1,6 +1,7 @@
 #include "src/core/sense_data.h"
 
 #include "src/base/byte_order.h"
+#include "src/base/scsi_codes.h"
 #include "src/resource/preq.h"
 
 namespace {
@@ -39,4 +40,10 @@ decoded_sense preq_decode_sense(const preq_struct& request) {
           .valid = (sense[0] & valid_bit) != 0,
           .deferred = code == fixed_deferred,
           .information = from_bytes<be32>(request.iop_info_dword)};
+}
+
+bool flush_has_lost_data(const preq_struct& request) {
+  const uint8_t opcode = request.scsi_cdb[0];
+  return (opcode == SCSI_SYNC_CACHE_10 || opcode == SCSI_SYNC_CACHE_16) &&
+         preq_decode_sense(request).key == sense_medium_error;
 }

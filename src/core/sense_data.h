@@ -27,6 +27,10 @@ struct decoded_sense {
 bool has_sense_data(const preq_struct& request);
 decoded_sense preq_decode_sense(const preq_struct& request);
 
+// A flush met a block that the drive can't write. The drive forgets it and tells so only once: the
+// next flush is good without it.
+bool flush_has_lost_data(const preq_struct& request);
+
 // The drive isn't ready yet, and will be without another START STOP UNIT.
 constexpr bool is_starting_up(const decoded_sense& sense) {
   return sense.key == sense_not_ready && sense.asc == asc_not_ready &&

@@ -16,6 +16,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
@@ -82,6 +83,7 @@ void decrement_physical_counts(const preq_struct& request) {
   if (preq_decode_sense(request).key == sense_medium_error) {
     note_unreadable_block(request.actual_drive);
   }
+  if (flush_has_lost_data(request)) note_lost_cache(request.actual_drive);
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 

@@ -362,6 +362,9 @@ progress resolve(preq_struct& request) {
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
   if (is_too_slow(work)) give_drive_up(work, mp_timeouts, failure_timeout);
+  if (flush_spoils_copy(request)) {
+    give_drive_up(work, mp_write_errors_hard, failure_deferred_write);
+  }
   if (request.operation_type == RECOVER_OPERATION) {
     raid5_regenerate_parity_range(request);
   } else if (!work.avoid_drive && recovery_applies(request)) {

@@ -129,7 +129,7 @@ outcome run(const carrier_job& job, uint32_t drives) {
 
     drives = drives_where(failed, [&](uint32_t drive) {
       const bool patient = recover_in_place(job, drive) || has_bit(away, drive);
-      return pass < (patient ? passes_with_pauses : passes);
+      return pass < (patient ? passes_with_pauses : passes) && !flush_spoils_copy(*requests[drive]);
     });
     result.given_up |= failed & ~drives;
     if (drives & away) sleep_ticks(pause_ticks);

@@ -298,6 +298,12 @@ void note_lost_cache(uint32_t drive) {
   }
 }
 
+bool flush_spoils_copy(const preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  return flush_has_lost_data(request) && !removal_loses_data(drive) &&
+         (ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit));
+}
+
 void log_drive_failure(uint32_t drive, uint8_t reason) {
   log_drive_event(event_drive_failed, drive, reason);
 }

@@ -69,6 +69,9 @@ bool removal_loses_data(uint32_t drive);
 // The drive can't store all that it has confirmed. The next flush of each unit that has the data
 // nowhere else fails.
 void note_lost_cache(uint32_t drive);
+// The request is a flush that has lost a block, and the drive's units can do without it. So it has
+// to go: its copy is stale there, and nothing else would tell.
+bool flush_spoils_copy(const preq_struct& request);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);

@@ -67,6 +67,9 @@ bool sense_is_final(const preq_struct& request, bool sata) {
       return (request.retry_count != usual_retry_count ||
               request_type_of(request) & req_repeated) &&
              sense.key == sense_medium_error && (sense.valid || sata);
+    case SCSI_SYNC_CACHE_10:
+    case SCSI_SYNC_CACHE_16:
+      return flush_has_lost_data(request);
     case SCSI_INQUIRY:
       return request.scsi_cdb[2] == block_characteristics_page &&
              sense.key == sense_illegal_request;

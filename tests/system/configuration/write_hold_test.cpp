@@ -251,6 +251,39 @@ TEST_F(UnitTest, AFlushFailsWhenTheUnitNeedsTheDiskThatFailsIt) {
   EXPECT_TRUE(unit().synchronize().good());
 }
 
+// A disk tells of a block that it can't write once, and its next flush is good without it.
+TEST_F(UnitTest, NoSecondTryHidesThatAFlushHasLostABlock) {
+  const unit_layout layouts[] = {{.level = raid_level::raid0, .members = {0, 1}},
+                                 {.level = raid_level::raid1, .members = {0, 1}},
+                                 {.level = raid_level::raid5, .members = {0, 1, 2}}};
+  start();
+  for (const unit_layout& layout : layouts) {
+    for (const bool in_save : {false, true}) {
+      SCOPED_TRACE(testing::Message() << layout.members.size() << " members, "
+                                      << (in_save ? "in a save" : "by the host's flush"));
+      create(layout);
+      controller->cli("set drive_cfg_flags 1");
+      wait_for(unit_state::ok);
+      sleep_for(5s);
+      write(0, 512, 1);
+      ASSERT_TRUE(unit().synchronize().good());
+      write(0, 512, 2);
+      disk& worn = server.drive(0);
+      worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+      if (in_save) controller->cli("set rebuild_priority 9");
+
+      const bool redundant = layout.level != raid_level::raid0;
+      EXPECT_EQ(unit().synchronize().good(), redundant) << log_tail();
+      EXPECT_EQ(unit().state(), redundant ? unit_state::degraded : unit_state::ok) << log_tail();
+      EXPECT_EQ(holds(0, 512, 2), redundant);
+      EXPECT_TRUE(unit().synchronize().good());
+      ASSERT_TRUE(unit().remove().good());
+      worn.replace();
+      sleep_for(30s);
+    }
+  }
+}
+
 // Nobody was told of it yet: only a flush can do that.
 TEST_F(UnitTest, TheNextFlushOfAllUnitsFailsOnceWhenAFailedUnitHasLostItsCache) {
   const auto flush = [&] { return controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0}); };

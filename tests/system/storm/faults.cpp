@@ -193,8 +193,9 @@ void StormRun::give_errors(unsigned number) {
       return victim.break_next_transfer(dice_.of<uint32_t>({ahci::PxIS_INFS, ahci::PxIS_IFS}));
     case 3:
       note("passing flush errors", number);
-      return victim.add_rule(
-          {.opcodes = {ata_flush_cache}, .times = static_cast<unsigned>(dice_.between(1, 12))});
+      return victim.add_rule({.opcodes = {ata_flush_cache},
+                              .times = static_cast<unsigned>(dice_.between(1, 12)),
+                              .error = dice_.of<uint8_t>({error_aborted, error_uncorrectable})});
     default:
       note("passing errors", number);
       return victim.add_rule({.times = static_cast<unsigned>(dice_.between(1, 6))});
