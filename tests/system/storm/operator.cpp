@@ -563,18 +563,14 @@ void StormRun::wake_up() {
   const nanoseconds slowest = dice_.of<nanoseconds>({0s, 3s, 28s});
   const bool lost_power = !dice_.one_in(4);
   if (lost_power) {
-    for (unsigned number = 0; number < disk_count; number++) {
-      server.drive(number).delay_signature(dice_.one_in(2) ? slowest : 0s);
-    }
+    delay_disks(slowest);
     for (const auto& adapter : server.ahci()) adapter->power_cycle();
     server.logic().power_cycle();
   }
   controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
   allow_more_time(time_to_take_in_a_disk + 30s);
   load_.run(dice_.between(1, 60));
-  for (unsigned number = 0; number < disk_count; number++) {
-    server.drive(number).delay_signature(0s);
-  }
+  delay_disks(0s);
 }
 
 bool StormRun::rescan(disk_array& array) {

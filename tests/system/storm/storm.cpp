@@ -258,7 +258,12 @@ void StormRun::scribble_on(unsigned number) {
 
 void StormRun::begin_life() {
   tell("  a life begins\n");
+  // In time for the start. On the wall clock that would take too long.
+  if (server.kernel().options().clock == clock_kind::simulated) {
+    delay_disks(dice_.of<nanoseconds>({0s, 0s, 3s, 20s}));
+  }
   start();
+  delay_disks(0s);
   require(!HasFailure(), "the life before, or this start, went wrong");
   load_.attach(*controller);
   counts_["lives"]++;

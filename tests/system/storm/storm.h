@@ -127,6 +127,7 @@ class StormRun : public UnitTest {
   static bool has_stubborn_disks(const host::machine_options& machine);
   static void choose_hardware(host::server_options& options);
   bool disks_have_caches() const { return disk_caches_ || has_stubborn_disks_; }
+  void delay_disks(host::nanoseconds slowest);
   bool wear_out(disk_array& array);
 
   // operator.cpp
