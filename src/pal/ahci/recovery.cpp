@@ -162,7 +162,14 @@ uint32_t ports_that_lost_failed_devices(uintptr_t controller_index) {
   return ports;
 }
 
+// One bad block would make it hang again with each retry, until the stack gives it up.
+void stop_queueing(port_device& device) {
+  device.hangs_after_queue_errors = true;
+  device.queues_commands = false;
+}
+
 void reset_port(AhciPort& port) {
+  if (port.recovery_issued && port.recovery == port_recovery::read_log) stop_queueing(port.device);
   const bool had_link = port.link().up() || port.coming_up;
   abort_commands(port);
   if (had_link)

@@ -66,6 +66,7 @@ enum class zoned_model : uint8_t { none, host_aware, device_managed, host_manage
 struct port_device {
   bool packet = false;
   bool queues_commands = false;
+  bool hangs_after_queue_errors = false;  // so nothing is queued any more
   uint32_t usable_slots = hba::all_bits;  // a queued command's slot is its place in the queue
   bool reads_logs_by_dma = false;
   bool descriptor_sense = false;

@@ -96,6 +96,26 @@ TEST_F(SataTest, ABadBlockFailsOnlyItsOwnReadAmongFlushesAndVerifies) {
               AllOf(HasSubstr(" KCQ=3:11:00"), HasSubstr(" LBA=0x1000 Cnt=0x8")));
 }
 
+// It answers again after a reset of its link, and hangs anew with the next error in its queue.
+TEST_F(SataTest, ABadBlockOfADiskThatHangsWhenAskedForItsQueueErrorFailsOnlyItsOwnRead) {
+  start();
+  create({.level = raid_level::raid0, .members = {0, 1}, .cached = false});
+  write(0, 1024);
+  server.drive(0).add_rule(
+      {.opcodes = {ata_read_log, ata_read_log_dma}, .times = always, .action = rule_action::hold});
+  server.drive(0).make_unreadable(block{100});
+  for (int round = 0; round < 3; round++) {
+    std::vector<pending_reply> reads;
+    for (uint64_t first = 0; first < 512; first += 16) {
+      reads.push_back(controller->begin(unit().read_command(first, buffer(16 * 512))));
+    }
+    const auto good = std::ranges::count_if(
+        reads, [this](const pending_reply& read) { return controller->await(read).good(); });
+    EXPECT_EQ(good, 31) << log_tail();
+  }
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
 TEST_F(SataTest, NoListOfTheHostFailsAMember) {
   constexpr uint64_t blocks = 4096;
   start();

@@ -61,7 +61,8 @@ void AhciStandardInquiry(AhciPort& port, const identify_data& identify, preq_str
       port.device.zones != zoned_model::host_managed)
     note_host_managed_zones(port);
   if (request.scsi_cdb[2] != 0) return void(refuse(request));
-  port.device.queues_commands = identify.queues_commands() && port.state->queues_commands;
+  port.device.queues_commands = identify.queues_commands() && port.state->queues_commands &&
+                                !port.device.hangs_after_queue_errors;
   port.device.usable_slots =
       port.device.queues_commands ? hba::first_slots(identify.queue_places()) : hba::all_bits;
   port.device.reads_logs_by_dma = identify.reads_logs_by_dma();
