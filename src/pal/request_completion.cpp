@@ -83,7 +83,7 @@ void decrement_physical_counts(const preq_struct& request) {
   if (preq_decode_sense(request).key == sense_medium_error) {
     note_unreadable_block(request.actual_drive);
   }
-  if (flush_has_lost_data(request)) note_lost_cache(request.actual_drive);
+  if (flush_has_lost_data(request)) note_block_lost_in_flush(request.actual_drive);
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 

@@ -169,6 +169,16 @@ bool loses_data_without(uint32_t unit, uint32_t drive) {
          (ris_drive_is_old_member(drive, unit) && unit_needs_drive(ris_previous_unit(unit), drive));
 }
 
+void note_lost_cache(uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (loses_data_without(unit, drive)) set_unit_has_lost_data(unit, true);
+  }
+}
+
+bool has_data_of(uint32_t drive, uint32_t unit) {
+  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
+}
+
 // The lock isn't left until the states have changed, so that no write skips the drive before it is
 // held, and no save comes in between.
 void take_out_of_units(uint32_t drive, uint8_t reason) {
@@ -273,7 +283,7 @@ bool bring_up(uint32_t drive) {
 
 void hold_writes_to_units_of(uint32_t drive) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit)) {
+    if (has_data_of(drive, unit)) {
       ris_hold_writes_until_saved(unit);
     }
   }
@@ -291,17 +301,17 @@ bool removal_loses_data(uint32_t drive) {
   return false;
 }
 
-void note_lost_cache(uint32_t drive) {
+void note_block_lost_in_flush(uint32_t drive) {
   stack_lock_guard lock;
-  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
-    if (loses_data_without(unit, drive)) set_unit_has_lost_data(unit, true);
+  if (!removal_loses_data(drive)) return;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (has_data_of(drive, unit)) set_unit_has_lost_data(unit, true);
   }
 }
 
 bool flush_spoils_copy(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  return flush_has_lost_data(request) && !removal_loses_data(drive) &&
-         (ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit));
+  return flush_has_lost_data(request) && !removal_loses_data(drive) && has_data_of(drive, any_unit);
 }
 
 void log_drive_failure(uint32_t drive, uint8_t reason) {

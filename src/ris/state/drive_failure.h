@@ -66,9 +66,9 @@ void hold_writes_to_units_of(uint32_t drive);
 bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
 // The same for any unit.
 bool removal_loses_data(uint32_t drive);
-// The drive can't store all that it has confirmed. The next flush of each unit that has the data
-// nowhere else fails.
-void note_lost_cache(uint32_t drive);
+// If one of its units can't do without the drive, it stays, and the next flush of each of them
+// fails: the redundant ones now have a stale copy.
+void note_block_lost_in_flush(uint32_t drive);
 // The request is a flush that has lost a block, and the drive's units can do without it. So it has
 // to go: its copy is stale there, and nothing else would tell.
 bool flush_spoils_copy(const preq_struct& request);

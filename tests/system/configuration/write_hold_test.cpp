@@ -284,6 +284,22 @@ TEST_F(UnitTest, NoSecondTryHidesThatAFlushHasLostABlock) {
   }
 }
 
+// The RAID 0 keeps the disk, so the mirror keeps a stale copy.
+TEST_F(UnitTest, AFlushOfAMirrorFailsWhenADiskThatItMustKeepHasLostABlock) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 4096});
+  create({.level = raid_level::raid0, .members = {0, 1}, .blocks = 4096, .first_block = 8192}, 1);
+  controller->cli("set drive_cfg_flags 1");
+  sleep_for(5s);
+  write(0, 512);
+  server.drive(0).add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+  for (const uint8_t number : {0, 1}) {
+    EXPECT_FALSE(unit(number).synchronize().good());
+    EXPECT_TRUE(unit(number).synchronize().good());
+    EXPECT_EQ(unit(number).state(), unit_state::ok);
+  }
+}
+
 // Nobody was told of it yet: only a flush can do that.
 TEST_F(UnitTest, TheNextFlushOfAllUnitsFailsOnceWhenAFailedUnitHasLostItsCache) {
   const auto flush = [&] { return controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0}); };
