@@ -94,7 +94,8 @@ uint32_t signal_group(const port_map_record& record, uint32_t running) {
 void assign_sata_bus(port_map_parse& parse, port_map_record& record,
                      const port_map_record* previous) {
   if (record.host.select_code == 0) return;
-  if (previous && same_i2c_path(*previous, record)) {
+  // One without a connector has no bus to share.
+  if (previous && previous->bus && same_i2c_path(*previous, record)) {
     record.bus = previous->bus;
     return;
   }

@@ -44,6 +44,20 @@ void describe_connectors(host_port_map& map, const std::vector<sata_connector>& 
   }
 }
 
+// A disk whose phy has no connector isn't in a backplane.
+std::vector<unsigned> phys_in_backplane(unsigned number,
+                                        const std::vector<sata_connector>& connectors) {
+  std::vector<unsigned> phys;
+  const unsigned first = phys_of_a_backplane * number;
+  for (unsigned phy = first; phy < std::min(first + phys_of_a_backplane, phys_of_a_board); phy++) {
+    const auto has_phy = [phy](const sata_connector& each) {
+      return each.number != port_map_no_connector && each.first_phy <= phy && phy <= each.last_phy;
+    };
+    if (std::ranges::any_of(connectors, has_phy)) phys.push_back(phy);
+  }
+  return phys;
+}
+
 }  // namespace
 
 Server::Server(const server_options& options)
@@ -148,17 +162,17 @@ void Server::add_backplanes(const server_options& options) {
 
   for (unsigned i = 0; i < options.backplanes.size(); i++) {
     backplanes_.emplace_back();
-    if (options.backplanes[i] == backplane_kind::none) continue;
-    const unsigned first = phys_of_a_backplane * i;
-    const std::span ports =
-        std::span(by_phy).subspan(first, std::min(phys_of_a_backplane, phys_of_a_board - first));
+    const std::vector<unsigned> phys = phys_in_backplane(i, options.connectors);
+    if (options.backplanes[i] == backplane_kind::none || phys.empty()) continue;
+    std::vector<ahci_port*> ports;
     std::vector<drive_carrier*> at_home;
-    for (const ahci_port* port : ports) {
-      const auto disk = std::ranges::find(bays_, port) - bays_.begin();
+    for (const unsigned phy : phys) {
+      const auto disk = std::ranges::find(bays_, by_phy[phy]) - bays_.begin();
+      ports.push_back(by_phy[phy]);
       at_home.push_back(disk < std::ssize(carriers_) ? carriers_[disk].get() : nullptr);
     }
     backplanes_.back() = std::make_unique<backplane>(
-        options.backplanes[i], logic_device_.bus(bus_of_first_backplane + i), ports, first + 1,
+        options.backplanes[i], logic_device_.bus(bus_of_first_backplane + i), ports, phys[0] + 1,
         at_home, [this](const sata_drive* drive) { return carrier_of(drive); });
   }
 }

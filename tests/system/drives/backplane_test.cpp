@@ -286,7 +286,11 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(
         wiring{"another order", {{2, 4, 7}, {1, 0, 3}}, 1, 5},
         wiring{"two connectors of one backplane", {{1, 0, 1}, {2, 2, 3}, {3, 4, 7}}, 2, 4},
-        wiring{"the first phys have none", {{port_map_no_connector, 0, 3}, {1, 4, 7}}, 6, 5}));
+        wiring{"the first phys have none", {{port_map_no_connector, 0, 3}, {1, 4, 7}}, 6, 5},
+        wiring{"two phys before a connector have none",
+               {{1, 0, 3}, {port_map_no_connector, 4, 5}, {2, 6, 7}},
+               7,
+               6}));
 
 class TarvoTest : public BackplaneTest {
  protected:
