@@ -186,7 +186,8 @@ bool StormRun::flash_disk(disk_array& array) {
     counts_["disks that restart their link with new firmware"]++;
   });
   begin_life_in_flash(disk);
-  if (dice_.one_in(3)) {
+  // Before a sleep the stack itself writes, and a disk that then begins anew may have lost that.
+  if (!disks_have_caches() && dice_.one_in(3)) {
     note("sleeps during a flash");
     fall_asleep();
     wake_up();
