@@ -71,7 +71,7 @@ void StormRun::repair_disks(disk_array& array) {
       change_disk(array, number);
     } else if (now() > *deadline) {
       const std::string name = "D00" + std::to_string(number);
-      require(controller->log().find(name + " may have data that no other drive has") !=
+      require(controller->log().find(name + " may have data that no other disk has") !=
                   std::string::npos,
               "disk " + std::to_string(number) + " isn't taken in");
       plug_in_again(number, 0s);  // as the log says
