@@ -464,6 +464,42 @@ TEST_F(StubbornDiskTest, ManyReadsOfBadSectorsCostNoDisk) {
   }
 }
 
+class WholeSectorsTest : public RecoveryTest {
+ protected:
+  WholeSectorsTest()
+      : RecoveryTest(server_with_disks(
+            2, 16384, {.physical_block_size = 4096, .refuses_partial_repair = true})) {}
+
+  pending_reply begin_write(uint64_t block) {
+    return controller->begin(unit().write_command(block, buffer(pattern(block, 1, 2))));
+  }
+};
+
+// Both fail at first, and the repair for one mends the sector for all.
+TEST_F(WholeSectorsTest, TwoWritesToABadSectorLeaveAThirdOneAlone) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  server.drive(1).make_unreadable(block{64});
+  disk& source = server.drive(0);
+  const drive_rule hold_repair = {
+      .opcodes = ata_reads, .first = 64, .count = 1, .action = rule_action::hold};
+  source.add_rule(hold_repair);
+  std::vector<pending_reply> writes;
+  for (const uint64_t each : {67, 71}) {
+    writes.push_back(begin_write(each));
+    sleep_for(seconds(1));
+    ASSERT_EQ(source.held(), 1u);
+  }
+  source.release();
+  source.add_rule(hold_repair);
+  sleep_for(seconds(1));
+  writes.push_back(begin_write(64));
+  sleep_for(seconds(1));
+  source.release();
+  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+  EXPECT_TRUE(xor_is_zero({0, 1}, 64, 8)) << "the copies differ";
+}
+
 // The new parity counts on the rest of the sector, and the old one may not fit it.
 TEST_F(StubbornDiskTest, AWriteBesideABadSectorWithoutParityCostsNoDisk) {
   start();
