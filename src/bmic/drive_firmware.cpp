@@ -46,7 +46,8 @@ struct status_reply {
 };
 static_assert(sizeof(status_reply) == 156);
 
-// The sectors of a segment in the transfer under way; 0: none is. Only the MANAGEMENT task uses them.
+// The sectors of a segment in the transfer under way; 0: none is. Only the MANAGEMENT task uses
+// them.
 uint32_t write_segment_sectors;
 uint32_t read_segment_sectors;
 

@@ -10,13 +10,12 @@ using namespace std::chrono_literals;
 
 server_options StormRun::server_for(const machine_options& machine) {
   dice dice(machine.seed * 3);
-  disk_options model = {
-      .solid_state = dice.one_in(2),
-      .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
-      .queued_commands = !dice.one_in(10),
-      .physical_block_size = physical_blocks_for(machine) * unit_block_size,
-      .read_effort = disks_try_for_long(machine) ? 7s : 0s,
-      .refuses_partial_repair = dice.one_in(2)};
+  disk_options model = {.solid_state = dice.one_in(2),
+                        .takes_real_time = dice.one_in(3) && machine.clock == clock_kind::simulated,
+                        .queued_commands = !dice.one_in(10),
+                        .physical_block_size = physical_blocks_for(machine) * unit_block_size,
+                        .read_effort = disks_try_for_long(machine) ? 7s : 0s,
+                        .refuses_partial_repair = dice.one_in(2)};
   model.queue_places = dice.of({32, 32, 16, 5});
   model.queue_errors_logged = !dice.one_in(5);
   model.keeps_settings = !dice.one_in(3);
