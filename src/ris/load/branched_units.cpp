@@ -100,6 +100,10 @@ bool find_members(const branch& from, const logical_cfg& theirs, uint32_t unit,
     if (unit == no_unit) return false;
     const uint16_t drive = found[position] = ris_unit(unit).drive_map[position];
     if (std::ranges::count(from.now, drive)) return false;
+    // When its rebuild ended, its substitute was released, and has missed writes.
+    const bool rebuild_has_ended = from.is_earlier && theirs.drive_state[old] == drive_rebuilding &&
+                                   ris_unit(unit).drive_state[drive] != drive_rebuilding;
+    if (rebuild_has_ended && substitute_for(from, old) != no_such_drive) return false;
     if (had_data && !(has_waited && kept_its_data(from, ris_unit(unit), drive))) return false;
   }
   return in_service != 0;

@@ -240,6 +240,24 @@ TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
   EXPECT_TRUE(holds(0, 512, 2, 1)) << log_tail();
 }
 
+TEST_F(ConfigTest, ASpareThatHasGivenTheDataBackDoesntStandInOnceMoreWithOldData) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
+  write(0, 2048);
+  server.drive(0).unplug();
+  sleep_for(60s);  // the spare is rebuilt
+  const unit_layout kept = {.members = {1}, .blocks = 2048};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 1)).good()) << log_tail();
+  server.drive(0).replace();
+  sleep_for(60s);
+  ASSERT_EQ(unit(1).status().substitutes, 0u);
+  write(0, 512, 2, 1);
+  server.drive(0).replace();
+  wait_for(unit_state::failed, 1);
+  restart_after_power_cut();
+  EXPECT_EQ(unit(1).state(), unit_state::failed) << log_tail();
+}
+
 TEST_F(ConfigTest, ASpareAtWorkForADiskThatJoinsAMirrorIsRebuiltInItsPlace) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
