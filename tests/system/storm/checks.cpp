@@ -93,14 +93,15 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
 }
 
 // Somebody pulls the disk whose fault LED is lit. Not every server has any.
-void StormRun::check_light(unsigned number, bool has_failed) {
+void StormRun::check_light(const disk_array& array, unsigned number) {
+  const auto has_failed = [&] { return bool(status_of(array).failed >> number & 1); };
   const auto is_right = [&] {
     const auto place = server.place_of(number);
-    return !place || bool(place->leds & led_fault) == has_failed;
+    return !place || bool(place->leds & led_fault) == has_failed();
   };
-  if (has_failed && server.place_of(number)) counts_["fault LEDs looked for"]++;
+  if (has_failed() && server.place_of(number)) counts_["fault LEDs looked for"]++;
   require(soon(2min, is_right), "the fault LED of disk " + std::to_string(number) + " is " +
-                                    (has_failed ? "dark" : "lit"));
+                                    (has_failed() ? "dark" : "lit"));
 }
 
 void StormRun::read_everything() {

@@ -60,9 +60,7 @@ void StormRun::end_faults(unsigned number) {
 void StormRun::repair_disks(disk_array& array) {
   for (const unsigned number : array.hurt_disks) {
     // Once it is plugged in again it has some time to become a good one.
-    if (!bays_[number].taken_in_by && status_of(array).failed >> number & 1) {
-      check_light(number, true);
-    }
+    if (!bays_[number].taken_in_by) check_light(array, number);
     end_faults(number);
     const bool has_failed = status_of(array).failed >> number & 1;
     if (server.drive(number).plugged() && !has_failed && !bays_[number].is_ailing) continue;
@@ -214,7 +212,7 @@ void StormRun::finish_healing(disk_array& array) {
     if (bay.is_new) array.made_consistent(bay.lost_at);
   }
   check_disks(array);
-  for (const unsigned number : array.members) check_light(number, false);
+  for (const unsigned number : array.members) check_light(array, number);
   array.hurt_disks.clear();
   note("arrays healed", array.name());
 }

@@ -221,7 +221,7 @@ class StormRun : public UnitTest {
   void check_states();
   host::nanoseconds time_to_notice_a_loss() const;
   void watch_failure(const disk_array& array, unsigned number);
-  void check_light(unsigned number, bool has_failed);
+  void check_light(const disk_array& array, unsigned number);
   void read_everything();
   void prove_redundancy();
   void break_an_array();
