@@ -63,6 +63,8 @@ void AnnotateBenignRaceSized(const char*, int, const volatile void* memory, size
                              const char*) {
   allow_races(memory, size);
 }
+void AnnotateIgnoreReadsBegin(const char*, int) { torn_reads_begin(); }
+void AnnotateIgnoreReadsEnd(const char*, int) { torn_reads_end(); }
 
 // The library is linked so that it calls these in place of the memory routines.
 

@@ -20,7 +20,8 @@ struct actor {
   uint16_t number;
   vector_clock clock;
   place caller = 0;
-  uint32_t offset = 0;  // of its latest access
+  uint32_t offset = 0;      // of its latest access
+  uint32_t torn_reads = 0;  // scopes in which its reads may race
   std::vector<const void*> locks;
   stall_allowance allowance;
 
@@ -112,7 +113,7 @@ void function_ends() {
 }
 
 void plain_access(const volatile void* address, size_t size, uint8_t kind, const void* code) {
-  if (!self) return;
+  if (!self || (self->torn_reads && !(kind & writes))) return;
   self->offset = offset_in_library(code);
   check(address, size, kind);
 }
@@ -128,6 +129,14 @@ void atomic_access(const volatile void* address, size_t size, atomic_step step, 
   check(address, size, in_one_step | (step == atomic_step::load ? reads : writes));
   if (step == atomic_step::store) of_word.clear();
   if (orders && step != atomic_step::load) pass_on(of_word);
+}
+
+void torn_reads_begin() {
+  if (self) self->torn_reads++;
+}
+
+void torn_reads_end() {
+  if (self) self->torn_reads--;
 }
 
 void allow_races(const volatile void* address, size_t size) {

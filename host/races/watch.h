@@ -18,5 +18,8 @@ void plain_access(const volatile void* address, size_t size, uint8_t kind, const
 void atomic_access(const volatile void* address, size_t size, atomic_step step, int order,
                    const void* code);
 void allow_races(const volatile void* address, size_t size);
+// Between them the thread may read what others are changing.
+void torn_reads_begin();
+void torn_reads_end();
 
 }  // namespace host::races
