@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "hal_ostrel/i2c/device_operations.h"
@@ -38,6 +39,19 @@ i2c_device_entry i2c_entry_from_descriptor(const nvram_device_descriptor& device
           .offset_width = device.offset_width == 2 ? i2c_two_offset_bytes : i2c_one_offset_byte,
           .bus_type = i2c_bus_type_of(device.bus),
           .bus = device.bus};
+}
+
+// While one exists, nobody sets the adapter up anew, as a resume does.
+struct set_up_hold {
+  set_up_hold() {
+    if (hal_i2c.made && OS_stack_lock_not_held()) mutex.emplace(hal_i2c.doz_i2c_mutex);
+  }
+  std::optional<mutex_guard> mutex;
+};
+
+bool is_initialised() {
+  const set_up_hold hold;
+  return hal_adapter.i2c_initialized;
 }
 
 const char* direction(uint32_t type) {
@@ -114,11 +128,16 @@ uint32_t i2c_err(const i2c_request& request) {
   return moved;
 }
 
+i2c_device_entry* find_known_device(const nvram_device_descriptor& device) {
+  const set_up_hold hold;
+  return i2c_find_device(device.bus, device.address);
+}
+
 uint32_t request_transfer(const nvram_device_descriptor& device, i2c_request_type type,
                           uint32_t offset, uint32_t length, uint8_t* buffer) {
   if (!i2c_request_allowed(device)) return 0;
   i2c_device_entry unknown;
-  i2c_device_entry* entry = i2c_find_device(device.bus, device.address);
+  i2c_device_entry* entry = find_known_device(device);
   if (!entry) {
     unknown = i2c_entry_from_descriptor(device);
     entry = &unknown;
@@ -184,7 +203,7 @@ void i2c_report_working(bool working) {
 
 uint32_t i2c_submit(i2c_request* request) {
   const bool holds_stack_lock = !OS_stack_lock_not_held();
-  if (!hal_adapter.i2c_initialized) {
+  if (!is_initialised()) {
     refuse_uninitialised(request);
     return 0;
   }

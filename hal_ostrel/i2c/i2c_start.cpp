@@ -89,9 +89,9 @@ uint32_t hal_i2c_start() {
     return 1;
   }
   i2c_report_working(true);
-  hal_adapter.i2c_initialized = 1;
   {
     const mutex_guard hold(hal_i2c.doz_i2c_mutex);
+    hal_adapter.i2c_initialized = 1;
     call_operation("hal_i2c_init_device_table", hal_adapter.operations.init_device_table);
     i2c_detect_device(i2c_local_eeprom);
   }
