@@ -53,8 +53,8 @@ extern logical_cfg* rebuild_cfg;
 // In more_cfg_flags: a rebuild starts only when the host asks for it.
 constexpr uint32_t manual_rebuild_mode = 1 << 2;
 extern interlocked<uint8_t> rebuild_needed;
-extern uint32_t rebuild_units_to_check;  // left of the search for the next one
-extern uint8_t manual_rebuild_forced;    // the host asked for it
+extern uint32_t rebuild_units_to_check;             // left of the search for the next one
+extern interlocked<uint8_t> manual_rebuild_forced;  // the host asked for it
 
 // Goes on with the rebuild that the last stop interrupted.
 void rebuild_resume();

@@ -18,7 +18,7 @@
 
 interlocked<uint8_t> rebuild_needed;
 uint32_t rebuild_units_to_check;
-uint8_t manual_rebuild_forced;
+interlocked<uint8_t> manual_rebuild_forced;
 uint32_t rebuild_failed_drives;
 
 namespace {
