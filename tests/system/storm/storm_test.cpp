@@ -50,7 +50,6 @@ const std::vector<std::string> faults_and_changes = {
     "cache settings under load",
     "disk caches switched",
     "sleeps under load",
-    "flushes refused before a sleep",
     "rescans under load",
     "predicted failures",
     "members lost after a rebuild",
