@@ -2,6 +2,8 @@
 // FLUSH_CACHE command.
 #pragma once
 
+#include <cstdint>
+
 enum class stop_for {
   sleep,
   shutdown,  // the machine goes down
