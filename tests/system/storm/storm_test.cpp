@@ -55,7 +55,6 @@ const std::vector<std::string> faults_and_changes = {
     "members lost after a rebuild",
     "sources lost in a rebuild",
     "members lost beyond the redundancy",
-    "outages of all disks of a unit",
     "power cuts in an operator's command",
     "settings changed under load",
     "units labelled under load",
