@@ -32,9 +32,6 @@ namespace {
 
 // Seconds.
 constexpr uint32_t probe_timeout = 5;
-constexpr uint32_t usual_timeout = 20;
-constexpr uint32_t long_timeout = 60;
-constexpr uint32_t download_timeout = 600;
 constexpr uint32_t no_timeout = 0x7FFFFFFF;
 
 constexpr uint8_t force_unit_access = 0x08;   // in byte 1 of a READ
@@ -189,22 +186,29 @@ uint32_t timeout_of_tool(const preq_struct& request) {
   return std::max(own_timeout(request), usual_timeout);
 }
 
-// Of the ATA commands without data. A self-test is another one, and may run for hours.
-bool is_ata_question(uint8_t command, uint8_t features) {
-  return command == ata::check_power_mode ||
-         (command == ata::smart && features == ata::smart_return_status);
-}
+struct ata_registers {
+  uint8_t command;
+  uint8_t features;
+  uint8_t lba_low;
+};
 
-bool is_captive_self_test(uint8_t command, uint8_t features, uint8_t kind) {
-  constexpr uint8_t captive = 0x80;
-  return command == ata::smart && features == ata::smart_execute_off_line && kind & captive;
+// Zeros if no ATA command is passed through.
+ata_registers passed_through(const uint8_t* cdb) {
+  switch (cdb[0]) {
+    case SCSI_ATA_PASSTHRU_12:
+      return {cdb[9], cdb[3], cdb[5]};
+    case SCSI_ATA_PASSTHRU_16:
+      return {cdb[14], cdb[4], cdb[8]};
+    default:
+      return {};
+  }
 }
 
 bool is_captive_self_test(const preq_struct& request) {
-  if (request.code.originator_code != ORIG_PASS_THROUGH) return false;
-  const uint8_t* const cdb = request.scsi_cdb;
-  return (cdb[0] == SCSI_ATA_PASSTHRU_12 && is_captive_self_test(cdb[9], cdb[3], cdb[5])) ||
-         (cdb[0] == SCSI_ATA_PASSTHRU_16 && is_captive_self_test(cdb[14], cdb[4], cdb[8]));
+  constexpr uint8_t captive = 0x80;
+  const ata_registers ata = passed_through(request.scsi_cdb);
+  return request.code.originator_code == ORIG_PASS_THROUGH && ata.command == ata::smart &&
+         ata.features == ata::smart_execute_off_line && ata.lba_low & captive;
 }
 
 // Other tools have to wait. Under the lock of the outstanding requests.
@@ -220,12 +224,14 @@ bool holds_up_others(const preq_struct& request) {
   return false;
 }
 
-// A drive answers at once. A tool may wait for the answer for as long as it likes.
+// A drive answers at once. A tool may wait for the answer for as long as it likes. Of the ATA
+// commands without data a self-test is none, and may run for hours.
 bool is_question(const preq_struct& request) {
-  const uint8_t* const cdb = request.scsi_cdb;
-  if (cdb[0] == SCSI_TEST_UNIT_READY) return true;
-  if (cdb[0] == SCSI_ATA_PASSTHRU_12 && is_ata_question(cdb[9], cdb[3])) return true;
-  if (cdb[0] == SCSI_ATA_PASSTHRU_16 && is_ata_question(cdb[14], cdb[4])) return true;
+  const ata_registers ata = passed_through(request.scsi_cdb);
+  if (request.scsi_cdb[0] == SCSI_TEST_UNIT_READY || ata.command == ata::check_power_mode ||
+      (ata.command == ata::smart && ata.features == ata::smart_return_status)) {
+    return true;
+  }
   return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;
 }
 
@@ -391,9 +397,7 @@ preq_struct* find_outstanding_drive_request(uint32_t drive) {
 }
 
 bool is_firmware_download(const uint8_t* cdb) {
-  const uint8_t command = cdb[0] == SCSI_ATA_PASSTHRU_12   ? cdb[9]
-                          : cdb[0] == SCSI_ATA_PASSTHRU_16 ? cdb[14]
-                                                           : 0;
+  const uint8_t command = passed_through(cdb).command;
   return cdb[0] == SCSI_WR_BUFFER || command == ata::download_microcode ||
          command == ata::download_microcode_dma;
 }

@@ -10,6 +10,12 @@
 // Any lock state but a spin lock.
 preq_reject submit_drive_request(preq_struct& request);
 
+// How long a drive may take, in seconds: for most commands; for those that are known to take
+// longer; and to store new firmware.
+constexpr uint32_t usual_timeout = 20;
+constexpr uint32_t long_timeout = 60;
+constexpr uint32_t download_timeout = 600;
+
 // In blocks. While a drive has a larger one, all its commands get a longer time limit.
 constexpr uint32_t largest_usual_transfer = 1024;
 

@@ -87,9 +87,8 @@ void begin_wait() {
 
 // The stack's own ones, too: it may start, or take new firmware.
 bool runs_long_command(uint32_t drive) {
-  constexpr uint32_t usual_limit = 60;
   const preq_struct* const oldest = find_outstanding_drive_request(drive);
-  return oldest && oldest->timeout_seconds > usual_limit;
+  return oldest && oldest->timeout_seconds > long_timeout;
 }
 
 // The command would have everybody wait until the drive is given up. When several are silent at

@@ -272,21 +272,18 @@ void bus_reset_ended(bus_reset_state& reset) {
 // drive. The host may give any command of its own as long as it likes, also on a dead drive: only
 // for its downloads others wait.
 bool may_hold_up_others(const preq_struct& request) {
-  constexpr uint32_t usual_limit = 60, longest_download = 600;
-  if (heartbeat_seconds - request.sent_at >= longest_download) return false;
+  if (heartbeat_seconds - request.sent_at >= download_timeout) return false;
   const bool of_host = request.code.originator_code == ORIG_PASS_THROUGH;
   return is_firmware_download(request.scsi_cdb) ||
-         (!of_host && request.timeout_seconds > usual_limit);
+         (!of_host && request.timeout_seconds > long_timeout);
 }
 
-// For what a drive has held up, when it is done with that.
-constexpr uint32_t seconds_afterwards = 20;
-
+// Its time begins anew when the drive is done with what has held it up.
 void timeout_handler_held_up(preq_struct* request) {
   if (timeout_list_any_before(*request, timeout_handler_stage1_abort, may_hold_up_others)) {
     timeout_list_rearm(request, 1, timeout_handler_held_up);
   } else {
-    timeout_list_rearm(request, seconds_afterwards, timeout_handler_stage1_abort);
+    timeout_list_rearm(request, usual_timeout, timeout_handler_stage1_abort);
   }
 }
 
@@ -304,7 +301,7 @@ bool time_out_is_excused(uint32_t drive) {
 }
 
 void note_unreadable_block(uint32_t drive) {
-  timeout_list_extend(drive, seconds_afterwards, timeout_handler_stage1_abort);
+  timeout_list_extend(drive, usual_timeout, timeout_handler_stage1_abort);
 }
 
 void timeout_handler_stage1_abort(preq_struct* request) {
