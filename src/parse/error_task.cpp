@@ -48,7 +48,7 @@ struct {
   bool answer_is_missing;
 } in_hand[error_task_count];
 
-uint32_t own_place() { return current_task() == task_ERROR ? 0 : 1; }
+uint32_t own_place() { return place_of_error_task(current_task()); }
 
 interlocked<uint8_t> some_answer_was_missing;
 interlocked<uint32_t> last_missing_answer;  // in ticks, if there was one

@@ -65,7 +65,7 @@ class own_heaps {
 
  private:
   static uint32_t place_of(uint32_t task) {
-    return task == task_PAL_EVENT ? 0 : task == task_ERROR ? 1 : 2;
+    return task == task_PAL_EVENT ? 0 : 1 + place_of_error_task(task);
   }
 
   own_heap<Block> heaps_[1 + error_task_count];

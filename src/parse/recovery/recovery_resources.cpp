@@ -43,7 +43,7 @@ bool another_attempt_may_help(const preq_struct& request, uint32_t drive) {
 
 }  // namespace
 
-recovery_resources& recovery() { return resources[current_task() == task_ERROR_2 ? 1 : 0]; }
+recovery_resources& recovery() { return resources[place_of_error_task(current_task())]; }
 
 bool is_request_of_recovery(const preq_struct& request) {
   return request.logical == resources[0].logical || request.logical == resources[1].logical;
