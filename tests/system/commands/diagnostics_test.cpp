@@ -154,14 +154,14 @@ TEST_F(DiagnosticsTest, ATestEndsWhenTheServerSleepsButNotWhenTheBackgroundIsPau
   EXPECT_EQ(results(2), (std::vector<bytes>{{12, 0, 1, 0}, {12, 0, 1, 0}}));
   pause(BMIC_BKGND_ENABLE);
 
-  constexpr uint8_t sleep_action = 3, cut_short = 0x3E;
+  constexpr uint8_t cut_short = 0x3E;
   for (const uint8_t test : {1, 12}) {
     const bytes endless = {test, 0, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF};
     const pending_reply cut = controller->begin(diagnostics({0xD1, 1}, buffer(endless), true));
     sleep_for(1s);
-    EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep_action, 0, 0}).good());
+    EXPECT_TRUE(controller->await(announce(hibernate)).good());
     EXPECT_EQ(sense(controller->await(cut)), medium_failed);
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    resume();
     EXPECT_EQ(results(1).front(), (bytes{test, cut_short, 1, 0}));
   }
 }

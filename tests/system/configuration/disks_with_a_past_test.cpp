@@ -1155,9 +1155,8 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   start_with({{0, 0}, {1, 2}});
   EXPECT_TRUE(logged("To have it rebuilt, pull it and insert it again"));
   sleep_for(60s);
-  constexpr uint8_t sleep = 2;
-  ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  ASSERT_TRUE(controller->await(announce(sleep)).good());
+  resume();
   sleep_for(60s);
   EXPECT_EQ(unit().state(), unit_state::degraded);
   EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 1));

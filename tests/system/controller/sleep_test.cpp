@@ -6,8 +6,6 @@ namespace {
 using namespace host;
 using namespace std::chrono_literals;
 
-enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
-
 class SleepTest : public UnitTest {
  protected:
   SleepTest() {
@@ -18,14 +16,7 @@ class SleepTest : public UnitTest {
     write(0, 64, 1, 1);
   }
 
-  pending_reply announce(power_action action) {
-    return controller->begin(management_command(
-        BMIC_FLUSH_CACHE, 0, buffer(std::vector<uint8_t>{0, action, 0, 0}), true));
-  }
   void power(power_action action) { EXPECT_TRUE(controller->await(announce(action)).good()); }
-  void resume() {
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
-  }
   void lose_power() {
     for (const auto& adapter : server.ahci()) adapter->power_cycle();
   }

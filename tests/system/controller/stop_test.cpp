@@ -51,7 +51,7 @@ TEST_F(StopTest, APauseKeepsTheStackAlive) {
   const std::string log = power_action(3);
   EXPECT_THAT(log, HasSubstr("calling stop_background_ios...\n"));
   EXPECT_THAT(log, HasSubstr("Stop background I/O: cache flush succeeded!\n"));
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   EXPECT_THAT(controller->cli("services show"), HasSubstr("0) Task Management"));
 }
 
@@ -61,7 +61,7 @@ TEST_F(StopTest, AToolThatAsksForTheFirmwareOfSleepingDrivesIsRefused) {
   const host::command question = {.cdb = {0x26, 0, 0, 0, 0, 0, BMIC_SENSE_DRIVE_FW_STATUS, 2, 0, 0},
                                   .data = host::buffer(512)};
   EXPECT_FALSE(controller->run(question).good());
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   EXPECT_TRUE(controller->run(question).good());
 }
 

@@ -205,13 +205,12 @@ class StaggeredSpinUpTest : public UnitTest {
 };
 
 TEST_F(StaggeredSpinUpTest, TheDriverStartsTheDisksAtAStartAndAfterASleep) {
-  constexpr uint8_t sleep = 2;
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2, 3}});
   write(0, 64);
-  ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
+  ASSERT_TRUE(controller->await(announce(sleep)).good());
   server.ahci().front()->power_cycle();
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   sleep_for(60s);
   EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
   EXPECT_TRUE(holds(0, 64));

@@ -452,17 +452,12 @@ TEST_F(DriveFirmwareTest, NobodyTimesOutBehindADownload) {
 }
 
 TEST_F(DriveFirmwareTest, AMachineSleepsOnlyWhenTheDownloadIsDone) {
-  const auto resume = [this] {
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
-  };
   start();
   for (const unsigned drive : {0, 1}) {
     const bool called_off = drive == 1;
     ASSERT_EQ(write_segment(drive, request()), "good");
     start_until_download_is_held(drive);
-    constexpr uint8_t sleep = 2;
-    const pending_reply answer = controller->begin(
-        management_command(BMIC_FLUSH_CACHE, 0, buffer(bytes{0, sleep, 0, 0}), true));
+    const pending_reply answer = announce(sleep);
     sleep_for(30s);
     if (called_off) resume();
     sleep_for(30s);

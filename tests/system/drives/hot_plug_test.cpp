@@ -52,13 +52,7 @@ class DeviceLayerTest : public UnitTest {
   }
   pending_reply hold_events_back() { return controller->begin(hold_hot_plug_events()); }
   reply let_events_through() { return controller->run(release_hot_plug_events()); }
-  void fall_asleep() {
-    constexpr uint8_t sleep = 2;
-    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
-  }
-  void resume() {
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
-  }
+  void fall_asleep() { ASSERT_TRUE(controller->await(announce(sleep)).good()); }
   // The drives lose what their caches hold.
   void cut_power_of_adapter() {
     for (unsigned drive = 0; drive < 4; drive++) server.drive(drive).at_power_loss(unflushed::lost);
@@ -96,7 +90,6 @@ TEST_F(DeviceLayerTest, AMirrorLosesAndRegainsADriveUnderLoad) {
 }
 
 TEST_F(DeviceLayerTest, AnUnloadWaitsForASlowNewDriveAndAShutdownOnlyForAWhile) {
-  constexpr uint8_t shutdown = 4;
   for (const bool unloads : {false, true}) {
     start();
     server.drive(3).unplug();
@@ -109,7 +102,7 @@ TEST_F(DeviceLayerTest, AnUnloadWaitsForASlowNewDriveAndAShutdownOnlyForAWhile) 
       stop();
       EXPECT_GT(now() - begin, 2min) << "the drive wasn't in the way";
     } else {
-      EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, shutdown, 0, 0}).good());
+      EXPECT_TRUE(controller->await(announce(shutdown)).good());
       EXPECT_LT(now() - begin, 95s);
       controller->cut_power();
       server.drive(3).delay(0s);
@@ -478,9 +471,8 @@ TEST_F(DeviceLayerTest, WritesAfterSleepAreAsDurableAsBefore) {
 }
 
 TEST_F(DeviceLayerTest, WritesThatAreOpenWhenThePowerGoesByCommandAreOnTheDisks) {
-  constexpr uint8_t sleep = 2, shutdown = 4;
   constexpr uint64_t blocks = 8192, step = 32;
-  for (const uint8_t action : {sleep, shutdown}) {
+  for (const power_action action : {sleep, shutdown}) {
     SCOPED_TRACE(action == sleep ? "sleep" : "shut-down");
     start();
     create({.members = {0, 1}, .cached = action == sleep});
@@ -493,7 +485,7 @@ TEST_F(DeviceLayerTest, WritesThatAreOpenWhenThePowerGoesByCommandAreOnTheDisks)
     for (uint64_t at = 0; at < blocks; at += step) {
       writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, step, 2)))));
     }
-    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good());
+    ASSERT_TRUE(controller->await(announce(action)).good());
     sleep_for(1s);
     cut_power_of_adapter();
     if (action == sleep) resume();
@@ -506,13 +498,12 @@ TEST_F(DeviceLayerTest, WritesThatAreOpenWhenThePowerGoesByCommandAreOnTheDisks)
 }
 
 TEST_F(DeviceLayerTest, AMemberThatRefusesTheFlushBeforeASleepIsRebuilt) {
-  constexpr uint8_t sleep = 2;
   start_with_mirror(false);
   controller->cli("set drive_cfg_flags 1");  // the disks' caches are on
   sleep_for(1min);
   write(0, pieces * piece_blocks, 2);
   server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .times = always});
-  EXPECT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
+  fall_asleep();
   cut_power_of_adapter();
   server.drive(1).clear_rules();
   resume();

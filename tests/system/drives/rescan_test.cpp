@@ -227,7 +227,6 @@ TEST_F(RescanTest, AMemberThatLosesItsWriteCacheJustAsTheRescanBeginsIsRebuilt) 
 
 // Waking from sleep lets the background go on, while events are still held.
 TEST_F(RescanTest, ARebuildThatRunsAgainAfterSleepRestsForTheRescan) {
-  constexpr uint8_t sleep = 2;
   start_with_mirror();
   controller->cli("set rebuild_priority 200");
   for (nanoseconds later = 0ms; later < 100ms && !HasFailure(); later += 7ms) {
@@ -236,8 +235,8 @@ TEST_F(RescanTest, ARebuildThatRunsAgainAfterSleepRestsForTheRescan) {
     while (server.drive(1).dump(block{0}) != pattern(0, 1)) sleep_for(5ms);
     hold_events();
     bounce(3);
-    ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, sleep, 0, 0}).good());
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    ASSERT_TRUE(controller->await(announce(sleep)).good());
+    resume();
     sleep_for(later);
     ASSERT_EQ(unit().state(), unit_state::rebuilding);
     rescan();

@@ -294,14 +294,13 @@ class CrowdedDisks : public UnitTest {
 
   // The host's threads go on meanwhile.
   void sleep_and_resume() {
-    constexpr uint8_t hibernate = 3;
     constexpr nanoseconds time_to_spin_up = 35s;
     note("sleeps", "");
     awake_since_ = now() + longest;
-    controller->write_management(BMIC_FLUSH_CACHE, {0, hibernate, 0, 0});
+    controller->await(announce(hibernate));
     sleep_for(dice_.of<nanoseconds>({1ms, 1s, 1min}));
     for (const auto& adapter : server.ahci()) adapter->power_cycle();
-    controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+    resume();
     awake_since_ = now() + time_to_spin_up;
   }
 

@@ -547,13 +547,13 @@ bool StormRun::sleep_and_resume(disk_array& array) {
     load_.write(array.unit, {dice_.below(array.unit.layout.blocks), 1});
     sleep_for(dice_.of<nanoseconds>({1ms, 1min, 5min}));
   }
-  if (dice_.one_in(2)) announce(sleep);
+  if (dice_.one_in(2)) controller->await(announce(sleep));
   wake_up();
   return true;
 }
 
 void StormRun::fall_asleep() {
-  if (announce(dice_.of({sleep, hibernate, display_off}))) return;
+  if (controller->await(announce(dice_.of({sleep, hibernate, display_off}))).good()) return;
   for (unsigned number = 0; number < disk_count; number++) {
     if (is_hurt(number)) lose_cache_of(number);
   }
@@ -567,7 +567,7 @@ void StormRun::wake_up() {
     for (const auto& adapter : server.ahci()) adapter->power_cycle();
     server.logic().power_cycle();
   }
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   allow_more_time(time_to_take_in_a_disk + 30s);
   load_.run(dice_.between(1, 60));
   delay_disks(0s);

@@ -21,12 +21,8 @@ void StormRun::restart_cleanly() {
   power_on();
 }
 
-bool StormRun::announce(power_action action) {
-  return controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, 0}).good();
-}
-
 void StormRun::shut_down() {
-  announce(shutdown);
+  controller->await(announce(shutdown));
   power_off_after_stop();
 }
 

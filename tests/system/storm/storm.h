@@ -99,8 +99,6 @@ class StormRun : public UnitTest {
 
   // power.cpp
   void restart_cleanly();
-  enum power_action : uint8_t { sleep = 2, hibernate = 3, shutdown = 4, display_off = 8 };
-  bool announce(power_action action);
   void shut_down();
   void power_off_after_stop();
   void shut_down_in_rebuild(const disk_array& array);

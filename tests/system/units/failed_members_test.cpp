@@ -312,10 +312,9 @@ TEST_F(DriveFailureTest, NeitherAStopNorASleepWaitsForASpareThatIsToBePutIn) {
   wait_for_rebuild(0);
   server.drive(1).delay(10ms);
   server.drive(0).unplug();
-  constexpr uint8_t flush_cache = 0xC2, sleep_action = 2;
-  ASSERT_TRUE(controller->write_management(flush_cache, {0, sleep_action, 0, 0}).good());
+  ASSERT_TRUE(controller->await(announce(sleep)).good());
   sleep_for(1min);
-  controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+  resume();
   wait_for_rebuild(3);
   EXPECT_TRUE(xor_is_zero({1, 3}, 0, 1024));
 }
@@ -329,7 +328,7 @@ TEST_F(DriveFailureTest, TheBackgroundGoesOnAfterAFlushThatNamesAnEvent) {
     ASSERT_TRUE(controller->write_management(BMIC_FLUSH_CACHE, {0, action, 0, event}).good());
     if (action) {
       sleep_for(1min);
-      controller->call([](const ts_interface& entries) { entries.ts_resume_after_flush(); });
+      resume();
     }
     server.drive(0).replace();
     wait_for_rebuild(0);
