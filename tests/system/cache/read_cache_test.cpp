@@ -60,8 +60,6 @@ TEST_F(ReadCacheTest, TheSeventhReadOfAStreamIsKeptUntilItIsOverwritten) {
   expect_cache_at_rest();
 }
 
-// The fill lies on two disks: the write lands on the one that has already been read. The longer
-// write goes past the cache.
 decltype(os_services::OS_map_command_buffer) map_command_buffer;
 int refused_mappings;  // of data, from now on
 
@@ -92,6 +90,8 @@ TEST_F(ReadCacheTest, AReadIsAnsweredBusyWhileTheHostCantMapItsBuffer) {
   expect_cache_at_rest();
 }
 
+// The fill lies on two disks: the write lands on the one that has already been read. The longer
+// write goes past the cache.
 TEST_F(ReadCacheTest, AWriteDuringAFillIsNotUndoneByIt) {
   start_with_cache({.level = raid_level::raid0, .members = {0, 1}}, 8192);
   for (const auto& [first, written] : {std::pair<uint64_t, uint32_t>{480, 32}, {4576, 2112}}) {

@@ -215,15 +215,21 @@ TEST_F(ConfigTest, NeitherASplitNorAJoinGivesUpTheOnlyCopyOfAMirrorsData) {
   EXPECT_TRUE(holds(0, 2048));
 }
 
-TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
-  start();
-  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
-  write(0, 2048);
-  server.drive(0).unplug();
-  sleep_for(60s);  // the spare is rebuilt
-  const unit_layout without_spares = {.members = {1}, .blocks = 2048};
-  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(without_spares, split, 1)).good())
-      << log_tail();
+// The spare of a mirror has the data of disk 0, which is lost. That half is now unit 1.
+class SpareAfterSplitTest : public ConfigTest {
+ protected:
+  void SetUp() override {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
+    write(0, 2048);
+    server.drive(0).unplug();
+    sleep_for(60s);  // the spare is rebuilt
+    const unit_layout kept = {.members = {1}, .blocks = 2048};
+    ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 1)).good()) << log_tail();
+  }
+};
+
+TEST_F(SpareAfterSplitTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
   ASSERT_EQ(members_of(1), drive_set{0});
   write(0, 512, 2, 1);
   for (int life = 0; life < 2; life++) {
@@ -240,14 +246,7 @@ TEST_F(ConfigTest, ASpareThatHoldsALostMembersDataOutlivesTheSplitOfItsMirror) {
   EXPECT_TRUE(holds(0, 512, 2, 1)) << log_tail();
 }
 
-TEST_F(ConfigTest, ASpareThatHasGivenTheDataBackDoesntStandInOnceMoreWithOldData) {
-  start();
-  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
-  write(0, 2048);
-  server.drive(0).unplug();
-  sleep_for(60s);  // the spare is rebuilt
-  const unit_layout kept = {.members = {1}, .blocks = 2048};
-  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 1)).good()) << log_tail();
+TEST_F(SpareAfterSplitTest, ASpareThatHasGivenTheDataBackDoesntStandInOnceMoreWithOldData) {
   server.drive(0).replace();
   sleep_for(60s);
   ASSERT_EQ(unit(1).status().substitutes, 0u);
@@ -258,14 +257,7 @@ TEST_F(ConfigTest, ASpareThatHasGivenTheDataBackDoesntStandInOnceMoreWithOldData
   EXPECT_EQ(unit(1).state(), unit_state::failed) << log_tail();
 }
 
-TEST_F(ConfigTest, ASpareAtWorkForADiskThatJoinsAMirrorIsRebuiltInItsPlace) {
-  start();
-  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 2048});
-  write(0, 2048);
-  server.drive(0).unplug();
-  sleep_for(60s);  // the spare is rebuilt
-  const unit_layout kept = {.members = {1}, .blocks = 2048};
-  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 1)).good()) << log_tail();
+TEST_F(SpareAfterSplitTest, ASpareAtWorkForADiskThatJoinsAMirrorIsRebuiltInItsPlace) {
   write(0, 2048, 2, 1);
   const unit_layout joined = {
       .level = raid_level::raid1, .members = {0, 1}, .blocks = 2048, .accepts_absent_drives = true};
