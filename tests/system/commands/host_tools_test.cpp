@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/sas_adapter.h"
 
 using namespace host;
@@ -153,41 +154,27 @@ TEST_F(HostToolsTest, ADiskTellsWhetherItIsAwakeAndWhetherItWillFail) {
     return bytes{0x72, 1, 0,     0x1D, 0, 0, 0,   14, 9,    12, 0,
                  0,    0, count, 0,    0, 0, mid, 0,  high, 0,  0x50};
   };
-  const struct {
-    uint8_t drive;
-    bytes cdb;
-    bytes sense;
-  } questions[] = {
-      {0,
-       {0x85, 6, 0x2C, 0, 0xDA, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-       registers(0, 0x4F, 0xC2)},
-      {1,
-       {0x85, 6, 0x2C, 0, 0xDA, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-       registers(0, 0xF4, 0x2C)},
-      {1, {0xA1, 6, 0x2C, 0xDA, 0, 0, 0x4F, 0xC2, 0, 0xB0, 0, 0}, registers(0, 0xF4, 0x2C)},
-      {0, {0x85, 6, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40, 0xE5, 0}, registers(0xFF, 0, 0)},
-  };
-  for (const auto& [drive, cdb, sense] : questions) {
-    const reply answer = controller->run({.lun = drive_lun(drive), .cdb = cdb, .timeout = 60});
+  const command will_fail_in_short = {
+      .lun = drive_lun(1), .cdb = {0xA1, 6, 0x2C, 0xDA, 0, 0, 0x4F, 0xC2, 0, 0xB0, 0, 0}};
+  const std::pair<command, bytes> questions[] = {{will_fail(0), registers(0, 0x4F, 0xC2)},
+                                                 {will_fail(1), registers(0, 0xF4, 0x2C)},
+                                                 {will_fail_in_short, registers(0, 0xF4, 0x2C)},
+                                                 {is_awake(0), registers(0xFF, 0, 0)}};
+  for (const auto& [question, sense] : questions) {
+    const reply answer = controller->run(question);
     EXPECT_EQ(answer.scsi_status, 2) << answer.text();
     EXPECT_EQ(answer.sense, sense) << answer.text();
   }
 }
 
-command self_test(uint8_t kind, uint16_t seconds) {
-  return {.lun = drive_lun(0),
-          .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, kind, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-          .timeout = seconds};
-}
-constexpr uint8_t short_test = 0x01, captive_short_test = 0x81;
-
 TEST_F(HostToolsTest, ASelfTestStartsOnceAndMayTakeAsLongAsTheToolAllows) {
   const uint64_t before = server.drive(0).received(ata_smart);
-  EXPECT_TRUE(controller->run(self_test(short_test, 60)).good());
+  EXPECT_TRUE(controller->run(begin_self_test(0, self_test::brief, 60)).good());
   EXPECT_EQ(server.drive(0).received(ata_smart), before + 1);
 
   server.drive(0).add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
-  const pending_reply captive = controller->begin(self_test(captive_short_test, 300));
+  const pending_reply captive =
+      controller->begin(begin_self_test(0, self_test::brief_captive, 300));
   sleep_for(std::chrono::minutes(4));
   EXPECT_EQ(server.drive(0).held(), 1u) << "something has ended the test";
   server.drive(0).release();
@@ -199,7 +186,8 @@ TEST_F(HostToolsTest, ACaptiveSelfTestHoldsNobodyUp) {
   create({.level = raid_level::raid1, .members = {0, 1}}, 0);
   create({.members = {2}}, 1);
   server.drive(0).add_rule({.opcodes = {ata_smart}, .times = always, .action = rule_action::hold});
-  const pending_reply captive = controller->begin(self_test(captive_short_test, 300));
+  const pending_reply captive =
+      controller->begin(begin_self_test(0, self_test::brief_captive, 300));
   sleep_for(std::chrono::seconds(1));
   const nanoseconds begun = now();
   write(0, 8, 1, 1);
@@ -228,14 +216,10 @@ TEST_F(HostToolsTest, AUnitWithoutItsRedundancyWarnsWhoeverWatchesIt) {
 TEST_F(HostToolsTest, AnImpatientToolFailsNoDisk) {
   create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
   write(0, 64);
-  for (const unsigned pausing : {0, 1}) {
+  for (const uint8_t pausing : {0, 1}) {
     host::disk& disk = server.drive(pausing);
     pausing == 0 ? disk.add_rule({.times = always, .action = rule_action::hold}) : disk.hang();
-    const pending_reply asked = controller->begin(
-        {.lun = drive_lun(pausing),
-         .cdb = {0x85, 8, 0x0E, 0, 0xD0, 0, 1, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-         .data = buffer(512),
-         .timeout = 2});
+    const pending_reply asked = controller->begin(smart_data(pausing, 2));
     std::vector<pending_reply> writes;
     for (uint64_t at = 0; at < 64; at += 8)
       writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8, 2)))));
@@ -243,7 +227,7 @@ TEST_F(HostToolsTest, AnImpatientToolFailsNoDisk) {
     pausing == 0 ? disk.clear_rules() : disk.wake();
     for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
     EXPECT_FALSE(controller->await(asked).good());
-    EXPECT_EQ(unit().state(), unit_state::ok) << "disk " << pausing;
+    EXPECT_EQ(unit().state(), unit_state::ok) << "disk " << int{pausing};
     sleep_for(std::chrono::minutes(2));
   }
 }

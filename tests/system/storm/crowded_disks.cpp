@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "src/base/management_codes.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/dice.h"
 #include "tests/system/storm/tally.h"
@@ -274,9 +275,7 @@ class CrowdedDisks : public UnitTest {
         note("long self-tests", name);
         victim.add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
         return controller->submit(
-            {.lun = drive_lun(*group.sick),
-             .cdb = {0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, 0x81, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0},
-             .timeout = 300},
+            begin_self_test(uint8_t(*group.sick), self_test::brief_captive, 300),
             [](const reply&) {});
       case 2:
         note("slow disks", name);

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "tests/system/fixtures/config_fixture.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/firmware_request.h"
 #include "tests/system/fixtures/messages.h"
 #include "tests/system/storm/storm.h"
@@ -232,20 +233,14 @@ bool StormRun::watch_load(disk_array& array) {
 // A monitor asks the disks about their health while one may fail, and has its own idea of how long
 // an answer may take.
 bool StormRun::monitor_disks(disk_array& array) {
-  const std::pair<bytes, size_t> questions[] = {
-      {{0x85, 6, 0x20, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0x40, 0xE5, 0}, 0},           // awake?
-      {{0x85, 6, 0x2C, 0, 0xDA, 0, 0, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0}, 0},     // failing?
-      {{0x85, 6, 0x0C, 0, 0xD4, 0, 0, 0, 1, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0}, 0},     // self-test
-      {{0x85, 8, 0x0E, 0, 0xD0, 0, 1, 0, 0, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0}, 512}};  // attributes
   note("disks monitored under load");
   if (dice_.one_in(2)) impair(array);
   std::vector<pending_reply> answers;
   for (const unsigned number : array.members) {
-    const auto& [cdb, length] = questions[dice_.below(std::size(questions))];
-    command question = {.lun = drive_lun(static_cast<uint8_t>(number)),
-                        .cdb = cdb,
-                        .timeout = dice_.of<uint16_t>({1, 20, 60})};
-    if (length) question.data = buffer(length);
+    const auto drive = static_cast<uint8_t>(number);
+    command question = dice_.of({is_awake(drive), will_fail(drive),
+                                 begin_self_test(drive, self_test::brief), smart_data(drive)});
+    question.timeout = dice_.of<uint16_t>({1, 20, 60});
     answers.push_back(controller->begin(question));
   }
   load_.run(dice_.below(60));

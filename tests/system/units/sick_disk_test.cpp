@@ -2,6 +2,7 @@
 #include <map>
 
 #include "src/base/management_codes.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
@@ -296,24 +297,19 @@ TEST_P(SickDiskTest, ALongCommandOfTheHostCostsNoDisk) {
   create({.level = raid_level::raid1, .members = {sick, 4}, .cached = false}, sick);
   server.drive(sick).add_rule(
       {.opcodes = {ata_read_verify, ata_smart}, .times = always, .action = rule_action::hold});
-  const std::vector<uint8_t> verify = {0x2F, 0, 0, 0, 0, 9, 0, 0, 1, 0};
-  const std::vector<uint8_t> self_test = {0x85, 6, 0x20, 0, 0xD4, 0, 0,    0,
-                                          0x81, 0, 0x4F, 0, 0xC2, 0, 0xB0, 0};
-  for (const auto& cdb : {verify, self_test}) {
-    const pending_reply command = controller->begin({.lun = drive_lun(sick), .cdb = cdb});
+  const command verify = {.lun = drive_lun(sick), .cdb = {0x2F, 0, 0, 0, 0, 9, 0, 0, 1, 0}};
+  for (const command& each : {verify, begin_self_test(sick, self_test::brief_captive)}) {
+    const pending_reply answer = controller->begin(each);
     sleep_for(1s);
     write(0, 64, 2, sick);
-    EXPECT_FALSE(controller->await(command).good());
+    EXPECT_FALSE(controller->await(answer).good());
     EXPECT_EQ(unit(sick).state(), unit_state::ok);
   }
 }
 
 TEST_P(SickDiskTest, AToolThatWaitsForADiskThatHangsHidesItFromNobody) {
-  const std::vector<uint8_t> smart_data = {0x85, 8, 0x0E, 0, 0xD0, 0, 1,    0,
-                                           0,    0, 0x4F, 0, 0xC2, 0, 0xB0, 0};
   server.drive(sick).hang();
-  const pending_reply asked =
-      controller->begin({.lun = drive_lun(sick), .cdb = smart_data, .data = buffer(512)});
+  const pending_reply asked = controller->begin(smart_data(sick));
   sleep_for(100ms);
   const pending_reply configured = controller->begin(deeds().at("a unit is configured"));
   EXPECT_LT(slowest_of_other(20s), 1s);
