@@ -297,9 +297,10 @@ FIELD_TABLE(
     FIELD(iop_sense_product_unique), FIELD(iop_sense_align).as_block(), FIELD(elevator_down),
     FIELD(next_stripe), FIELD(prev_wait_dma), FIELD_AS(next.free, "next.free or next.wait_dma"),
     FIELD(prev_outst), FIELD(next_outst), FIELD(next_complete), FIELD(next_recover),
-    FIELD(timer_next), FIELD(timer_prev), FIELD(queue_pop_time), FIELD(timeout_handler),
-    FIELD(sgl_DMA).as_block(), FIELD(msix_vector), FIELD(sg_requires_mapping), FIELD(Function),
-    FIELD(SrbStatus), FIELD(pHostCissObj), FIELD(pVolumeData));
+    FIELD(timer_next), FIELD(timer_prev), FIELD(queue_pop_time), FIELD(sent_at),
+    FIELD(watched_ends_before), FIELD(timeout_handler), FIELD(sgl_DMA).as_block(),
+    FIELD(msix_vector), FIELD(sg_requires_mapping), FIELD(Function), FIELD(SrbStatus),
+    FIELD(pHostCissObj), FIELD(pVolumeData));
 
 int32_t preq_pool_init();
 // Never null: the calling task waits while the pool is empty.

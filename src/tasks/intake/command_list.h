@@ -103,5 +103,5 @@ struct ciss_cmd {
   uint32_t resumes;       // host_resumes when it came
 };
 FIELD_TABLE(ciss_cmd, FIELD(command_list), FIELD(error), FIELD(host_address), FIELD(bad_request),
-            FIELD(is_second_try), FIELD(next));
+            FIELD(is_second_try), FIELD(next), FIELD(resumes));
 constexpr uint32_t ciss_cmd_count = 1025;
