@@ -44,6 +44,10 @@ bool disk_array::is_fragile() const {
   return !sore_blocks.empty() || (level == raid_level::raid5 && !unit.suspect_rows().empty());
 }
 
+bool disk_array::has_lost_rows() const {
+  return std::ranges::any_of(sore_blocks, [](const auto& sore) { return sore.second.size() > 1; });
+}
+
 uint64_t disk_array::account_for_damage(moment now) {
   uint64_t in_write_hole = 0;
   for (const unsigned position : impaired()) {

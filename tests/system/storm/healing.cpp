@@ -277,8 +277,11 @@ void StormRun::scan(uint32_t passes) {
   for (const unit_model& unit : units_) before[unit.number] = scan_report_of(unit).passes;
   std::vector<disk_array*> scanned;
   for (disk_array& array : arrays_) {
-    if (array.level != raid_level::raid0 && array.hurt_disks.empty() && !array.unit.may_fail)
-      scanned.push_back(&array);
+    if (array.level == raid_level::raid0 || !array.hurt_disks.empty() || array.unit.may_fail)
+      continue;
+    // A first pass over a lost row doesn't count, and the next one follows only after a rest.
+    if (array.has_lost_rows() && !rewrite_damaged_rows(array)) continue;
+    scanned.push_back(&array);
   }
   if (!scanned.empty()) write_into_initialisation(*dice_.among(scanned));
   for (const disk_array* array : scanned) {
