@@ -68,10 +68,17 @@ void sata_drive::delay_signature(nanoseconds time) {
   signature_delay_ = time;
 }
 
+void sata_drive::start_slowly(nanoseconds time) {
+  const std::lock_guard hold(guard_);
+  start_delay_ = time;
+}
+
 nanoseconds sata_drive::signature_delay() const {
   const std::lock_guard hold(guard_);
-  return signature_delay_;
+  return std::max(signature_delay_, start_delay_);
 }
+
+void sata_drive::has_started() { start_slowly({}); }
 
 bool drive_rule::covers(const ata_command& command) const {
   const bool named = opcodes.empty() ? !command.asks_for_queue_error()

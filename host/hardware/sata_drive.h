@@ -85,6 +85,8 @@ class sata_drive {
   void delay(nanoseconds more);
   // How long the drive takes to report after a reset of its link.
   void delay_signature(nanoseconds time);
+  // The same until it has reported once: its motor stands still.
+  void start_slowly(nanoseconds time);
   // Of the rules with the same action, the oldest one that covers a command counts.
   void add_rule(const drive_rule& rule);
   // The commands that are held go on, and no more are held.
@@ -110,6 +112,7 @@ class sata_drive {
   virtual uint32_t block_size() const { return 512; }
   virtual bool takes_queued_commands() const { return false; }
   nanoseconds signature_delay() const;
+  void has_started();
   bool hangs() const { return hangs_; }
   // When the command will end.
   nanoseconds receive(const ata_command& command);
@@ -156,6 +159,7 @@ class sata_drive {
   cure cure_ = cure::wake;
   nanoseconds delay_{};
   nanoseconds signature_delay_;
+  nanoseconds start_delay_{};
   std::vector<drive_rule> rules_;
   uint64_t rules_applied_ = 0;
   std::deque<received_command> trace_;

@@ -22,10 +22,10 @@ void StormRun::choose_hardware(server_options& options) {
   }
 }
 
-// Some of them take that long to come up, from now on.
+// Some of them take that long to come up the next time.
 void StormRun::delay_disks(nanoseconds slowest) {
   for (unsigned number = 0; number < disk_count; number++) {
-    server.drive(number).delay_signature(dice_.one_in(2) ? slowest : nanoseconds{});
+    server.drive(number).start_slowly(dice_.one_in(2) ? slowest : nanoseconds{});
   }
 }
 
