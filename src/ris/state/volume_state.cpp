@@ -187,9 +187,10 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
 void ris_say_how_to_accept(uint32_t unit) {
   const bool needs_all = ris_unit(unit).fault_tolerance_mode == raid_0;
   log_warning("U%02u has failed and waits to be accepted. %s\n", unit,
-              needs_all ? "It needs all of its own disks."
-                        : "Leave out the disk that failed first, and any that was being rebuilt: "
-                          "they have old data, or none.");
+              needs_all
+                  ? "It needs all of its own disks."
+                  : "Leave out all disks that were missing or being rebuilt before: they have "
+                    "old data, or none.");
 }
 
 uint8_t ris_effective_volume_state(const logical_cfg& unit) {
