@@ -5,6 +5,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/byte_order.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
@@ -15,8 +16,10 @@
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/resource/lreq.h"
 #include "src/ris/commands/config_change.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/listings.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -51,6 +54,24 @@ void distrust_image_of(logical_cfg& cfg) {
   if (is_parity_level(cfg.fault_tolerance_mode)) surface_initialise_anew(cfg);
 }
 
+// Members that had missed writes, or waited for their data, when the unit failed. They count as
+// failed now, unless the others with data aren't enough.
+uint32_t set_outdated_members_aside(logical_cfg& cfg) {
+  const uint32_t outdated = drives_where(member_bitmap(cfg), [&cfg](uint32_t drive) {
+    return cfg.drive_state[drive] == drive_good && ris_drive_for(drive) == drive &&
+           !has_bit(cfg.members_with_data, raid_member_position(cfg, drive));
+  });
+  for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
+  const uint32_t needed = drives_where(outdated, [&cfg](uint32_t drive) {
+    cfg.drive_state[drive] = drive_good;
+    const bool is_needed = unit_needs_drive(cfg, drive);
+    cfg.drive_state[drive] = drive_failed;
+    return is_needed;
+  });
+  for (const uint32_t drive : set_bits(needed)) cfg.drive_state[drive] = drive_good;
+  return outdated & ~needed;
+}
+
 // With an exchanged medium there may be nothing left to rebuild from.
 void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
@@ -62,6 +83,12 @@ void take_data_as_it_is(uint32_t unit) {
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   distrust_image_of(cfg);
   drop_clean_lines_of_unit(unit);  // they may be of a moment that the drives don't know
+  const uint32_t outdated = set_outdated_members_aside(cfg);
+  evaluate_unit_without_checks(unit, host_paths::reevaluate);
+  if (!outdated) return;
+  for (const uint32_t drive : set_bits(outdated)) {  // now there is something to rebuild them from
+    ris_set_unit_drive_state(unit, drive, drive_rebuilding, current_layout);
+  }
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 

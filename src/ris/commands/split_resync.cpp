@@ -146,6 +146,7 @@ void store_common_fields(const mirror_change& change) {
   cfg.split_config_sig = buffer.split_cfg_sig;
   memcpy(cfg.scratch_pad, buffer.scratch_pad, sizeof cfg.scratch_pad);
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
+  cfg.members_with_data = 0;
   // A spare that is at work stays there until the unit can do without.
   set_spare_bitmap(cfg, spare_bitmap(cfg) & change.params.spares);
   cfg.spare_status = spare_bitmap(cfg) ? spare_assigned : 0;

@@ -106,6 +106,14 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
+constexpr uint32_t no_place = 64;
+// Among the unit's members.
+uint32_t place_of(const logical_cfg& unit, uint32_t index) {
+  const auto members = unit.members();
+  const auto found = std::ranges::find(members, index);
+  return found == members.end() ? no_place : static_cast<uint32_t>(found - members.begin());
+}
+
 // A new disk that waits for its data has nothing that a spare could have got from it.
 bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) {
   const logical_cfg* const own = find_unit(*record.ris, unit);
@@ -310,6 +318,17 @@ bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive
            });
   };
   return saves_of(own) <= saves_of(copy) && !any_unit_of(own, lists_successor);
+}
+
+bool has_data_of_its_place(const logical_cfg& unit, const drive_ris_data& record, uint32_t drive) {
+  const logical_cfg* const own = record.ris ? find_unit(*record.ris, unit) : nullptr;
+  const uint32_t place = place_of(unit, drive);
+  return own && place != no_place && place == place_of(*own, record.bmic_index);
+}
+
+void forget_data_of_member(logical_cfg& unit, uint32_t drive) {
+  const uint32_t place = place_of(unit, drive);
+  if (place != no_place) unit.members_with_data &= ~(uint32_t{1} << place);
 }
 
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) {

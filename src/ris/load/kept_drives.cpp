@@ -59,6 +59,16 @@ bool may_be_written(uint32_t drive) {
   return false;
 }
 
+// For the drive's failed units, unless it brings back what they have lost.
+void forget_replaced_members(uint32_t drive, const stored_configuration& stored) {
+  for (const uint32_t unit : existing_units()) {
+    logical_cfg& cfg = ris_unit(unit);
+    if (cfg.volume_state != volume_FAILED) continue;
+    if (stored.exists() && has_data_of_its_place(cfg, stored.record, drive)) continue;
+    forget_data_of_member(cfg, drive);
+  }
+}
+
 // The live image is on the drives that are in service.
 bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
   drive_ris_data drives[MAX_BMIC_DRIVES] = {};
@@ -79,9 +89,10 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;
-  if (!may_be_written(drive)) return false;
+  if (!ris_drive_is_configured(drive)) return false;
   const stored_configuration stored(drive);
   const drive_ris_data& own = stored.record;
+  if (!global_ris) return false;
   uint32_t* const kept = std::ranges::find(kept_drives, drive_fingerprint(drive));
   const bool is_given_up = kept != std::end(kept_drives);
   const bool has_copy = stored.exists() && may_be_written(drive);
@@ -94,6 +105,7 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   } else if (is_given_up) {
     *kept = 0;
   }
+  if (!result) forget_replaced_members(drive, stored);
   return result;
 }
 

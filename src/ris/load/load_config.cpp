@@ -168,6 +168,7 @@ void derive_unit_fields(logical_cfg& cfg) {
 // if one of them has only been declared good.
 void reconsider_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
+  const uint32_t members_with_data = cfg.members_with_data;
   ris_state_event_suppressed = 1;
   ris_evaluate_unit(unit, host_paths::leave);
   ris_state_event_suppressed = 0;
@@ -181,6 +182,7 @@ void reconsider_failed_unit(config_load& load, uint32_t unit) {
   cfg.unit_flags |= unit_media_exchanged;
   debug_printf(0, "%s: marking U%03u with MEx\n", "handle_volumes_in_failed_state", unit);
   unit_pending_flags[unit].media_exchanged = 1;
+  cfg.members_with_data = members_with_data;
   ris_say_how_to_accept(unit);
   ris_set_volume_state(unit, volume_FAILED);
 }

@@ -9,6 +9,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/history.h"
 #include "src/ris/load/kept_drives.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
@@ -56,6 +57,9 @@ void take_as_replacement(config_load& load, uint32_t drive) {
     if (ris_drive_serves_only_others(drive, unit)) continue;
     if (member ? has_data_of_unit(load, drive, unit) : load.holds_data(drive)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
+    if (member && !has_data_of_its_place(ris_unit(unit), load.drives[drive], drive)) {
+      forget_data_of_member(ris_unit(unit), drive);
+    }
     load.units_to_evaluate |= uint64_t{1} << unit;
     load.ris_update_needed |= member;
   }
@@ -81,6 +85,7 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
     if (!ris_drive_is_member(drive, unit)) continue;
     ris_set_volume_state(unit, volume_WRONG_REPLACE);
     ris_unit(unit).drive_state[drive] = drive_wrong_replacement;
+    forget_data_of_member(ris_unit(unit), drive);
   }
   enter_abnormal_volume_state(wrong_replacement);
   global_state_of(drive) = drive_wrong_replacement;

@@ -510,6 +510,38 @@ TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted
   EXPECT_TRUE(holds(0, blocks, 1));
 }
 
+// A shelf loses its power for a moment, and one of its disks had missed writes by then. The other
+// units' disks know it, too.
+TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
+  for (const raid_level level : {raid1, raid5}) {
+    const drive_set members = level == raid1 ? drive_set{0, 1} : drive_set{0, 1, 2};
+    for (const unsigned stale : {0, 1}) {
+      for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(name_of(level) + " disk " + std::to_string(stale) +
+                     (restarts ? " later" : ""));
+        start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+        make(0, {.level = level, .members = members}, 1);
+        make(1, {.members = {3}}, 3);
+        server.drive(stale).unplug();
+        sleep_for(5s);
+        write(0, blocks, 9);
+        for (const unsigned disk : members) server.drive(disk).unplug();
+        sleep_for(5s);
+        for (const unsigned disk : members) server.drive(disk).plug();
+        sleep_for(20s);
+        if (restarts) restart();
+        ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+        EXPECT_TRUE(holds(0, blocks, 9));
+        wait_for(unit_state::ok);
+        server.drive(1 - stale).unplug();
+        sleep_for(5s);
+        EXPECT_TRUE(holds(0, blocks, 9)) << "the other disk wasn't rebuilt";
+        wipe_all_disks();
+      }
+    }
+  }
+}
+
 TEST_F(DisksWithAPast, TheStaleHalfOfAMirrorLosesThoughItHasRunAloneSince) {
   for (const bool neighbour_lacks_a_disk : {false, true}) {
     SCOPED_TRACE(neighbour_lacks_a_disk);

@@ -90,6 +90,8 @@ class ReplacedDisks : public Journey {
         return change_under_new_signature(*find(array), *find(array)->layout());
       case 5:
         return be_left_with_a_spare(array);
+      case 6:
+        return lose_power_of_all_disks(array);
       default:
         return;
     }
@@ -146,6 +148,27 @@ class ReplacedDisks : public Journey {
     if (HasFailure() || !wait_until_whole(mirror)) return;
     set_spares(mirror, {});
     drawer_.push_back(spare);
+  }
+
+  // For a moment, and one of them may have old data by then. The operator accepts them.
+  void lose_power_of_all_disks(travelling_array& array) {
+    if (!all_are_whole() || find(array)->state() != unit_state::ok) return;
+    note("disks accepted that were all away", array.disks);
+    if (array.redundant() && dice_.one_in(2)) {
+      take_out(dice_.among(array.disks));
+      sleep_for(10s);
+      write_anew(array);
+    }
+    for (const unsigned disk : array.disks) {
+      if (bay_of_[disk] != nowhere) take_out(disk);
+    }
+    sleep_for(10s);
+    for (const unsigned disk : array.disks) put_into(disk, last_bay_of_[disk]);
+    sleep_for(30s);
+    EXPECT_TRUE(find(array)->accept_media().good()) << log_tail();
+    EXPECT_EQ(trouble_with(array), "") << text_of(array) << log_tail();
+    if (!wait_until_whole(array)) return;
+    EXPECT_EQ(trouble_with(array), "") << text_of(array) << log_tail();
   }
 
   void set_spares(const travelling_array& array, const drive_set& spares) {

@@ -309,6 +309,28 @@ TEST_F(RebuildTest, AcceptedDataIsRebuiltThoughTheImageKnowsOfNoWrite) {
   EXPECT_TRUE(holds(0, area));
 }
 
+// The source's plug slips out for a moment. The new disk stays in.
+TEST_F(RebuildTest, AnAcceptedUnitIsNotServedFromAHalfRebuiltDisk) {
+  for (const unit_layout& layout : {mirror, raid5}) {
+    SCOPED_TRACE(name_of(layout.level));
+    create_filled(layout);
+    rebuild_up_to(0);
+    server.drive(0).unplug();
+    wait_for(unit_state::failed);
+    server.drive(1).release();
+    server.drive(0).plug();
+    sleep_for(30s);
+    ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+    EXPECT_TRUE(holds(0, layout.blocks));
+    wait_for(unit_state::ok);
+    pull(0);
+    EXPECT_TRUE(holds(0, layout.blocks));
+    server.drive(0).plug();
+    wait_for(unit_state::ok);
+    stop();
+  }
+}
+
 // The spare stays at work, since the other unit still waits for its data.
 TEST_F(RebuildTest, NoParityIsMadeOnASpareWhoseMemberServesAgain) {
   constexpr uint64_t half = area / 2;
