@@ -31,6 +31,7 @@
 #include "src/resource/lreq.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/drive_id.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/ris/load/late_disks.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
@@ -156,6 +157,8 @@ void count_in_bay(uint32_t drive) {
 }
 
 void take_in_disk(uint32_t drive) {
+  // The image has to go on naming the drive that its unit looks for in this bay.
+  if (ris_drive_belongs_elsewhere(drive)) return ris_keep_drive(drive);
   drive_params_entry& entry = drive_params[drive];
   if (drive_carrier_is_suspect(drive)) {
     log_suspect_carrier(drive);

@@ -331,6 +331,16 @@ void forget_data_of_member(logical_cfg& unit, uint32_t drive) {
   if (place != no_place) unit.members_with_data &= ~(uint32_t{1} << place);
 }
 
+bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive) {
+  return any_unit_of(copy, [&](const logical_cfg& unit) {
+    const logical_cfg* const own = find_unit(*record.ris, unit);
+    const uint32_t place = own ? place_of(*own, record.bmic_index) : no_place;
+    if (unit.volume_state != volume_FAILED || place == no_place) return false;
+    const uint32_t index = unit.drive_map[place];
+    return index != drive && unit.drive_state[index] != drive_good;
+  });
+}
+
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) {
   const ris_metadata& own = *record.ris;
   const auto stands_in = [&](uint32_t member) {

@@ -58,6 +58,8 @@ bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive
 bool has_data_of_its_place(const logical_cfg& unit, const drive_ris_data& record, uint32_t drive);
 // See members_with_data.
 void forget_data_of_member(logical_cfg& unit, uint32_t drive);
+// A failed unit has to get the drive's data back, and looks for it at another index.
+bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive);
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
 // It has data of a unit that has failed since, and has no place there any more. `drive` is its
 // index in the copy.

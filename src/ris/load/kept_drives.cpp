@@ -59,6 +59,13 @@ bool may_be_written(uint32_t drive) {
   return false;
 }
 
+bool some_unit_has_failed() {
+  for (const uint32_t unit : existing_units()) {
+    if (ris_unit(unit).volume_state == volume_FAILED) return true;
+  }
+  return false;
+}
+
 // For the drive's failed units, unless it brings back what they have lost.
 void forget_replaced_members(uint32_t drive, const stored_configuration& stored) {
   for (const uint32_t unit : existing_units()) {
@@ -86,6 +93,16 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 }
 
 }  // namespace
+
+bool ris_drive_belongs_elsewhere(uint32_t drive) {
+  stack_lock_guard lock;
+  if (!ris_drive_is_configured(drive) || !some_unit_has_failed()) return false;
+  const stored_configuration stored(drive);
+  if (!global_ris || !stored.exists()) return false;
+  const bool is_given_up = std::ranges::count(kept_drives, drive_fingerprint(drive)) != 0;
+  return is_missed_elsewhere(*global_ris, stored.record, drive) &&
+         !(is_given_up && may_be_written(drive));
+}
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {
   stack_lock_guard lock;

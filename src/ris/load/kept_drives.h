@@ -8,6 +8,9 @@ struct logical_cfg;
 
 // For a drive that has arrived. Blocks while the drive's copy of the configuration is read.
 bool ris_may_have_data_of_its_own(uint32_t drive);
+// The same for one that a failed unit looks for in another bay. Somebody has mixed the drives up,
+// or taken the wrong one for a replacement.
+bool ris_drive_belongs_elsewhere(uint32_t drive);
 void ris_keep_drive(uint32_t drive);
 // Those among `drives` that no unit has any more can be used again. Returns the ones that have
 // something else than a part of the deleted unit, and so aren't to be wiped like its members.

@@ -542,6 +542,54 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
+// Two disks are pulled under power, and each comes back into the other one's bay.
+TEST_F(DisksWithAPast, DisksThatWereMixedUpUnderPowerServeInAnyBayAfterTheNextStart) {
+  for (const unit_layout& layout :
+       {unit_layout{.members = {0, 1}, .strip = 16}, unit_layout{.level = raid1, .members = {0, 1}},
+        unit_layout{.level = raid5, .members = {0, 1, 2}, .strip = 16}}) {
+    for (const bool are_put_right : {false, true}) {
+      SCOPED_TRACE(name_of(layout.level) + (are_put_right ? " put right" : ""));
+      start_with({{0, 0}, {1, 1}, {2, 2}});
+      make(0, layout, 1);
+      for (const unsigned disk : {0, 1}) server.drive(disk).unplug();
+      sleep_for(5s);
+      for (const unsigned disk : {0, 1}) server.drive(disk).move_to(server.bay(1 - disk));
+      sleep_for(20s);
+      EXPECT_FALSE(unit().accept_media().good()) << "no disk has the data of its bay";
+      start_with(are_put_right
+                     ? std::vector<std::pair<unsigned, unsigned>>{{0, 0}, {1, 1}, {2, 2}}
+                     : std::vector<std::pair<unsigned, unsigned>>{{0, 1}, {1, 0}, {2, 2}});
+      if (unit().state() == unit_state::failed) unit().accept_media();
+      expect_to_keep(1);
+      wipe_all_disks();
+    }
+  }
+}
+
+TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilSomebodyInsists) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  const auto put_into_failed_bay = [this] {
+    server.drive(3).unplug();
+    sleep_for(5s);
+    server.drive(1).move_to(server.bay(3));
+    sleep_for(60s);
+  };
+  put_into_failed_bay();
+  EXPECT_TRUE(logged("D003 may have data that no other"));
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  EXPECT_TRUE(holds(0, blocks, 1));
+  wait_for(unit_state::ok, 1);
+
+  put_into_failed_bay();
+  put_into_failed_bay();
+  EXPECT_EQ(unit(1).state(), unit_state::ok);
+  server.drive(2).unplug();
+  sleep_for(5s);
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+}
+
 TEST_F(DisksWithAPast, TheStaleHalfOfAMirrorLosesThoughItHasRunAloneSince) {
   for (const bool neighbour_lacks_a_disk : {false, true}) {
     SCOPED_TRACE(neighbour_lacks_a_disk);
