@@ -124,8 +124,8 @@ block_run with_whole_physical_blocks(const preq_struct& request, const logical_c
   const block_run asked = blocks_of(request);
   const uint64_t first = physical_block_of(request.actual_drive, asked.first).first;
   const uint64_t end = physical_block_of(request.actual_drive, asked.end() - 1).end();
-  if (!in_member_extent(unit, first) || !in_member_extent(unit, end - 1)) return asked;
-  return {first, static_cast<uint32_t>(end - first)};
+  if (!in_member_extent(unit, first)) return asked;
+  return without_blocks_behind(unit, {first, static_cast<uint32_t>(end - first)});
 }
 
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.

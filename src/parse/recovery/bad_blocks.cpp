@@ -20,6 +20,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
+#include "src/ris/logical_cfg.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -213,6 +214,11 @@ uint32_t drive_block_size(uint32_t drive) { return drive_round_up_to_block(drive
 block_run physical_block_of(uint32_t drive, uint64_t block) {
   const uint32_t count = 1u << (drive_params[drive].physical_block_size_shift_factor & 15);
   return {block - block % count, count};
+}
+
+block_run without_blocks_behind(const logical_cfg& unit, block_run run) {
+  const uint64_t left = unit.offset_to_data + unit.blocks_per_drive - run.first;
+  return {run.first, static_cast<uint32_t>(std::min<uint64_t>(run.count, left))};
 }
 
 block_run blocks_of(const preq_struct& request) { return {cdb_lba(request), cdb_blocks(request)}; }

@@ -6,6 +6,7 @@
 
 #include "src/core/internal/internal_command.h"
 
+struct logical_cfg;  // src/ris/logical_cfg.h
 struct lreq_struct;  // src/resource/lreq.h
 struct preq_struct;  // src/resource/preq.h
 
@@ -26,6 +27,8 @@ struct block_run {
 };
 // What the drive reads and writes as one: a damaged one may take no write that leaves a part out.
 block_run physical_block_of(uint32_t drive, uint64_t block);
+// A unit begins with a physical block, but may end within one.
+block_run without_blocks_behind(const logical_cfg& unit, block_run run);
 // Those that a READ or a WRITE asks for.
 block_run blocks_of(const preq_struct& request);
 

@@ -29,6 +29,7 @@
 #include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/raid/common/redundancy.h"
+#include "src/raid/common/reverse_lookup.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/reserved_area.h"
@@ -271,6 +272,17 @@ bool parent_has_locked(const preq_struct& failed, block_run run, const logical_c
   return owner_holds_stripe_range(*failed.logical, range.start, range.length);
 }
 
+// No unit has data in these blocks, nor has the controller.
+bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
+  for (uint64_t block = first; block < end; block++) {
+    const drive_block_owner owner = find_volume_by_drive_lba(drive, block);
+    if (owner.layout || owner.being_moved || block >= drive_params[drive].metadata_start) {
+      return false;
+    }
+  }
+  return true;
+}
+
 // The physical block, if none of its neighbours can be written while we hold their old data. A
 // write has locked its own blocks alone, but nobody else's write to a part of a damaged physical
 // block succeeds before ours.
@@ -278,11 +290,12 @@ block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
                             const logical_cfg& unit) {
   const uint32_t drive = failed.actual_drive;
   const block_run whole = physical_block_of(drive, bad_block);
+  const block_run used = without_blocks_behind(unit, whole);
   const bool fits =
       whole.count * drive_block_size(drive) <= regeneration_buffer_sectors * block_size &&
-      in_member_extent(unit, whole.first) && in_member_extent(unit, whole.end() - 1);
-  const bool is_safe = fits && (is_drive_write(failed) || blocks_of(failed).contains(whole) ||
-                                parent_has_locked(failed, whole, unit));
+      in_member_extent(unit, whole.first) && are_unused(drive, used.end(), whole.end());
+  const bool is_safe = fits && (is_drive_write(failed) || blocks_of(failed).contains(used) ||
+                                parent_has_locked(failed, used, unit));
   return is_safe ? whole : block_run{bad_block, 1};
 }
 
@@ -299,7 +312,8 @@ uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run
                                command_attempts);
   }
   if (command_failed(status) && run.count > 1) {
-    status = regenerate_run(failed, run, bad_block, unit);
+    zero_blocks(recovery().regeneration_buffer, run.count);  // for those behind the unit's end
+    status = regenerate_run(failed, without_blocks_behind(unit, run), bad_block, unit);
   }
   if (command_failed(status)) {
     run = {bad_block, 1};

@@ -68,17 +68,14 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
     if (array.impaired().contains(position) || array.has_sore_block_in_row(offset)) continue;
     if (gentle_ && array.level == raid_level::raid5 && unit.is_suspect(offset)) continue;
 
-    // One that reaches beyond the unit isn't rewritten whole, and costs some disks their place.
-    const uint64_t first = offset - offset % physical_blocks_;
-    if (first + physical_blocks_ > unit.layout.blocks_per_drive) continue;
-
     const uint64_t sore = unit.layout.first_block + offset;
     note("unreadable blocks",
          "disk " + std::to_string(array.members[position]) + " block " + std::to_string(sore));
     member(array, position).make_unreadable(block{sore});
     // With the rest of the physical block.
+    const uint64_t first = offset - offset % physical_blocks_;
     for (uint64_t each = first; each < first + physical_blocks_; each++) {
-      array.sore_blocks[each] = {position};
+      if (each < unit.layout.blocks_per_drive) array.sore_blocks[each] = {position};
     }
     account_for_damage();
     if (controller->running() && !dice_.one_in(3)) have_repaired(unit, position, offset);

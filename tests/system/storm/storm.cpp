@@ -209,7 +209,9 @@ void StormRun::note_use(const disk_array& array) {
       return std::ranges::count(other.spares, number) && may_use_disks_of(other);
     });
     if (!array.uses(number) && !may_use && !(at_work >> number & 1)) continue;
-    bays_[number].used_areas.push_back({layout.first_block, layout.blocks_per_drive});
+    // A repair writes whole physical blocks.
+    bays_[number].used_areas.push_back(
+        {layout.first_block, whole_physical_blocks(layout.blocks_per_drive)});
   }
 }
 

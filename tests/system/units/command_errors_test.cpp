@@ -520,6 +520,34 @@ TEST_F(StubbornDiskTest, AWriteBesideABadSectorWithoutParityCostsNoDisk) {
   }
 }
 
+// A unit may end within a sector, and another one begins with the next.
+TEST_F(StubbornDiskTest, ABadSectorAtAUnitsEndCostsNoDisk) {
+  start();
+  for (const auto& [level, members] : std::map<raid_level, drive_set>{
+           {raid_level::raid1, {0, 1}}, {raid_level::raid5, {0, 1, 2}}}) {
+    const uint64_t end = 128 * (members.size() == 2 ? 1 : 2) + 3;
+    create({.level = level, .members = members, .strip = 16, .blocks = end, .cached = false});
+    create({.level = level, .members = members, .first_block = 136, .cached = false}, 1);
+    write(0, end);
+    write(0, 64, 1, 1);
+    for (const unsigned number : members) {
+      SCOPED_TRACE(testing::Message() << name_of(level) << ", disk " << number);
+      for (const bool writes : {false, true}) {
+        server.drive(number).make_unreadable(block{128});
+        if (writes) write(end - 1, 1);
+        EXPECT_TRUE(holds(end - 3, 3));
+      }
+      write(end - 3, 3);
+      EXPECT_TRUE(server.drive(number).readable(block{128}, 8));
+      EXPECT_EQ(unit().status().failed, 0u);
+      EXPECT_TRUE(xor_is_zero(members, 128, 3));
+    }
+    EXPECT_TRUE(holds(0, 64, 1, 1));
+    ASSERT_TRUE(unit(1).remove().good());
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
 // Nobody has made the unit's parity yet, so it gives back anything for a block that wasn't written.
 TEST_F(StubbornDiskTest, ABlockThatWasOnlyMarkedUnreadableLeavesItsSectorAlone) {
   server.drive(0).overwrite(block{0}, pattern(0, 16, 9));
