@@ -306,6 +306,7 @@ bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive)
              served_without(own, drives, unit, *drives[other].ris);
     };
     return may_have_served(unit, drives[drive]) && has_part_of(unit, drives[drive]) &&
+           unit.drive_state[drives[drive].bmic_index] == drive_good &&
            drives_where(serving, ran_without) != 0;
   });
 }

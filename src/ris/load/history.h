@@ -23,10 +23,10 @@
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
 // 7. If a unit has been served by some drives without the others, and by those without the first,
 //    nothing tells which have the newer data. So those that aren't elected are left as they are,
-//    too, and so is a spare that stood in for a member of a unit which has failed without it. This
-//    also holds for drives that arrive later, but not for one whose unit has replaced it, unless
-//    that unit has failed and the server just starts. What is served beside them counts as the
-//    later state from then on.
+//    too, unless they were still being rebuilt; and so is a spare that stood in for a member of a
+//    unit which has failed without it. This also holds for drives that arrive later, but not for
+//    one whose unit has replaced it, unless that unit has failed and the server just starts. What
+//    is served beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>

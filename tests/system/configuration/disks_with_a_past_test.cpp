@@ -691,6 +691,22 @@ TEST_F(DisksWithAPast, ASpareMayBeTheOnlyOneThatKnowsOfALostMember) {
   expect_to_keep(1);
 }
 
+TEST_F(DisksWithAPast, AHalfBuiltSpareIsFreeAgainThoughTheSaveOfItsReleaseWasCut) {
+  start();
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  server.drive(3).delay(1s);
+  server.drive(0).unplug();
+  wait_for(unit_state::rebuilding);
+  controller->cut_power();
+  controller.reset();
+  server.drive(3).delay(0s);
+  server.drive(0).plug(0s);
+  cut_start({0, 3});
+  start();
+  EXPECT_EQ(unit().status().failed, 0u);
+  expect_to_keep(1);
+}
+
 // Only the disk of the other unit has been told, and local NVRAM hasn't.
 TEST_F(DisksWithAPast, ADeletionUnderANewSignatureMayBeCut) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
