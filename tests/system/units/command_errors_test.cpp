@@ -137,6 +137,33 @@ TEST_F(RecoveryTest, AParityWriteReplacesABlockThatNobodyCanRead) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+// Its parity can neither be known nor marked unreadable. Many solid-state disks are like this.
+TEST_F(RecoveryTest, ABlockWhoseLossCannotBeMarkedCostsItsWriteAndNoDisk) {
+  for (unsigned drive = 0; drive < 3; drive++) {
+    server.drive(drive).add_rule({.opcodes = {ata_write_uncorrectable}, .times = always});
+  }
+  start();
+  create_written(raid_level::raid5, {0, 1, 2});
+  const auto overwrite = [&](unit_state state) {
+    EXPECT_FALSE(unit().write(2, pattern(2, 3, 2)).good());
+    restart();
+    EXPECT_FALSE(read(3).good());
+    EXPECT_FALSE(read(19).good()) << "its data is gone, and nothing may stand in for it";
+    EXPECT_TRUE(holds(0, 3));
+    EXPECT_TRUE(holds(4, 15));
+    EXPECT_TRUE(holds(20, 492));
+    EXPECT_EQ(unit().state(), state);
+  };
+  server.drive(0).make_unreadable(block{3});
+  server.drive(1).make_unreadable(block{3});
+  overwrite(unit_state::ok);
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  overwrite(unit_state::degraded);
+  write(0, 32, 2);
+  EXPECT_TRUE(holds(0, 32, 2)) << "a write of the whole row needs no old data";
+}
+
 TEST_F(RecoveryTest, AWriteErrorIsTriedAgainOrCostsTheDrive) {
   constexpr uint8_t stays = 0;
   const struct {

@@ -6,6 +6,7 @@
 #include "project_ostrel/locks.h"
 #include "src/base/block.h"
 #include "src/base/management_codes.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/read_write_cdb.h"
@@ -239,7 +240,9 @@ uint8_t xor_stored_data(const logical_cfg& unit, uint32_t member, uint64_t block
 
 uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t block,
                           const preq_struct* writes) {
-  uint8_t status = drive_read_block(service_of(unit, unit.drive_map[position]).reader(), block);
+  const uint16_t drive = service_of(unit, unit.drive_map[position]).reader();
+  if (media_error_fails_reads_of(drive, block)) return FATAL_ERROR;
+  uint8_t status = drive_read_block(drive, block);
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
     if (!command_failed(status) && xor_pending_data(writes, member, block)) {
@@ -296,17 +299,43 @@ void give_silent_drive_up(uint32_t since) {
   }
 }
 
-// Returns the status of the regeneration, which began at this time for the first block.
+// The new parity of a block, into the recovery buffer. The recovery began at this time.
+uint8_t obtain_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block,
+                            uint32_t began) {
+  const uint32_t member = parity_write.drive;
+  preq_struct* const writes = parity_write.sequence;
+  const uint8_t status =
+      regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
+  if (!command_failed(status)) return status;
+  give_silent_drive_up(began);
+  return regenerate_parity_sector_using_bow(member, block, unit, writes);
+}
+
+bool is_written(const preq_struct& parity_write, uint64_t block) {
+  uint64_t address;
+  return is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address);
+}
+
+// Many solid-state disks can't mark a block unreadable. Found out before anything is written, that
+// costs the write and not the drive.
+bool drive_refuses_mark(const preq_struct& parity_write, logical_cfg& unit, uint32_t began) {
+  const uint32_t drive = ris_drive_for(parity_write.drive);
+  const block_run range = blocks_of(parity_write);
+  for (uint64_t block = range.first; block < range.end(); block++) {
+    if (is_written(parity_write, block) &&
+        command_failed(obtain_parity_block(parity_write, unit, block, began)) &&
+        command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) {
+      return drive_params[drive].drive_present;
+    }
+  }
+  return false;
+}
+
+// Returns the status of the regeneration.
 uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block,
                              uint32_t began) {
   const uint32_t member = parity_write.drive;
-  preq_struct* const writes = parity_write.sequence;
-  uint8_t status =
-      regen_sector_parity(member, block, parity_write.parity_group_number, unit, writes);
-  if (command_failed(status)) {
-    give_silent_drive_up(began);
-    status = regenerate_parity_sector_using_bow(member, block, unit, writes);
-  }
+  const uint8_t status = obtain_parity_block(parity_write, unit, block, began);
 
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
@@ -318,7 +347,7 @@ uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit,
   }
 
   // The data writes go on all the same: the parity of the other blocks counts on them.
-  if (command_failed(status) && writes_to_lost_member(unit, writes, block)) {
+  if (command_failed(status) && writes_to_lost_member(unit, parity_write.sequence, block)) {
     stack_lock_guard lock;
     parity_write.logical->status |= logical_fatal;
   }
@@ -384,14 +413,15 @@ void raid5_regenerate_parity_range(preq_struct& parity_write) {
   debug_printf(0, "RPS: Regenerating parity, D%03u 0x%llX/%04X\n", parity_write.actual_drive, first,
                count);
   const uint32_t began = OS_time_get();
+  const bool is_refused = drive_refuses_mark(parity_write, unit, began);
+  const uint64_t end = is_refused ? first : first + count;
   uint8_t status = 0;
-  for (uint64_t block = first; block < first + count && unit.volume_state != volume_FAILED;
-       block++) {
-    uint64_t address;
-    if (is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address)) {
+  for (uint64_t block = first; block < end && unit.volume_state != volume_FAILED; block++) {
+    if (is_written(parity_write, block)) {
       status |= rewrite_parity_block(parity_write, unit, block, began);
     }
   }
-  parity_write.driver_status = unit.volume_state == volume_FAILED ? FATAL_ERROR : NON_FATAL_ERROR;
+  const bool has_failed = is_refused || unit.volume_state == volume_FAILED;
+  parity_write.driver_status = has_failed ? FATAL_ERROR : NON_FATAL_ERROR;
   debug_printf(0, "RPS: status=0x%02X driver_status=0x%02X\n", status, parity_write.driver_status);
 }
