@@ -142,7 +142,9 @@ struct identify_data {
 
   bool is_packet_device() const { return word[0] >> 14 == 2; }
   bool is_ata_device() const { return !has(0, 15); }
-  bool queues_commands() const { return has(76, 8); }
+  // The rest of the firmware believes no queue to be shorter than 4 places, and would overfill it:
+  // such a drive gets its commands one by one.
+  bool queues_commands() const { return has(76, 8) && queue_places() >= 4; }
   uint32_t queue_places() const { return (word[75] & 0x1F) + 1; }
   bool reads_logs_by_dma() const { return has(119, 3) && has(76, 15); }
   bool has_wwn() const { return has(84, 8) && has(87, 8); }

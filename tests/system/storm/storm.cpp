@@ -16,7 +16,7 @@ server_options StormRun::server_for(const machine_options& machine) {
                         .physical_block_size = physical_blocks_for(machine) * unit_block_size,
                         .read_effort = disks_try_for_long(machine) ? 7s : 0s,
                         .refuses_partial_repair = dice.one_in(2)};
-  model.queue_places = dice.of({32, 32, 16, 5});
+  model.queue_places = dice.of({32, 16, 5, 1});
   model.queue_errors_logged = !dice.one_in(5);
   model.keeps_settings = !dice.one_in(3);
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});

@@ -54,7 +54,8 @@ TEST_F(DriverTest, CommandsFillTheQueueThatControllerAndDiskHave) {
   controller({.board_id = board_amd, .command_slots = 20});
   const std::pair<disk_options, unsigned> cases[] = {{{}, 20},
                                                      {{.queue_places = 16}, 16},
-                                                     {{.queue_places = 1}, 1},
+                                                     {{.queue_places = 4}, 4},
+                                                     {{.queue_places = 3}, 20},
                                                      {{.queued_commands = false}, 20}};
   std::vector<host::disk*> disks;
   for (const auto& [options, taken] : cases) disks.push_back(&add_disk(disks.size(), options));
