@@ -101,6 +101,8 @@ void StormRun::have_repaired(unit_model& unit, unsigned position, uint64_t offse
 
 // A disk that may be given a fault; from now on it counts as hurt.
 std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
+  // One disk may have taken the place of all worn-out ones, which can't even note that they failed.
+  if (array.unit.may_fail) return {};
   if (!array.spares.empty() && dice_.one_in(5)) {
     counts_["hurt spares"]++;
     hurt(array.spares[0]);
