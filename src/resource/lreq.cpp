@@ -13,6 +13,8 @@
 #include "src/resource/preq.h"
 #include "src/resource/request_pool.h"
 #include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/intake/intake.h"
+#include "src/tasks/intake/parse_task.h"
 #include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
@@ -119,6 +121,7 @@ void lreq_free(lreq_struct* request) {
   if (request->pool_share) give_share_back(*request);
   reset(*request);
   pool.give_back(request);
+  if (intake_awaits_request && intake_awaits_request.exchange(0)) wake_parse_task();
 }
 
 void lreq_free_sg_buffer(lreq_struct& request) {

@@ -23,6 +23,7 @@
 #include "src/tasks/runtime/task_table.h"
 
 uint32_t alloc_logical_stall_c2;
+interlocked<uint8_t> intake_awaits_request;
 
 namespace {
 
@@ -95,13 +96,18 @@ lreq_struct* accept(ciss_cmd& command) {
 
 struct intake {
   ciss_cmd* command;  // null: none, or no room for one
-  bool idle;          // nothing is left to do
+  bool idle;          // nothing can be done before the PARSE task is woken
 };
 
+// Each processor may keep a free request at hand. Those take longer to count.
+[[gnu::noinline]] bool has_request_by_full_count() {
+  if (intake_awaits_request) return false;  // none was released since the last count
+  intake_awaits_request = 1;                // before the count, which may miss what comes now
+  return lreq_free_count() > reserved_logical_requests;
+}
+
 bool has_request_for_a_command() {
-  // Each processor may keep a free request at hand. Counting those takes longer: so it comes last.
-  return IoPathVars.logical_list_index > reserved_logical_requests ||
-         lreq_free_count() > reserved_logical_requests;
+  return IoPathVars.logical_list_index > reserved_logical_requests || has_request_by_full_count();
 }
 
 intake take_next_command() {
@@ -110,13 +116,17 @@ intake take_next_command() {
   auto& queue =
       IoPathVars.second_tries.empty() ? IoPathVars.cmd_request_q : IoPathVars.second_tries;
   ciss_cmd* first = queue.head;
+  if (first && !has_room) {
+    alloc_logical_stall_c2++;
+    first = nullptr;
+  }
   if (!first && parse_ring.empty()) {
     // Under the lock, so that nobody submits between this last look and the wait.
     OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
-    return {.command = nullptr, .idle = true};
+    // A request that was released before that has woken nobody.
+    return {.command = nullptr, .idle = has_room || intake_awaits_request};
   }
-  if (first && !has_room) alloc_logical_stall_c2++;
-  if (!first || !has_room || parse_ring.full()) return {.command = nullptr, .idle = false};
+  if (!first || parse_ring.full()) return {.command = nullptr, .idle = false};
   queue.pop_front();
   return {.command = first, .idle = false};
 }

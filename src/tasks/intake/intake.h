@@ -3,10 +3,14 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct lreq_struct;
 
-// Takes in host commands until none is left. For the PARSE task.
+// Takes in host commands until none is left, or no request for one. For the PARSE task.
 void parse_host_commands();
+// The next logical request that is released has to wake the PARSE task.
+extern interlocked<uint8_t> intake_awaits_request;
 // The command that the management processor's channel has fetched, if any. Also for the PARSE task.
 void take_mailbox_command();
 // The host's commands that were put off and whose time has come. Also for the PARSE task.

@@ -64,12 +64,34 @@ TEST_F(IntakeTest, SomeRequestsAreLeftToOthers) {
   std::vector<lreq_struct*> taken;
   while (lreq_free_count() > most_requests_left_to_others + 6) taken.push_back(lreq_alloc());
   submit(test_unit_ready);
-  start_intake();
-  OS_thread_sleep(10);
+  submit(test_unit_ready);
+  const auto sleep_and_go_on = [] {
+    uint32_t seen;
+    EXPECT_EQ(OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait, &seen, 1), 0u);
+    parse_host_commands();
+  };
+  sleep_and_go_on();
   EXPECT_THAT(completed, IsEmpty());
   EXPECT_GT(alloc_logical_stall_c2, 0u);
+
   lreq_free(taken.back());
-  machine.join_spawned();
+  sleep_and_go_on();
+  EXPECT_THAT(completed, ElementsAre(4, 8));
+}
+
+TEST_F(IntakeTest, ARequestThatIsReleasedBeforeTheIntakeSleepsIsNotMissed) {
+  static lreq_struct* taken;
+  static decltype(os_services::OS_atomic_exchange) exchange;
+  while (lreq_free_count() > most_requests_left_to_others + 6) taken = lreq_alloc();
+  submit(test_unit_ready);
+  exchange = std::exchange(
+      os_service_table.OS_atomic_exchange, [](volatile uint32_t* word, uint32_t value) {
+        const bool goes_to_sleep = word == IoPathVars.parse_task_triggered.word() && value == 0;
+        if (goes_to_sleep) lreq_free(std::exchange(taken, nullptr));
+        return exchange(word, value);
+      });
+  parse_host_commands();
+  os_service_table.OS_atomic_exchange = exchange;
   EXPECT_THAT(completed, ElementsAre(4));
 }
 
