@@ -2,7 +2,9 @@
 #pragma once
 
 #include <bit>
+#include <concepts>
 #include <cstdint>
+#include <limits>
 
 class set_bits {
  public:
@@ -18,3 +20,10 @@ class set_bits {
 };
 
 constexpr bool has_bit(uint64_t bits, uint32_t number) { return number < 64 && bits >> number & 1; }
+
+// The first bit that is set from `start` on, in a circle. One must be set.
+template <std::unsigned_integral Bits>
+constexpr uint32_t first_bit_from(uint32_t start, Bits bits) {
+  constexpr uint32_t size = std::numeric_limits<Bits>::digits;
+  return (start + std::countr_zero(std::rotr(bits, static_cast<int>(start % size)))) % size;
+}

@@ -1,7 +1,5 @@
 #include "src/pal/ahci/issue.h"
 
-#include <bit>
-
 #include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/devices.h"
@@ -15,12 +13,6 @@
 using namespace hba;
 
 namespace {
-
-// The first of these slots from `start` on, in a circle.
-uint8_t first_slot(uint32_t slots, uint32_t start) {
-  const int skipped = std::countr_zero(std::rotr(slots, static_cast<int>(start % slot_count)));
-  return static_cast<uint8_t>((start + skipped) % slot_count);
-}
 
 // Submission
 
@@ -39,7 +31,7 @@ AhciSlot* allocate_slot(AhciPort& port) {
   const uint32_t free =
       port.state->slots & port.device.usable_slots & ~(port.pending_mask | port.active_mask);
   if (!free) return nullptr;
-  port.last_slot = first_slot(free, port.last_slot + 1);
+  port.last_slot = static_cast<uint8_t>(first_bit_from(port.last_slot + 1u, free));
   return &port.slot(port.last_slot);
 }
 
@@ -166,7 +158,7 @@ void AhciIssuePending(AhciPort& port) {
 
   uint32_t queued = 0;
   while (port.pending_mask) {
-    const AhciSlot& slot = port.slot(first_slot(port.pending_mask, port.next_to_issue));
+    const AhciSlot& slot = port.slot(first_bit_from(port.next_to_issue, port.pending_mask));
     if (!slot.queued) {
       port.next_to_issue = slot.number;
       if (port.active_mask) break;

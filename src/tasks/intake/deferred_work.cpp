@@ -81,7 +81,7 @@ void dispatch_those_of_last_tick() {
 bool has_deferred_work() {
   return !for_next_tick.empty() || !IoPathVars.retry_q.empty() ||
          !IoPathVars.queued_for_dispatch.empty() || debug_request || cache_has_queued_requests() ||
-         has_flush_to_continue() || some_share_came_free() || has_put_off_commands() ||
+         has_flush_to_continue() || has_put_off_commands() ||
          kivo_channel.periodic_sampling_command_ready_for_parse;
 }
 
@@ -90,6 +90,27 @@ void note_end_of_work() {
   if (!has_deferred_work()) {
     IoPathVars.dispatch_ready_logical_needed = 0;
   }
+}
+
+[[gnu::noinline]] void serve_queues() {
+  while (auto* request = take_first(IoPathVars.retry_q)) {
+    dispatch_again(*request);
+  }
+  if (cache_has_queued_requests()) {
+    dispatch_cache_ready_retries();
+    resubmit_cache_waiters();
+  }
+  dispatch_queued_requests();
+  dispatch_those_of_last_tick();
+  continue_flushes();
+  note_end_of_work();
+}
+
+[[gnu::noinline]] void begin_other_commands() {
+  dispatch_debug_request();
+  take_mailbox_command();
+  begin_put_off_commands();
+  note_end_of_work();
 }
 
 }  // namespace
@@ -158,28 +179,13 @@ void dispatch_queued_requests() {
 }
 
 void process_deferred_work() {
-  if (!IoPathVars.dispatch_ready_logical_needed) return;
-  while (auto* request = take_first(IoPathVars.retry_q)) {
-    dispatch_again(*request);
-  }
-  if (cache_has_queued_requests()) {
-    dispatch_cache_ready_retries();
-    resubmit_cache_waiters();
-  }
-  dispatch_queued_requests();
-  dispatch_those_of_last_tick();
-  dispatch_waiting_for_share();
-  continue_flushes();
-  note_end_of_work();
+  if (IoPathVars.dispatch_ready_logical_needed) serve_queues();
+  if (some_share_came_free()) dispatch_waiting_for_share();
 }
 
 void process_deferred_work_between_commands() {
-  if (!IoPathVars.dispatch_ready_logical_needed) return;
   process_deferred_work();
-  dispatch_debug_request();
-  take_mailbox_command();
-  begin_put_off_commands();
-  note_end_of_work();
+  if (IoPathVars.dispatch_ready_logical_needed) begin_other_commands();
 }
 
 void sleep_serving_deferred_work(uint32_t ticks) {

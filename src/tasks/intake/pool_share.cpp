@@ -3,12 +3,13 @@
 #include <utility>
 
 #include "src/base/intrusive.h"
+#include "src/base/set_bits.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
 #include "src/scsi_targets/controller/unit_flush.h"
-#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
 
 namespace {
@@ -33,7 +34,7 @@ interlocked<uint8_t> came_free;
 bool unit_share::leaves_enough() const { return held + held_by_all + most_for_a_part <= pool_size; }
 
 void note_free_share() {
-  if (!came_free.exchange(1)) request_deferred_work();
+  if (!came_free.exchange(1)) wake_parse_task();
 }
 
 [[gnu::cold, gnu::noinline]] bool keep_waiting(lreq_struct& request) {
@@ -65,15 +66,18 @@ bool wait_for_share(lreq_struct& request) {
   return keep_waiting(request);
 }
 
-void dispatch_waiting_for_share() {
+[[gnu::noinline]] void dispatch_waiting_for_share() {
   static uint32_t last_served;
   if (!came_free.exchange(0)) return;
   // One request of each unit in turn. Else the first units would have all that comes free.
-  for (uint32_t passed_over = 0; passed_over < unit_count && waiting_units;) {
-    last_served = (last_served + 1) % unit_count;
-    lreq_struct* const request = take_waiting(last_served);
-    passed_over = request ? 0 : passed_over + 1;
-    if (request) dispatch_logical_request(*request);
+  for (uint64_t units = waiting_units; units != 0;) {
+    last_served = first_bit_from(last_served + 1, units);
+    if (lreq_struct* const request = take_waiting(last_served)) {
+      dispatch_logical_request(*request);
+      units = waiting_units;
+    } else {
+      units &= ~(uint64_t{1} << last_served);
+    }
   }
 }
 
