@@ -76,7 +76,7 @@ add_dependencies(ostrel_with_module stack)
 
 set(fixture_sources tests/system/fixtures/controller_fixture.cpp tests/system/fixtures/pool_levels.cpp
     tests/system/fixtures/stored_copy.cpp tests/system/fixtures/unit_fixture.cpp
-    tests/system/fixtures/module_board.cpp)
+    tests/system/fixtures/module_board.cpp tests/system/fixtures/redundancy.cpp)
 list(TRANSFORM fixture_sources PREPEND ${CMAKE_SOURCE_DIR}/)
 add_library(system_fixtures STATIC ${fixture_sources})
 target_link_libraries(system_fixtures PRIVATE test_main)

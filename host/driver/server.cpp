@@ -177,6 +177,10 @@ void Server::add_backplanes(const server_options& options) {
   }
 }
 
+const disk* Server::disk_in(unsigned bay) const {
+  return bay < bays_.size() ? dynamic_cast<const disk*>(bays_[bay]->attached()) : nullptr;
+}
+
 drive_carrier* Server::carrier_of(const sata_drive* drive) const {
   for (size_t i = 0; i < carriers_.size(); i++)
     if (disks_[i].get() == drive) return carriers_[i].get();

@@ -73,6 +73,8 @@ class Server {
   // The ports of all controllers in a row. Drive n begins in bay n.
   ahci_port& bay(unsigned number) { return *bays_.at(number); }
   optical_drive& optical() { return *optical_drive_; }
+  // None for a bay that is empty or that the server doesn't have.
+  const disk* disk_in(unsigned bay) const;
   // None unless the options ask for it.
   std::optional<management_processor>& processor() { return processor_; }
   bool has_backplanes() const { return !backplanes_.empty(); }

@@ -48,6 +48,13 @@ constexpr field state{0, 1}, media_exchanged{535, 1}, blocks_left{988, 8}, faile
     rebuilding{1060, 4}, substitutes{1064, 4};
 }  // namespace status_reply
 
+namespace surface_reply {
+constexpr size_t length = 4210;
+constexpr field status(uint8_t unit) { return {size_t{1230} + unit, 1}; }
+constexpr field passes(uint8_t unit) { return {size_t{398} + 4 * unit, 4}; }
+constexpr uint8_t initialised = 0x01;
+}  // namespace surface_reply
+
 uint32_t bits_of(const drive_set& drives) {
   uint32_t bits = 0;
   for (const unsigned drive : drives) bits |= 1u << drive;
@@ -188,6 +195,14 @@ unit_status Unit::status() {
           .substitutes = static_cast<uint32_t>(status_reply::substitutes.of(data)),
           .blocks_left = status_reply::blocks_left.of(data),
           .media_exchanged = status_reply::media_exchanged.of(data) != 0};
+}
+
+std::optional<scan_report> Unit::scans() {
+  const buffer data(surface_reply::length);
+  if (!controller_.run(management_command(BMIC_SENSE_SURFACE, 0, data)).good()) return {};
+  return scan_report{
+      .passes = static_cast<uint32_t>(surface_reply::passes(number_).of(data)),
+      .initialised = (surface_reply::status(number_).of(data) & surface_reply::initialised) != 0};
 }
 
 bool Unit::wait_for(unit_state wanted, nanoseconds limit) {

@@ -56,6 +56,17 @@ struct unit_status {
   uint32_t substitutes = 0;
   uint64_t blocks_left = 0;  // of a rebuild
   bool media_exchanged = false;
+
+  // It says that every member has all of its data.
+  bool is_whole() const {
+    return state == unit_state::ok && (failed | rebuilding | substitutes) == 0;
+  }
+};
+
+// What the surface analysis has done for a unit.
+struct scan_report {
+  uint32_t passes = 0;
+  bool initialised = false;  // the first one has made all of the unit's redundancy
 };
 
 // A management command for a unit; data goes out with `to_controller`, else comes in.
@@ -78,6 +89,7 @@ class Unit {
   std::optional<unit_layout> layout();
   unit_status status();
   unit_state state() { return status().state; }
+  std::optional<scan_report> scans();
   bool wait_for(unit_state state, nanoseconds limit = std::chrono::minutes(10));
 
   // One READ or WRITE for all of `data`, to be run or submitted.

@@ -184,6 +184,17 @@ std::vector<received_command> sata_drive::trace() {
   return {commands.begin(), commands.end()};
 }
 
+block_ranges sata_drive::written_since(nanoseconds time) const {
+  const std::lock_guard hold(guard_);
+  block_ranges written;
+  for (const received_command& command : trace_) {
+    if (command.time >= time && std::ranges::count(ata_writes, command.opcode)) {
+      written.add(command.lba, command.count);
+    }
+  }
+  return written;
+}
+
 uint64_t sata_drive::received(uint8_t opcode) const {
   const std::lock_guard hold(guard_);
   return counts_[opcode];

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "host/hardware/ata_command.h"
+#include "host/hardware/block_ranges.h"
 #include "host/hardware/disk_timing.h"
 #include "host/kernel/clock.h"
 
@@ -102,6 +103,8 @@ class sata_drive {
 
   // The commands received since the last call, or the latest 100'000 of them.
   std::vector<received_command> trace();
+  // The blocks that writes have been for since then, as far as the next trace() will tell.
+  block_ranges written_since(nanoseconds time) const;
   // How many commands with this opcode came, ever.
   uint64_t received(uint8_t opcode) const;
 

@@ -209,6 +209,7 @@ TEST_F(WideUnitTest, AStreamOfLargeWritesGoesPastTheCache) {
 }
 
 TEST_F(WriteBackTest, AScanOfAMirrorDoesNotReportWhatTheCacheHasYetToWrite) {
+  expect_wrong_redundancy();
   constexpr uint8_t SENSE_SURFACE = 0x70;
   const auto surface = [this](size_t offset, size_t width) {
     buffer report(4210);

@@ -1,6 +1,5 @@
 // What must hold beyond the data of each read: the units' states, and what a loss may cost.
 #include <algorithm>
-#include <cstring>
 
 #include "tests/system/storm/storm.h"
 
@@ -24,20 +23,10 @@ std::vector<uint8_t> StormRun::identity_of(uint8_t number) {
   return {data.data() + 26, data.data() + data.size()};
 }
 
-StormRun::scan_report StormRun::scan_report_of(const unit_model& unit) {
-  constexpr size_t passes = 398, status = 1230;
-  const buffer data(4210);
-  require(controller->run(management_command(BMIC_SENSE_SURFACE, 0, data)).good(),
-          "no answer about the scan");
-  scan_report report = {.initialised = (data.data()[status + unit.number] & 1) != 0};
-  std::memcpy(&report.passes, data.data() + passes + 4 * unit.number, sizeof report.passes);
-  return report;
-}
-
-bool StormRun::is_whole(const disk_array& array) {
-  const unit_status status = status_of(array);
-  return status.state == unit_state::ok &&
-         (status.failed | status.rebuilding | status.substitutes) == 0;
+scan_report StormRun::scan_report_of(const unit_model& model) {
+  const std::optional<scan_report> report = unit(model.number).scans();
+  require(report.has_value(), "no answer about the scan");
+  return *report;
 }
 
 void StormRun::check_states() {

@@ -1,5 +1,7 @@
 // What the disks themselves hold, read past the controller: every copy of every block, the parity,
 // and what belongs to no unit.
+#include "tests/system/fixtures/redundancy.h"
+
 #include <algorithm>
 
 #include "tests/system/storm/storm.h"
@@ -62,31 +64,15 @@ void StormRun::check_redundancy(const disk_array& array) {
   const unit_model& unit = array.unit;
   const bool initialised = scan_report_of(unit).initialised;
   if (!initialised && array.level == raid_level::raid1) return;
-  std::map<unsigned, drive_set> groups;
-  for (unsigned position = 0; position < array.members.size(); position++) {
-    groups[array.group_of(position)].push_back(array.members[position]);
-  }
-  const auto adds_up = [&](uint64_t first, uint64_t count) {
-    return std::ranges::all_of(
-        groups, [&](const auto& group) { return bool(xor_is_zero(group.second, first, count)); });
+  const auto must_be_right = [&](uint64_t number) {
+    const uint64_t offset = number - unit.layout.first_block;
+    return !unit.is_suspect(offset) && (initialised || unit.was_written(offset));
   };
-  const auto is_readable = [&](uint64_t number) {
-    return std::ranges::all_of(
-        array.members, [&](unsigned disk) { return server.drive(disk).readable(block{number}); });
-  };
-  for (uint64_t offset = 0; offset < unit.layout.blocks_per_drive; offset += unit.layout.strip) {
-    const uint64_t step =
-        std::min<uint64_t>(unit.layout.strip, unit.layout.blocks_per_drive - offset);
-    const uint64_t first = unit.layout.first_block + offset;
-    if (unit.is_suspect(offset)) continue;
-    counts_["blocks of redundancy checked"] += step;
-    if (adds_up(first, step)) continue;
-    for (uint64_t number = first; number < first + step; number++) {
-      if (!initialised && !unit.was_written(number - unit.layout.first_block)) continue;
-      if (!is_readable(number) || adds_up(number, 1)) continue;
-      throw broken_promise{"the redundancy of " + unit.name() + " is wrong at block " +
-                           std::to_string(number) + " of its disks"};
-    }
+  counts_["blocks of redundancy checked"] += unit.layout.blocks_per_drive;
+  if (const auto wrong = wrong_redundancy(server, unit.layout, unit.layout.first_block,
+                                          unit.layout.blocks_per_drive, must_be_right)) {
+    throw broken_promise{"the redundancy of " + unit.name() + " is wrong at block " +
+                         std::to_string(*wrong) + " of its disks"};
   }
 }
 

@@ -46,6 +46,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       has_stubborn_disks_(has_stubborn_disks(machine)),
       gentle_(!dice_.one_in(4) || disks_try_for_long(machine)),
       skips_unused_zones_(dice_.one_in(4)) {
+  expect_wrong_redundancy();  // the models know where
   if (kind == board::with_cache_module) {
     module_.emplace(server, module_options{.mib = largest_module});
     module_->offer(module_mib_);

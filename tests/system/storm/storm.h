@@ -209,13 +209,9 @@ class StormRun : public UnitTest {
   void scan(uint32_t passes);
 
   // checks.cpp
-  struct scan_report {
-    uint32_t passes;
-    bool initialised;
-  };
-  scan_report scan_report_of(const unit_model& unit);
+  host::scan_report scan_report_of(const unit_model& model);
   std::vector<uint8_t> identity_of(uint8_t number);
-  bool is_whole(const disk_array& array);
+  bool is_whole(const disk_array& array) { return status_of(array).is_whole(); }
   void check_states();
   host::nanoseconds time_to_notice_a_loss() const;
   void watch_failure(const disk_array& array, unsigned number);

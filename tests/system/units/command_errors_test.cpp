@@ -577,6 +577,7 @@ TEST_F(StubbornDiskTest, ABadSectorAtAUnitsEndCostsNoDisk) {
 
 // Nobody has made the unit's parity yet, so it gives back anything for a block that wasn't written.
 TEST_F(StubbornDiskTest, ABlockThatWasOnlyMarkedUnreadableLeavesItsSectorAlone) {
+  expect_wrong_redundancy();
   server.drive(0).overwrite(block{0}, pattern(0, 16, 9));
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 16});

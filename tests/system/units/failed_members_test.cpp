@@ -478,6 +478,7 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
 
 // After a power cut parity may be wrong, and a block that is computed from it, too.
 TEST_F(DriveFailureTest, ASpareCopiesAnAilingMemberAndNeedsNoParity) {
+  expect_wrong_redundancy();
   const unit_layout layout = {
       .level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16};
   create(layout);

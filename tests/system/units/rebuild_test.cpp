@@ -412,6 +412,7 @@ TEST_F(RebuildTest, AWriteToASkippedZoneIsSafeBesideABadBlock) {
 }
 
 TEST_F(RebuildTest, CopyingASpareBackMakesNoParityForTheZonesThatItSkipped) {
+  expect_wrong_redundancy();
   unit_layout layout = raid5;
   layout.spares = {4};
   layout.cached = false;
