@@ -144,17 +144,34 @@ void forget_device(AhciPort& port, const char* context) {
   AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
 }
 
+void report_removal(PAL_ROOT& adapter, uint64_t handle) {
+  constexpr uint32_t no_tag = 0xFFFF;
+  adapter.vcallout.complete_task_management(adapter.RootIndex, handle, no_tag,
+                                            DevState::HOT_REMOVED);
+  PALMGR_EVT event = {.type = pal_event_removal, .root_index = adapter.RootIndex, .handle = handle};
+  adapter.vcallout.post_event(event);
+}
+
 // The stack has cleared its device table for the scan, so that nobody else would release the handle
-// of a device that has gone since.
+// of a device that has gone since. One that came after that is in the table: its removal does.
 void drop_if_gone(AhciPort& port) {
+  PAL_ROOT& adapter = *port.state->adapter;
   uint64_t handle = 0;
+  bool removal_is_reported = true;
   with_adapter_lock(*port.state, [&] {
     if (port.reported && port.link().detected()) return;
-    if (port.reported) forget_device(port, "PAL_AHCI_ScanDevice");
+    if (port.reported) {
+      forget_device(port, "PAL_AHCI_ScanDevice");
+      removal_is_reported = false;
+    }
     handle = port.stack_handle;
   });
-  PAL_ROOT* const root = port.state->adapter->pParentRoot;
-  if (handle) root->RemoveHandle(root, handle);
+  if (!handle) return;
+  if (PAL_API_DevHandleToIndex(handle, adapter.RootIndex) == device_not_found) {
+    adapter.pParentRoot->RemoveHandle(adapter.pParentRoot, handle);
+  } else if (!removal_is_reported) {
+    report_removal(adapter, handle);
+  }
 }
 
 // Hot plug
@@ -178,14 +195,6 @@ plug_news replace_device(AhciPort& port) {
   AhciHotAddDevice(port);
   news.arrived = true;
   return news;
-}
-
-void report_removal(PAL_ROOT& adapter, uint64_t handle) {
-  constexpr uint32_t no_tag = 0xFFFF;
-  adapter.vcallout.complete_task_management(adapter.RootIndex, handle, no_tag,
-                                            DevState::HOT_REMOVED);
-  PALMGR_EVT event = {.type = pal_event_removal, .root_index = adapter.RootIndex, .handle = handle};
-  adapter.vcallout.post_event(event);
 }
 
 }  // namespace

@@ -146,6 +146,21 @@ TEST_F(RescanTest, ADiskPulledJustBeforeIsGoneAfterwards) {
   EXPECT_THAT(controller->cli("show pal_device_info all"), Not(HasSubstr("  D003")));
 }
 
+// The rescan waits for disk 0, whose link is away for a moment.
+TEST_F(RescanTest, ADiskThatComesAndGoesMeanwhileIsForgottenOnce) {
+  start_with_mirror();
+  server.drive(3).unplug();
+  sleep_for(5s);
+  server.drive(0).flicker(1s);
+  const pending_reply scanned = controller->begin(scan_for_devices());
+  sleep_for(200ms);
+  server.drive(3).plug();
+  sleep_for(300ms);
+  server.drive(3).unplug();
+  EXPECT_TRUE(controller->await(scanned).good());
+  expect_whole_mirror();
+}
+
 TEST_F(RescanTest, ADiskExchangedWhileEventsAreHeldIsRebuiltAndNotTrusted) {
   start_with_mirror();
   hold_events();
