@@ -11,6 +11,7 @@
 
 uint16_t unit_array_map[unit_count];
 uint16_t drive_array_map[MAX_BMIC_DRIVES];
+interlocked<uint64_t> array_units[unit_count];
 
 namespace {
 
@@ -21,6 +22,14 @@ uint16_t array_of_earlier_unit(uint32_t unit) {
     if (in_use(earlier) && ris_units_same_array(unit, earlier)) return unit_array_map[earlier];
   }
   return no_array;
+}
+
+uint64_t units_of_array(uint16_t array) {
+  uint64_t units = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (array != no_array && unit_array_map[unit] == array) units |= uint64_t{1} << unit;
+  }
+  return units;
 }
 
 bool uses_blocks(const logical_cfg& unit, uint64_t first, uint64_t count) {
@@ -78,6 +87,9 @@ void ris_group_arrays() {
     for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
       if (ris_drive_is_member(drive, unit)) drive_array_map[drive] = unit_array_map[unit];
     }
+  }
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    array_units[unit] = units_of_array(unit_array_map[unit]);
   }
 }
 

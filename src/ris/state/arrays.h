@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 
@@ -10,6 +11,9 @@
 constexpr uint16_t no_array = 0xFFFF;
 extern uint16_t unit_array_map[unit_count];
 extern uint16_t drive_array_map[MAX_BMIC_DRIVES];
+// By unit, a bit for each that has the same drives, itself included. It can be read without the
+// lock.
+extern interlocked<uint64_t> array_units[unit_count];
 void ris_group_arrays();
 
 bool ris_units_same_array(uint32_t a, uint32_t b);

@@ -103,7 +103,9 @@ struct intake {
 [[gnu::noinline]] bool has_request_by_full_count() {
   if (intake_awaits_request) return false;  // none was released since the last count
   intake_awaits_request = 1;                // before the count, which may miss what comes now
-  return lreq_free_count() > reserved_logical_requests;
+  if (lreq_free_count() <= reserved_logical_requests) return false;
+  intake_awaits_request = 0;
+  return true;
 }
 
 bool has_request_for_a_command() {

@@ -2,36 +2,42 @@
 
 #include <utility>
 
+#include "hal_ostrel/hw/adapter_table.h"
 #include "src/base/intrusive.h"
 #include "src/base/set_bits.h"
 #include "src/parse/dispatch.h"
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
+#include "src/resource/xrram.h"
+#include "src/ris/state/arrays.h"
 #include "src/scsi_targets/controller/unit_flush.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/io_path.h"
 
 namespace {
 
-// Both pools are counted as one, in physical requests: so many buffers count as one as there are
+// Both pools are counted as one, in physical requests: so many sectors count as one as there are
 // for each. Every logical request has a physical one of its own, which is in no pool.
-constexpr uint32_t pool_size = physical_request_count - logical_request_count;
-static_assert(most_for_a_part == pool_size / 8);
+uint32_t pool_size = physical_request_count - logical_request_count;
+uint32_t sectors_for_each = 64;
+static_assert(most_for_a_part >= (physical_request_count - logical_request_count) / 8);
 
 // Units don't share cache lines.
 struct alignas(64) unit_share {
   interlocked<uint32_t> held;
   intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> waiting;  // for the PARSE task
-
-  bool leaves_enough() const;
 };
 constinit unit_share shares[unit_count] = {};
 constinit interlocked<uint32_t> held_by_all{0};
 interlocked<uint64_t> waiting_units;  // changed by the PARSE task
 interlocked<uint8_t> came_free;
 
-bool unit_share::leaves_enough() const { return held + held_by_all + most_for_a_part <= pool_size; }
+bool leaves_enough(uint32_t unit) {
+  uint32_t held_by_array = 0;
+  for (const uint32_t each : set_bits(array_units[unit])) held_by_array += shares[each].held;
+  return held_by_array + held_by_all + most_for_a_part <= pool_size;
+}
 
 void note_free_share() {
   if (!came_free.exchange(1)) wake_parse_task();
@@ -43,14 +49,14 @@ void note_free_share() {
   share.waiting.push_back(request);
   waiting_units |= uint64_t{1} << request.unit;
   // What was given back before that has woken nobody.
-  if (share.leaves_enough()) note_free_share();
+  if (leaves_enough(request.unit)) note_free_share();
   return true;
 }
 
 // Null: none of this unit waits, or it has all that it may have.
 lreq_struct* take_waiting(uint32_t unit) {
   unit_share& share = shares[unit];
-  if (share.waiting.empty() || !share.leaves_enough()) return nullptr;
+  if (share.waiting.empty() || !leaves_enough(unit)) return nullptr;
   lreq_struct* const first = share.waiting.pop_front();
   if (share.waiting.empty()) waiting_units &= ~(uint64_t{1} << unit);
   return first;
@@ -58,11 +64,17 @@ lreq_struct* take_waiting(uint32_t unit) {
 
 }  // namespace
 
+// Some tasks have taken their own part for good, and the background takes one now and then.
+void share_pools() {
+  if (in_crash_mode()) return;  // one client writes one command after the other
+  pool_size = preq_free_count();
+  sectors_for_each = (XRRAM_Free_Sectors() - max_bkgnd_transfer_blocks()) / pool_size;
+}
+
 bool wait_for_share(lreq_struct& request) {
   if (!(request.request_type & req_unit) || request.block_count == 0) return false;
   if (request.unit >= unit_count) return false;
-  const unit_share& share = shares[request.unit];
-  if (share.leaves_enough() && share.waiting.empty()) return false;
+  if (leaves_enough(request.unit) && shares[request.unit].waiting.empty()) return false;
   return keep_waiting(request);
 }
 
@@ -85,7 +97,6 @@ bool some_share_came_free() { return came_free; }
 
 void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors) {
   if (!(request.request_type & req_host)) return;
-  const uint32_t sectors_for_each = shared_memory.transfer_sectors / pool_size;
   const uint32_t taken = physicals + sectors / sectors_for_each;
   if (taken == 0) return;
   request.pool_share += taken;

@@ -1,7 +1,7 @@
-// Requests to units take physical requests and transfer buffers from pools that all units share. A
-// unit may hold as much of them as it leaves free; its reads and writes that come then wait until
-// some of it is given back. So a unit whose disk doesn't answer can't have the PARSE task wait for
-// an empty pool, and all other units with it.
+// Requests to units take physical requests and transfer buffers from pools that all units share.
+// The units of an array may hold as much of them as they leave free; their reads and writes that
+// come then wait until some of it is given back. So a disk that doesn't answer can't have the PARSE
+// task wait for an empty pool, and the units of all other disks with it.
 //
 // What a request will take shows only when it is planned. So each one that begins finds room for a
 // part.
@@ -13,6 +13,9 @@ struct lreq_struct;
 
 // A request that would take more than this is served in parts, one after the other.
 constexpr uint32_t most_for_a_part = 140;
+
+// At the start, before the host's first command and the background's.
+void share_pools();
 
 // For the PARSE task. True: the request waits, and is dispatched when its unit's turn has come.
 [[nodiscard]] bool wait_for_share(lreq_struct& request);

@@ -12,6 +12,7 @@
 #include "src/ris/ris.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
+#include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -24,6 +25,7 @@ void controller_stack_start() {
       __mem_alloc(LPRAM, false, max_host_elements * sizeof(scatter_gather_element));
   startup_device_discovery();
 
+  share_pools();
   task_resume(task_PAL_EVENT);
   expand_resume();
   drive_led_request_update(every_drive);

@@ -353,6 +353,7 @@ class CrowdedDisks : public UnitTest {
     for (nanoseconds time{}; controller->commands_in_flight() && time < longest; time += 100ms) {
       sleep_for(100ms);
     }
+    sleep_for(5s);  // until the last disk that went is missed
     if (controller->commands_in_flight()) {
       fail(std::to_string(controller->commands_in_flight()) + " commands don't end");
       controller->cut_power();

@@ -9,10 +9,12 @@ using namespace std::chrono_literals;
 void StormRun::restart_cleanly() {
   load_.drain();
   note("clean restarts");
-  // A stop whose flush a disk refuses is rightly not a clean one.
+  // A stop whose flush a disk refuses is rightly not a clean one. Nor is one that finds posted data
+  // which worn-out disks have refused before.
   for (unsigned number = 0; number < disk_count; number++) server.drive(number).clear_rules();
+  const bool is_refused = module_ && std::ranges::any_of(units_, &unit_model::may_fail);
   // The library is unloaded, or the server shuts down and takes it along.
-  if (dice_.one_in(2)) {
+  if (!is_refused && dice_.one_in(2)) {
     stop();
     power_off_after_stop();
   } else {

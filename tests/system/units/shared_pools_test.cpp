@@ -138,6 +138,31 @@ TEST_F(SharedPoolsTest, HugeCommandsForADiskThatHangsLeaveTheOthersTheirShare) {
   }
 }
 
+class ManyUnitsTest : public SharedPoolsTest {
+ protected:
+  ManyUnitsTest() : SharedPoolsTest(server_with_disks(4, 65536)) {}
+};
+
+// Together they want more memory than there is.
+TEST_F(ManyUnitsTest, CommandsForADiskThatHangsLeaveTheOthersTheirShare) {
+  constexpr uint16_t blocks = 7680;
+  constexpr uint8_t healthy = most_units - 1;
+  unit_layout layout{.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = blocks};
+  for (uint8_t n = 0; n < healthy; n++, layout.first_block += blocks / 2) create(layout, n);
+  create({.members = {3}, .blocks = blocks}, healthy);
+  server.drive(0).hang();
+  for (unsigned i = 0; i < 300; i++) {
+    begin(verify(i % healthy, 0, 0, i % 3 ? blocks : 1 + i));
+    begin(unit(i % healthy).read_command(i * 8, buffer(64 * 512)));
+  }
+  for (unsigned i = 0; i < 10; i++) {
+    const nanoseconds begun = now();
+    EXPECT_TRUE(controller->run(verify(healthy, 0, 0, blocks)).good());
+    EXPECT_LT(now() - begun, 1s);
+  }
+  controller->cut_power();
+}
+
 // Two members can't be read, so each read is tried again.
 TEST_F(SharedPoolsTest, CommandsThatAreTriedAgainLeaveTheOthersTheirShare) {
   constexpr uint64_t blocks = 32768;
