@@ -2,7 +2,6 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/management_codes.h"
-#include "src/base/set_bits.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bmic/performance_statistics.h"
@@ -266,7 +265,7 @@ bool latency_matters(const preq_struct& request, uint32_t type) {
 
 bool completes_to_host(const preq_struct& request) {
   constexpr uint32_t originators = 1 << ORIG_HOST_IO | 1 << ORIG_PASS_THROUGH | 1 << ORIG_BYPASS;
-  return request.logical && has_bit(originators, request.code.originator_code);
+  return request.logical && originators >> request.code.originator_code & 1;
 }
 
 void address_request(preq_struct& request, const PAL_DEVICE_PATH& path) {
@@ -293,6 +292,9 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
     request.collected.start_time_collected = 1;
     request.collected.counted = 0;
     request.start_time = OS_timestamp();
+    if (IoPathVars.pms_running) {
+      pms_drive_load(request.actual_drive, to.queue.queued + outstanding);
+    }
   }
 
   request.queue_pop_time = latency_not_watched;
@@ -305,9 +307,6 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
     convert_to_write_verify(request);
   }
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
-  if (IoPathVars.pms_running) {
-    pms_drive_load(request.actual_drive, to.queue.queued + outstanding);
-  }
 
   PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
   root->SubmitRequest(root, &request.PALPhyReq);
@@ -355,8 +354,10 @@ preq_reject submit_drive_request(preq_struct& request) {
     physical_request_complete(request);
     return reject_none;
   }
-  if (waits_for_removal(request)) return refuse(request, reject_halted);
-  if (IoPathVars.driver_disabled && drive == drive_left_for_later) return finish_unsent(request);
+  if (IoPathVars.driver_disabled) [[unlikely]] {
+    if (waits_for_removal(request)) return refuse(request, reject_halted);
+    if (drive == drive_left_for_later) return finish_unsent(request);
+  }
   const uint32_t type = request_type_of(request);
   if (competes_with_rebuild(type, params)) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);

@@ -44,12 +44,12 @@ void note_free_share() {
 }
 
 [[gnu::cold, gnu::noinline]] bool keep_waiting(lreq_struct& request) {
-  unit_share& share = shares[request.unit];
+  const bool is_first = !waiting_units;
   have_flushes_wait_for(request);
-  share.waiting.push_back(request);
+  shares[request.unit].waiting.push_back(request);
   waiting_units |= uint64_t{1} << request.unit;
-  // What was given back before that has woken nobody.
-  if (leaves_enough(request.unit)) note_free_share();
+  // What was given back while none was waiting has woken nobody.
+  if (is_first && leaves_enough(request.unit)) note_free_share();
   return true;
 }
 
@@ -74,7 +74,7 @@ void share_pools() {
 bool wait_for_share(lreq_struct& request) {
   if (!(request.request_type & req_unit) || request.block_count == 0) return false;
   if (request.unit >= unit_count) return false;
-  if (leaves_enough(request.unit) && shares[request.unit].waiting.empty()) return false;
+  if (shares[request.unit].waiting.empty() && leaves_enough(request.unit)) return false;
   return keep_waiting(request);
 }
 
