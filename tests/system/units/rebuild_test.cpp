@@ -499,6 +499,37 @@ TEST_F(RebuildTest, ReadsUnderWayNeverGetWhatTheTargetHadWhenTheSourceIsLost) {
   EXPECT_EQ(unit().state(), unit_state::failed);
 }
 
+TEST_F(RebuildTest, ReadsUnderWayAreRightWhenTheirParityIsLostAndTheirRowsAreWritten) {
+  create_filled(raid5);
+  rebuild_up_to(area - 1);
+  server.drive(3).unplug();
+  // The reads are for blocks of drive 1 that have their parity on drive 3. When the loss of drive 3
+  // is noticed, drive 1 has its data back, and the writes to its neighbour need no parity.
+  constexpr uint64_t strip = 128, four_rows = 4 * 3 * strip;
+  std::vector<uint64_t> blocks;
+  for (uint64_t row = 0; row < 6 * four_rows; row += four_rows) {
+    for (uint64_t offset = 0; offset < strip; offset += 16) blocks.push_back(row + offset);
+  }
+  std::vector<buffer> data;
+  std::vector<pending_reply> reads, writes;
+  for (const uint64_t block : blocks) {
+    data.emplace_back(unit_block_size);
+    reads.push_back(controller->begin(unit().read_command(block + strip, data.back())));
+  }
+  sleep_for(10ms);
+  server.drive(1).release();
+  server.drive(0).delay(1ms);
+  wait_for(unit_state::degraded);
+  for (const uint64_t block : blocks) {
+    writes.push_back(controller->begin(unit().write_command(block, buffer(pattern(block, 1, 2)))));
+  }
+  for (size_t i = 0; i < blocks.size(); i++) {
+    EXPECT_TRUE(controller->await(reads[i]).good());
+    EXPECT_TRUE(data[i].bytes(data[i].size()) == pattern(blocks[i] + strip, 1)) << i;
+    EXPECT_TRUE(controller->await(writes[i]).good());
+  }
+}
+
 TEST_F(RebuildTest, ADriveCountsAsRebuiltOnlyWhenItsCacheIsWritten) {
   start();
   create(mirror);

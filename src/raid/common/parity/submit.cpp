@@ -42,15 +42,36 @@ void note_degraded_service(lreq_struct& request) {
   if (!request.failed()) request.status |= NON_FATAL_ERROR;
 }
 
-uint32_t raid5_direct_io(const raid5_piece& piece, stripe_order order) {
-  const uint32_t count = piece.blocks_in_strip();
+// The piece's part of its strip, straight between the drive and the request's list.
+preq_struct& take_direct(const raid5_piece& piece, unit_range range) {
   preq_struct& physical = piece.take(piece.plan.request.command, piece.data_drive(piece.column),
-                                     piece.strip_offset, count, {piece.block, count});
+                                     piece.strip_offset, piece.blocks_in_strip(), range);
   use_logical_list(physical, piece.buffer_offset);
+  return physical;
+}
+
+uint32_t read_directly(const raid5_piece& piece) {
+  const uint32_t count = piece.blocks_in_strip();
   request_chain chain;
-  chain.append(physical);
+  chain.append(take_direct(piece, {piece.block, count}));
   piece.announce(1, count);
-  start_chain(chain, order);
+  start_chain(chain, read_order(piece.plan.request));
+  return count;
+}
+
+// Locks the whole row, as a write with parity does. A read that began while another drive was lost
+// may still be computing one of the row's blocks from all others.
+uint32_t write_without_parity(const raid5_piece& piece) {
+  const uint32_t count = piece.blocks_in_row();
+  note_degraded_service(piece.plan.request);
+  request_chain chain;
+  for (uint32_t done = 0; done < count;) {
+    const raid5_piece strip(piece.plan, piece.buffer_offset + done);
+    chain.append(take_direct(strip, piece.whole_row()));
+    done += strip.blocks_in_strip();
+  }
+  piece.announce(chain.length, count);
+  start_chain(chain, order_for(piece.plan.request, stripe_order::hold_lock));
   return count;
 }
 
@@ -137,7 +158,7 @@ uint32_t read_piece(const raid5_piece& piece) {
                                         .range = piece.whole_row()});
   }
   if (raid5_member_serves(piece.unit, piece.data_drive(piece.column))) {
-    return raid5_direct_io(piece, read_order(piece.plan.request));
+    return read_directly(piece);
   }
   const uint32_t count = piece.blocks_in_strip();
   return read_by_regeneration(piece, {.lost_column = piece.column,
@@ -153,9 +174,7 @@ uint32_t write_piece(const raid5_piece& piece) {
   const bool parity_is_lost =
       unit.volume_state == volume_DEGRADED && !raid5_member_serves(unit, piece.parity_drive) &&
       service_of(unit, piece.parity_drive).substitute_state() == drive_failed;
-  if (!parity_is_lost) return raid5_parity_write(piece);
-  note_degraded_service(piece.plan.request);
-  return raid5_direct_io(piece, order_for(piece.plan.request, stripe_order::hold_lock));
+  return parity_is_lost ? write_without_parity(piece) : raid5_parity_write(piece);
 }
 
 }  // namespace
