@@ -185,10 +185,7 @@ bool unit_model::was_written(uint64_t offset) const {
   const block_span row = row_at(offset);
   for (uint64_t block = row.first + offset % layout.strip; block < row.end();
        block += layout.strip) {
-    const auto is_data = [](const value& each) {
-      return each.serial != anything && each.serial != read_error;
-    };
-    if (std::ranges::any_of(values_[block], is_data)) return true;
+    if (values_[block].front().retired != never) return true;  // what it held at first
   }
   return false;
 }

@@ -79,7 +79,7 @@ class unit_model {
   // Returns how many blocks may hold anything now.
   uint64_t must_be_computed(unsigned position, uint64_t first_offset, uint64_t count, moment now);
 
-  // Some block at this offset, on any member.
+  // Some block at this offset, on any member, by a write that was acknowledged.
   bool was_written(uint64_t offset) const;
 
   // No copy of these blocks can be read or computed.

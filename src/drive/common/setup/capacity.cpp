@@ -101,8 +101,12 @@ uint32_t set_drive_param_read_capacity(uint32_t drive, lreq_struct* request,
     drive_fail_setup(drive, *request, failure_invalid_capacity, "DRIVE TOO SMALL");
     return status_refused;
   }
-  // Together, for whoever sees `blocks` may write to the reserved area.
   drive_params_entry& entry = drive_params[drive];
+  const bool is_known = entry.blocks == size.blocks &&
+                        entry.logical_block_size_shift_factor == shift &&
+                        entry.physical_block_size_shift_factor == size.physical_shift;
+  if (is_known) return 0;  // it has got new firmware, say, and serves
+  // Together, for whoever sees `blocks` may write to the reserved area.
   entry.logical_block_size_shift_factor = shift;
   entry.physical_block_size_shift_factor = size.physical_shift;
   entry.metadata_start = size.blocks - reserved_blocks;
