@@ -12,8 +12,9 @@
 
 namespace {
 
-bool copy(lreq_struct& request, void* buffer, uint32_t length, sg_copy_option direction) {
-  return copy_sg_data(request, buffer, length, 0, direction | copy_by_processor) == 0;
+bool copy(lreq_struct& request, void* buffer, uint32_t length, sg_copy_option direction,
+          uint32_t offset = 0) {
+  return copy_sg_data(request, buffer, length, offset, direction | copy_by_processor) == 0;
 }
 
 }  // namespace
@@ -35,8 +36,10 @@ handler_result refuse(lreq_struct& request, sense_code sense, command_status sta
   return handler_result::done;
 }
 
-bool fetch(lreq_struct& request, void* parameters, uint32_t length, sense_code failure) {
-  if (sg_data_length(request) >= length && copy(request, parameters, length, copy_from_list)) {
+bool fetch(lreq_struct& request, void* parameters, uint32_t length, sense_code failure,
+           uint32_t offset) {
+  if (sg_data_length(request) >= uint64_t{offset} + length &&
+      copy(request, parameters, length, copy_from_list, offset)) {
     return true;
   }
   refuse(request, failure);

@@ -59,7 +59,7 @@ handler_result refuse(lreq_struct& request, sense_code sense,
 // Copies what came with the command into `parameters`. False when fewer bytes came or the copy
 // failed: then nothing may be done, and the command is answered with `failure`.
 [[nodiscard]] bool fetch(lreq_struct& request, void* parameters, uint32_t length,
-                         sense_code failure = sense_transfer_failed);
+                         sense_code failure = sense_transfer_failed, uint32_t offset = 0);
 template <host_record Parameters>
 [[nodiscard]] bool fetch(lreq_struct& request, Parameters& parameters,
                          sense_code failure = sense_transfer_failed) {

@@ -47,6 +47,7 @@ enum request_type_bits : uint32_t {
   req_marked_block = 0x00100000,      // reads a block that must fail; such errors aren't logged
   req_media_test = 0x00200000,        // recovered errors count as media errors; never retried
   req_coalesced = 0x00400000,         // its inline list is in use beside a longer one
+  req_for_host = 0x00800000,          // a read that a host command is made of
   req_controller_lun = 0x01000000,    // addresses the controller's own LUN
   req_unit = 0x02000000,              // addresses a unit
   req_own_timeout = 0x04000000,       // its physical request sets `timeout_seconds` itself

@@ -61,12 +61,24 @@ uint32_t chunk_of(const lreq_struct& request) {
   return comparison_of(request) == comparison::one_block_with_all ? 1 : request.block_count;
 }
 
+// A read of very many pieces ends after a part of them.
+uint32_t blocks_done(const lreq_struct& read) {
+  return read.next_part != 0 ? read.next_part : read.block_count;
+}
+
 // Behind what was read lies what it is compared with.
 void compare(lreq_struct* read, void*) {
   const uint8_t* const found = read->xrram_buffer_index->start;
-  const uint32_t length = read->block_count * block_size;
-  if (read->failed() || memcmp(found, found + length, length) == 0) return;
+  const uint8_t* const expected = found + read->block_count * block_size;
+  if (read->failed() || memcmp(found, expected, blocks_done(*read) * block_size) == 0) return;
   read->status = SMGR_ERR_DATA_SPOILED;
+}
+
+bool fetch_expected(lreq_struct& request, const lreq_struct& read, uint8_t* buffer) {
+  const bool has_each_block = comparison_of(request) == comparison::each_block;
+  const auto offset = static_cast<uint32_t>(has_each_block ? read.block - request.block : 0);
+  return fetch(request, buffer, read.block_count * block_size, sense_transfer_failed,
+               offset * block_size);
 }
 
 callback_result hand_over(lreq_struct*, void* command, uint8_t) {
@@ -81,12 +93,12 @@ handler_result read_chunk(lreq_struct& request, lreq_struct& read) {
   uint8_t* const buffer =
       take_buffer(request, compares(request) ? 2 * read.block_count : read.block_count,
                   &read.xrram_buffer_index, 1);
-  if (compares(request) && !fetch(request, buffer + length, length)) {
+  if (compares(request) && !fetch_expected(request, read, buffer + length)) {
     XRRAM_Free(std::exchange(read.xrram_buffer_index, nullptr));
     return handler_result::done;
   }
-  read.request_type = req_unit;
-  read.status = SMGR_OK;
+  read.request_type = req_unit | req_for_host;
+  read.next_part = 0;
   read.lreq_flags &= ~lreq_physical_used;
   read.callback = hand_over;
   read.private_ = &request;
@@ -127,6 +139,7 @@ handler_result read_first_chunk(lreq_struct& request) {
   read->block = request.block;
   read->block_count = chunk_of(request);
   read->retry_count = read_tries;
+  read->status = SMGR_OK;
   return read_chunk(request, *read);
 }
 
@@ -154,13 +167,21 @@ handler_result continue_verify(lreq_struct& request) {
   auto& read = *static_cast<lreq_struct*>(request.private_);
   const uint8_t status = read.status;
   give_share_back(request);
+  give_share_back(read);
   const bool miscompared = status == SMGR_ERR_DATA_SPOILED;
   if (!miscompared && status & logical_retry && read.retry_count != 0) {
     read.retry_count--;
+    read.status = SMGR_OK;
     return read_chunk(request, read);
   }
   if (miscompared || (status > last_good_status && read.block == request.block)) {
     return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
+  }
+  const uint32_t done = blocks_done(read);
+  if (!read.failed() && done != read.block_count) {
+    read.block += done;
+    read.block_count -= done;
+    return read_chunk(request, read);  // the status is that of all parts
   }
   if (status != SMGR_OK) return report_troubled_read(request, status);
   read.block += read.block_count;

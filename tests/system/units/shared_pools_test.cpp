@@ -138,6 +138,35 @@ TEST_F(SharedPoolsTest, HugeCommandsForADiskThatHangsLeaveTheOthersTheirShare) {
   }
 }
 
+// Each is read in more pieces than one part may have, and together they want more than there are.
+TEST_F(SharedPoolsTest, VerifiesOfVeryManyStripsLeaveTheOthersTheirShare) {
+  constexpr uint16_t blocks = 7680;
+  constexpr uint8_t each_block = 2;  // BYTCHK
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 8, .blocks = blocks});
+  create({.members = {3}}, 1);
+  const std::vector<uint8_t> data = pattern(0, blocks);
+  ASSERT_TRUE(unit().write(0, data).good());
+  const auto compare = [&](const std::vector<uint8_t>& expected) {
+    return controller->run(verify(0, each_block, 0, blocks, buffer(expected))).sense_key();
+  };
+  std::vector<uint8_t> last_byte_wrong = data;
+  last_byte_wrong.back() ^= 1;
+  EXPECT_EQ(compare(data), 0);
+  EXPECT_EQ(compare(last_byte_wrong), 0xE);
+
+  server.drive(0).hang();
+  for (unsigned i = 0; i < 20; i++) begin(verify(0, 0, 0, blocks));
+  const nanoseconds begun = now();
+  EXPECT_TRUE(controller->run(unit(1).synchronize_command()).good());
+  EXPECT_LT(now() - begun, 1s);
+  EXPECT_LT(slowest_read(1, 10s), 300ms);
+
+  // What was computed on the way is told when all has been read.
+  wait_for(unit_state::degraded);
+  EXPECT_EQ(compare(data), 1);
+  EXPECT_EQ(compare(last_byte_wrong), 0xE);
+}
+
 class ManyUnitsTest : public SharedPoolsTest {
  protected:
   ManyUnitsTest() : SharedPoolsTest(server_with_disks(4, 65536)) {}
