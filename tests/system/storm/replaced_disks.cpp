@@ -147,7 +147,7 @@ class ReplacedDisks : public Journey {
     sleep_for(20s);
     if (HasFailure() || !wait_until_whole(mirror)) return;
     set_spares(mirror, {});
-    drawer_.push_back(spare);
+    lay_aside(spare);
   }
 
   // For a moment, and one of them may have old data by then. The operator accepts them.
@@ -224,7 +224,7 @@ class ReplacedDisks : public Journey {
 
   // An old disk may have taken the place of one that was away.
   void follow(travelling_array& array) {
-    for (const unsigned disk : follow_members(array)) drawer_.push_back(disk);
+    for (const unsigned disk : follow_members(array)) lay_aside(disk);
     std::erase_if(drawer_, [&array](unsigned disk) { return array.has(disk); });
     array.weak.reset();
   }
@@ -243,7 +243,7 @@ class ReplacedDisks : public Journey {
           note("disks replaced that were of no use");
           const auto disk = static_cast<unsigned>(refused - bay_of_.begin());
           take_out(disk);
-          if (!array.has(disk) && !neighbour_.has(disk)) drawer_.push_back(disk);
+          if (!array.has(disk) && !neighbour_.has(disk)) lay_aside(disk);
         }
         put_new_disk_into(bay);
         sleep_for(20s);
@@ -365,7 +365,7 @@ class ReplacedDisks : public Journey {
       array.disks[position] = old;
     }
     array.weak = array.disks[position];
-    drawer_.push_back(former);
+    lay_aside(former);
   }
 
   void clone(travelling_array& array, unsigned position) {
@@ -395,7 +395,7 @@ class ReplacedDisks : public Journey {
         take_out(original);
         put_into(copy, bay);
         array.disks[position] = copy;
-        return drawer_.push_back(original);
+        return lay_aside(original);
       }
       case 1:
         note("copies beside their original", {original, copy});
@@ -404,7 +404,7 @@ class ReplacedDisks : public Journey {
         [[fallthrough]];
       default:
         note("members copied", {original, copy});
-        return drawer_.push_back(copy);
+        return lay_aside(copy);
     }
   }
 
@@ -527,6 +527,11 @@ class ReplacedDisks : public Journey {
       server.drive(thrown_away).overwrite({0}, pattern(0, data_blocks, 2000 + ++unpacked_));
       new_disks_.push_back(thrown_away);
     }
+  }
+
+  // One that has been tried once more lies there already.
+  void lay_aside(unsigned disk) {
+    if (!std::ranges::count(drawer_, disk)) drawer_.push_back(disk);
   }
 
   void put_into(unsigned disk, unsigned bay) {
