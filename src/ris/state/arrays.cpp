@@ -11,7 +11,7 @@
 
 uint16_t unit_array_map[unit_count];
 uint16_t drive_array_map[MAX_BMIC_DRIVES];
-interlocked<uint64_t> array_units[unit_count];
+constinit interlocked<uint64_t> array_units[unit_count] = {};
 
 namespace {
 
