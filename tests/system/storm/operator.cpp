@@ -48,7 +48,10 @@ void StormRun::take_one_of(std::span<const step> steps) {
     disk_array& array = dice_.among(arrays_);
     follow_layouts();
     if (array.unit.may_fail && delete_unit(array)) return;
-    if (dice_.one_in(4)) begin_rebuild(array);
+    if (dice_.one_in(4)) {
+      begin_rebuild(array);
+      follow_layouts();  // a spare may have taken a member's place
+    }
     if (!array.unit.may_fail && (this->*chosen->second)(array)) return;
   }
 }
