@@ -85,15 +85,10 @@ void rig::create_units() {
 
 // Initialising terabytes would take hours, and the parity of blank disks is right as it is.
 void rig::declare_units_used() {
-  // In the unit's record. A new unit's control has the first scan make its parity anew.
-  constexpr uint32_t surface_control = 1660;
-  constexpr uint32_t surface_status = 1661;
-  constexpr uint8_t initialised = 1;
   for (unsigned drive = 0; drive < setup_.drives; drive++) {
     patch_copies(server_.drive(drive), [this](StoredCopy& copy) {
       for (unsigned number = 0; number < setup_.units; number++) {
-        copy.set(unit_at(number) + surface_control, 1, 0);
-        copy.set(unit_at(number) + surface_status, 1, initialised);
+        mark_parity_initialised(copy, number);
         copy.set(unwritten_zones_at(number), 2, 0);
       }
     });
