@@ -7,6 +7,7 @@
 
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
@@ -106,12 +107,11 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
-constexpr uint32_t no_place = 64;
-// Among the unit's members.
-uint32_t place_of(const logical_cfg& unit, uint32_t index) {
+// Of the member itself, whatever stands in for it by now.
+uint32_t position_of(const logical_cfg& unit, uint32_t index) {
   const auto members = unit.members();
   const auto found = std::ranges::find(members, index);
-  return found == members.end() ? no_place : static_cast<uint32_t>(found - members.begin());
+  return found == members.end() ? no_position : static_cast<uint32_t>(found - members.begin());
 }
 
 // A new disk that waits for its data has nothing that a spare could have got from it.
@@ -321,23 +321,24 @@ bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive
   return saves_of(own) <= saves_of(copy) && !any_unit_of(own, lists_successor);
 }
 
-bool has_data_of_its_place(const logical_cfg& unit, const drive_ris_data& record, uint32_t drive) {
+bool has_data_of_its_position(const logical_cfg& unit, const drive_ris_data& record,
+                              uint32_t drive) {
   const logical_cfg* const own = record.ris ? find_unit(*record.ris, unit) : nullptr;
-  const uint32_t place = place_of(unit, drive);
-  return own && place != no_place && place == place_of(*own, record.bmic_index);
+  const uint32_t position = position_of(unit, drive);
+  return own && position != no_position && position == position_of(*own, record.bmic_index);
 }
 
 void forget_data_of_member(logical_cfg& unit, uint32_t drive) {
-  const uint32_t place = place_of(unit, drive);
-  if (place != no_place) unit.members_with_data &= ~(uint32_t{1} << place);
+  const uint32_t position = position_of(unit, drive);
+  if (position != no_position) unit.members_with_data &= ~(uint32_t{1} << position);
 }
 
 bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive) {
   return any_unit_of(copy, [&](const logical_cfg& unit) {
     const logical_cfg* const own = find_unit(*record.ris, unit);
-    const uint32_t place = own ? place_of(*own, record.bmic_index) : no_place;
-    if (unit.volume_state != volume_FAILED || place == no_place) return false;
-    const uint32_t index = unit.drive_map[place];
+    const uint32_t position = own ? position_of(*own, record.bmic_index) : no_position;
+    if (unit.volume_state != volume_FAILED || position == no_position) return false;
+    const uint32_t index = unit.drive_map[position];
     return index != drive && unit.drive_state[index] != drive_good;
   });
 }

@@ -71,7 +71,7 @@ void forget_replaced_members(uint32_t drive, const stored_configuration& stored)
   for (const uint32_t unit : existing_units()) {
     logical_cfg& cfg = ris_unit(unit);
     if (cfg.volume_state != volume_FAILED) continue;
-    if (stored.exists() && has_data_of_its_place(cfg, stored.record, drive)) continue;
+    if (stored.exists() && has_data_of_its_position(cfg, stored.record, drive)) continue;
     forget_data_of_member(cfg, drive);
   }
 }

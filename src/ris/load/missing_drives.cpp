@@ -57,7 +57,7 @@ void take_as_replacement(config_load& load, uint32_t drive) {
     if (ris_drive_serves_only_others(drive, unit)) continue;
     if (member ? has_data_of_unit(load, drive, unit) : load.holds_data(drive)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
-    if (member && !has_data_of_its_place(ris_unit(unit), load.drives[drive], drive)) {
+    if (member && !has_data_of_its_position(ris_unit(unit), load.drives[drive], drive)) {
       forget_data_of_member(ris_unit(unit), drive);
     }
     load.units_to_evaluate |= uint64_t{1} << unit;
