@@ -157,19 +157,19 @@ void report_removal(PAL_ROOT& adapter, uint64_t handle) {
 void drop_if_gone(AhciPort& port) {
   PAL_ROOT& adapter = *port.state->adapter;
   uint64_t handle = 0;
-  bool removal_is_reported = true;
+  bool is_news = false;
   with_adapter_lock(*port.state, [&] {
     if (port.reported && port.link().detected()) return;
     if (port.reported) {
       forget_device(port, "PAL_AHCI_ScanDevice");
-      removal_is_reported = false;
+      is_news = true;
     }
     handle = port.stack_handle;
   });
   if (!handle) return;
   if (PAL_API_DevHandleToIndex(handle, adapter.RootIndex) == device_not_found) {
     adapter.pParentRoot->RemoveHandle(adapter.pParentRoot, handle);
-  } else if (!removal_is_reported) {
+  } else if (is_news) {
     report_removal(adapter, handle);
   }
 }
