@@ -140,6 +140,13 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
          !any_carrier(other, drives, was_there);
 }
 
+// The copy has a member or spare that holds the other's data.
+bool knows_drive_of(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return drives_where(present_drives(), [&](uint32_t drive) {
+    return index_in(copy, drives, drive) != no_such_drive && holds_data_of(other, drives, drive);
+  });
+}
+
 bool went_on_without(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   return any_unit_of(
       copy, [&](const logical_cfg& unit) { return served_without(copy, drives, unit, other); });
@@ -290,7 +297,8 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
     const bool went_on = went_on_without(copy, drives, other);
     if (went_on != went_on_without(other, drives, copy)) return went_on;
     if (has_given_up(copy, drives, other)) return true;
-    return is_more_senior && !has_given_up(other, drives, copy);
+    return is_more_senior && !has_given_up(other, drives, copy) &&
+           knows_drive_of(other, drives, copy);
   }
   if (signature_of(copy) != signature_of(other)) return false;
   const bool counts_on_other = counts_on_carrier(copy, drives, other);

@@ -4,7 +4,8 @@
 // 2. Of two copies that share a unit, one is the later: if the drives of only one of them have
 //    served such a unit without the other's, it is that one; else, if one of them calls the
 //    drives of the other failed, which still counts on its own, it is that one; else the one with
-//    more saves.
+//    more saves. But that isn't later if the other lists none of its drives: then a disk has only
+//    changed hands between two servers.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
 //    later ones that share a unit with them. Between copies without a common unit, one wins that
 //    lists a drive of the other and has more saves; then the one that misses the fewest of its

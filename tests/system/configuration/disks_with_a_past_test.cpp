@@ -1240,6 +1240,28 @@ TEST_F(DisksWithAPast, AStrangerTakesAllOfOurUnitsAlongOrNone) {
   EXPECT_TRUE(some_unit_holds(3));
 }
 
+// One of its disks has become ours, so both configurations know that disk's unit. Ours has seen
+// another one of them, too, and noted it when a disk changed bays.
+TEST_F(DisksWithAPast, AStrangerWhoseDiskWeHaveTakesAllOfOurUnitsAlongOrNone) {
+  start_with({{4, 4}, {5, 5}, {6, 6}});
+  make(0, {.level = raid1, .members = {4, 5}}, 2);
+  make(1, {.members = {6}}, 4);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3}}, 3);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {6, 6}});
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 7}, {5, 5}, {6, 6}});
+  save(1);
+  for (const uint64_t fill : {1, 3, 4}) EXPECT_TRUE(some_unit_holds(fill));
+  start_with({{4, 4}, {5, 5}});
+  save(10);
+  start_with({{0, 0}, {1, 1}, {3, 3}, {5, 5}, {6, 6}});
+  EXPECT_TRUE(some_unit_holds(2));
+  start_with({{0, 0}, {1, 1}, {3, 3}, {6, 6}});
+  expect_to_keep(1);
+  for (const uint64_t fill : {3, 4}) EXPECT_TRUE(some_unit_holds(fill));
+}
+
 // Half of a mirror may have been put aside before its unit was deleted.
 TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
