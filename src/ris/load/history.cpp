@@ -140,10 +140,18 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
          !any_carrier(other, drives, was_there);
 }
 
-// The copy has a member or spare that holds the other's data.
-bool knows_drive_of(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+// Each of the copies is on a drive that has a part of such a unit.
+bool compete_for_a_unit(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return any_unit_of(copy, [&](const logical_cfg& unit) {
+    const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
+    return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part);
+  });
+}
+
+// The copy counts on a drive that holds the other's data.
+bool leads_to(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   return drives_where(present_drives(), [&](uint32_t drive) {
-    return index_in(copy, drives, drive) != no_such_drive && holds_data_of(other, drives, drive);
+    return counts_on(copy, drives, drive) && holds_data_of(other, drives, drive);
   });
 }
 
@@ -180,17 +188,20 @@ int count_missing_drives(const ris_metadata& copy, drive_records drives) {
   return missing;
 }
 
-// By its signature, or because it is a later state of units that are.
+// By its signature, or because it may be a later state of units that are.
 bool is_ours(const ris_metadata& copy, drive_records drives) {
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
-    return record.ris && record.config_sig_match &&
-           (record.ris == &copy ||
-            (share_a_unit(copy, *record.ris) && is_later(copy, *record.ris, drives)));
+    if (!record.ris || !record.config_sig_match) return false;
+    const ris_metadata& known = *record.ris;
+    if (&known == &copy) return true;
+    return share_a_unit(copy, known) &&
+           (is_later(copy, known, drives) ||
+            (!is_later(known, copy, drives) && saves_of(copy) > saves_of(known)));
   });
 }
 
-// Also if the other copy shares nothing with it but was on a drive that was seen here, unused: its
-// units have been deleted.
+// Also if neither is later, but the other copy was on a drive that was seen here, perhaps unused:
+// its units may have been deleted.
 bool outdoes(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
   const auto is_listed = [&](uint32_t drive) { return lists(copy, drives, drive); };
   return is_later(copy, other, drives) ||
@@ -298,7 +309,7 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
     if (went_on != went_on_without(other, drives, copy)) return went_on;
     if (has_given_up(copy, drives, other)) return true;
     return is_more_senior && !has_given_up(other, drives, copy) &&
-           knows_drive_of(other, drives, copy);
+           (compete_for_a_unit(copy, drives, other) || leads_to(other, drives, copy));
   }
   if (signature_of(copy) != signature_of(other)) return false;
   const bool counts_on_other = counts_on_carrier(copy, drives, other);

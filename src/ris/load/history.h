@@ -4,12 +4,12 @@
 // 2. Of two copies that share a unit, one is the later: if the drives of only one of them have
 //    served such a unit without the other's, it is that one; else, if one of them calls the
 //    drives of the other failed, which still counts on its own, it is that one; else the one with
-//    more saves. But that isn't later if the other lists none of its drives: then a disk has only
-//    changed hands between two servers.
+//    more saves, if the other counts on a drive that holds its data, or if both are on drives of
+//    such a unit. Otherwise neither is: they went on in different servers.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
-//    later ones that share a unit with them. Between copies without a common unit, one wins that
-//    lists a drive of the other and has more saves; then the one that misses the fewest of its
-//    drives; then the one that most drives carry.
+//    those that share a unit with them and may be later. If neither of two copies is later, one
+//    wins that lists a drive of the other and has more saves; then the one that misses the fewest
+//    of its drives; then the one that most drives carry.
 // 4. A drive that carries another copy holds what the elected one says, if each of the two counts
 //    on a drive with the other; the drive's own may also have it as a spare. Then the power went
 //    during a save, and a write that the drive has missed was never acknowledged.

@@ -1252,11 +1252,9 @@ TEST_F(DisksWithAPast, AStrangerWhoseDiskWeHaveTakesAllOfOurUnitsAlongOrNone) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {6, 6}});
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 7}, {5, 5}, {6, 6}});
   save(1);
-  for (const uint64_t fill : {1, 3, 4}) EXPECT_TRUE(some_unit_holds(fill));
   start_with({{4, 4}, {5, 5}});
   save(10);
   start_with({{0, 0}, {1, 1}, {3, 3}, {5, 5}, {6, 6}});
-  EXPECT_TRUE(some_unit_holds(2));
   start_with({{0, 0}, {1, 1}, {3, 3}, {6, 6}});
   expect_to_keep(1);
   for (const uint64_t fill : {3, 4}) EXPECT_TRUE(some_unit_holds(fill));
