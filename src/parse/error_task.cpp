@@ -249,10 +249,6 @@ repair_result repair_named_blocks(resolution& work) {
 progress repair_bad_block(resolution& work) {
   preq_struct& request = work.request;
   if (!needs_block_repair(work)) return progress::done;
-  if (is_drive_write(request) && was_sent_before_last_repair(request)) {
-    const bool settled = reissue_settles(request, *recovery().own);
-    if (settled || !needs_block_repair(work)) return progress::done;
-  }
   const bool data_is_lost = is_drive_read(request) && work.unsettled() && !work.has_redundancy();
   if (data_is_lost && !is_weak_block(work, preq_decode_sense(request))) return progress::done;
   if (!find_first_unrecovered_lba(request)) return progress::done;

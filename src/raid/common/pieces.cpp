@@ -9,7 +9,9 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/parse/recovery/bad_blocks.h"
 #include "src/resource/xrram.h"
+#include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/intake/pool_share.h"
 #include "src/tasks/io_path.h"
@@ -21,6 +23,24 @@ constexpr uint32_t req_bus_addresses =
     req_host_addresses | req_flush | req_transformation | req_write_region;
 
 constexpr uint32_t count_not_known = UINT32_MAX;
+
+// In blocks: the largest of the member and of the spare that substitutes for it.
+uint32_t physical_block_size_of(uint32_t member) {
+  return std::max(physical_block_of(member, 0).count,
+                  physical_block_of(ris_drive_for(member), 0).count);
+}
+
+// The repair of a damaged physical block writes all of it, and would undo a write to another part
+// of the block meanwhile. So the lock keeps such writes away, too. Where strips are smaller than
+// physical blocks, that takes several rows.
+void lock_whole_physical_blocks(preq_struct& first, uint32_t physical_block) {
+  const logical_cfg& unit = *unit_record_of(first);
+  const uint64_t rows = physical_block / unit.strip_size;
+  const uint64_t step = rows > 1 ? rows * raid_blocks_per_member_row(unit) : physical_block;
+  const uint64_t start = first.stripe / step * step;
+  const uint64_t end = (first.stripe + first.stripe_length + step - 1) / step * step;
+  set_stripe_range(first, {start, static_cast<uint32_t>(end - start)});
+}
 
 }  // namespace
 
@@ -117,9 +137,12 @@ stripe_order read_order(const lreq_struct& request) {
 void start_chain(preq_struct& first, const request_chain& releasers, stripe_order order) {
   if (order == stripe_order::ignore_locks) return schedule_physical_requests(&first);
   if (order == stripe_order::hold_lock) {
+    uint32_t physical_block = 1;
     for (preq_struct* each = releasers.first; each; each = each->next_request) {
       each->sequence = each;
+      physical_block = std::max(physical_block, physical_block_size_of(each->drive));
     }
+    if (physical_block > 1) lock_whole_physical_blocks(first, physical_block);
     first.code.stripe_operation = 1;
     first.unlock_count = static_cast<uint8_t>(releasers.length);
   }

@@ -495,14 +495,14 @@ class WholeSectorsTest : public RecoveryTest {
  protected:
   WholeSectorsTest()
       : RecoveryTest(server_with_disks(
-            2, 16384, {.physical_block_size = 4096, .refuses_partial_repair = true})) {}
+            4, 16384, {.physical_block_size = 4096, .refuses_partial_repair = true})) {}
 
   pending_reply begin_write(uint64_t block) {
     return controller->begin(unit().write_command(block, buffer(pattern(block, 1, 2))));
   }
 };
 
-// Both fail at first, and the repair for one mends the sector for all.
+// The second waits until the sector is repaired for the first.
 TEST_F(WholeSectorsTest, TwoWritesToABadSectorLeaveAThirdOneAlone) {
   start();
   create_written(raid_level::raid1, {0, 1});
@@ -525,6 +525,40 @@ TEST_F(WholeSectorsTest, TwoWritesToABadSectorLeaveAThirdOneAlone) {
   source.release();
   for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
   EXPECT_TRUE(xor_is_zero({0, 1}, 64, 8)) << "the copies differ";
+}
+
+// A marginal sector refuses one write that leaves out a part of it, and takes the next.
+TEST_F(WholeSectorsTest, ARepairUndoesNoWriteThatTheSectorHasTakenMeanwhile) {
+  struct {
+    unit_layout layout;
+    uint64_t refused, neighbour;  // in the sector of disk 2 that begins with block 64
+  } const cases[] = {
+      {{.level = raid_level::raid1, .members = {0, 2}}, 67, 65},
+      // Half of the sector belongs to another row.
+      {{.level = raid_level::raid1, .members = {0, 1, 2, 3}, .strip = 4}, 131, 137},
+  };
+  start();
+  disk& source = server.drive(0);
+  disk& marginal = server.drive(2);
+  for (const auto& [layout, refused, neighbour] : cases) {
+    SCOPED_TRACE(testing::Message() << layout.members.size() << " disks");
+    create(layout);
+    write(0, 512);
+    marginal.make_unreadable(block{64});
+    source.add_rule({.opcodes = ata_reads, .first = 64, .count = 1, .action = rule_action::hold});
+    const pending_reply first = begin_write(refused);
+    sleep_for(seconds(1));
+    ASSERT_EQ(source.held(), 1u) << "no repair of the whole sector";
+    marginal.heal();
+    const pending_reply second = begin_write(neighbour);
+    sleep_for(seconds(1));
+    source.release();
+    EXPECT_TRUE(controller->await(first).good());
+    EXPECT_TRUE(controller->await(second).good());
+    EXPECT_TRUE(xor_is_zero({0, 2}, 64, 8)) << "the copies differ";
+    EXPECT_TRUE(holds(neighbour, 1, 2));
+    ASSERT_TRUE(unit().remove().good());
+  }
 }
 
 // The new parity counts on the rest of the sector, and the old one may not fit it.
