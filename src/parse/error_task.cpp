@@ -39,6 +39,7 @@ event_group error_events;
 recover_queue recover_q;
 preq_struct* active_recover_request[error_task_count];
 uint32_t recover_requests_total;
+interlocked<uint8_t> errors_in_hand;
 
 namespace {
 
@@ -68,6 +69,10 @@ void note_missing_answer() {
 // drive that tries for seconds would let them time out, were they all sent together. Guarded by the
 // stack lock.
 uint32_t drives_at_second_try;
+
+void note_errors_in_hand_locked() {
+  errors_in_hand = !recover_q.empty() || error_tasks_are_busy() || drives_at_second_try;
+}
 
 constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
 
@@ -249,6 +254,10 @@ repair_result repair_named_blocks(resolution& work) {
 progress repair_bad_block(resolution& work) {
   preq_struct& request = work.request;
   if (!needs_block_repair(work)) return progress::done;
+  if (is_drive_write(request) && was_sent_before_last_repair(request)) {
+    const bool settled = reissue_settles(request, *recovery().own);
+    if (settled || !needs_block_repair(work)) return progress::done;
+  }
   const bool data_is_lost = is_drive_read(request) && work.unsettled() && !work.has_redundancy();
   if (data_is_lost && !is_weak_block(work, preq_decode_sense(request))) return progress::done;
   if (!find_first_unrecovered_lba(request)) return progress::done;
@@ -429,6 +438,7 @@ bool serve_next_request() {
       if (std::exchange(in_hand[own_place()], {}).answer_is_missing) note_missing_answer();
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
       if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
+      note_errors_in_hand_locked();
     }
   }
   if (result == progress::done) {
@@ -452,11 +462,12 @@ void recover_queue_physical(preq_struct& request) {
     stack_lock_guard lock;
     if (request.retry_count == sent_by_error_task) {
       // What becomes of it may settle the others of its drive.
-      end_second_try(request);
       recover_q.push_front(request);
+      end_second_try(request);
     } else {
       recover_q.push_back(request);
     }
+    note_errors_in_hand_locked();
   }
   stack_lock_pause outside;
   OS_event_flags_set(&error_events, event_error, event_set);
@@ -466,6 +477,7 @@ void recover_queue_physical(preq_struct& request) {
 void end_second_try(const preq_struct& request) {
   stack_lock_guard lock;
   drives_at_second_try &= ~(1u << request.actual_drive);
+  note_errors_in_hand_locked();
   note_missing_answer();
 }
 

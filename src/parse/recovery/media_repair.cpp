@@ -38,6 +38,7 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
 
 namespace {
 
@@ -49,6 +50,8 @@ constexpr uint32_t search_time_limit = 30 * ticks_per_second;
 
 // The unit of the latest repair. Guarded by the stack lock.
 std::optional<uint32_t> last_repaired_unit;
+// When a drive's blocks were last rewritten, in heartbeat seconds. Guarded by the stack lock.
+std::optional<uint32_t> last_repair[MAX_BMIC_DRIVES];
 
 ris_remap& remap() { return global_ris->array.remap; }
 
@@ -281,7 +284,8 @@ bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
 }
 
 // The physical block, if none of its neighbours can be written while we hold their old data. A
-// write has locked all of it (start_chain).
+// write may have locked its own blocks alone. But since it has failed, others get their locks for
+// whole physical blocks only (start_chain), and so wait for it.
 block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
                             const logical_cfg& unit) {
   const uint32_t drive = failed.actual_drive;
@@ -338,6 +342,7 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
                                command_attempts);
     if (command_failed(status)) continue;
     recovery().unreadable = {};
+    last_repair[drive] = heartbeat_seconds;
     media_error_mark_fixed(drive, bad_block, 1);
     remap().remapped_blocks[drive]++;
     return repair_result::repaired;
@@ -396,6 +401,11 @@ void end_repair(uint32_t unit) {
 }
 
 }  // namespace
+
+bool was_sent_before_last_repair(const preq_struct& request) {
+  const std::optional<uint32_t> repaired = last_repair[request.actual_drive];
+  return repaired && static_cast<int32_t>(*repaired - request.sent_at) >= 0;
+}
 
 bool find_first_unrecovered_lba(preq_struct& request) {
   const uint32_t drive = request.actual_drive;

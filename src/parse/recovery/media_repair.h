@@ -17,6 +17,10 @@ enum class repair_result : uint8_t {
 // Makes the request's sense data name the first unreadable block; false when that can't be found.
 bool find_first_unrecovered_lba(preq_struct& request);
 
+// Of a write. The damage that it names may be repaired already, and others write to the rest of
+// that physical block: to repair it once more could undo their writes.
+bool was_sent_before_last_repair(const preq_struct& request);
+
 repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,
                                   uint32_t unit, logical_cfg& cfg);
 

@@ -9,6 +9,7 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/stripe_locks/stripe_lock.h"
+#include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/resource/xrram.h"
 #include "src/ris/ris.h"
@@ -31,9 +32,14 @@ uint32_t physical_block_size_of(uint32_t member) {
 }
 
 // The repair of a damaged physical block writes all of it, and would undo a write to another part
-// of the block meanwhile. So the lock keeps such writes away, too. Where strips are smaller than
-// physical blocks, that takes several rows.
-void lock_whole_physical_blocks(preq_struct& first, uint32_t physical_block) {
+// of the block meanwhile. So the lock keeps such writes away, too. At other times they have to run
+// side by side: the host's may all begin in the middle of a physical block. Where strips are
+// smaller than physical blocks, the lock takes several rows.
+void lock_whole_physical_blocks(preq_struct& first, const request_chain& releasers) {
+  uint32_t physical_block = 1;
+  for (const preq_struct* each = releasers.first; each; each = each->next_request) {
+    physical_block = std::max(physical_block, physical_block_size_of(each->drive));
+  }
   const logical_cfg& unit = *unit_record_of(first);
   const uint64_t rows = physical_block / unit.strip_size;
   const uint64_t step = rows > 1 ? rows * raid_blocks_per_member_row(unit) : physical_block;
@@ -137,12 +143,11 @@ stripe_order read_order(const lreq_struct& request) {
 void start_chain(preq_struct& first, const request_chain& releasers, stripe_order order) {
   if (order == stripe_order::ignore_locks) return schedule_physical_requests(&first);
   if (order == stripe_order::hold_lock) {
-    uint32_t physical_block = 1;
     for (preq_struct* each = releasers.first; each; each = each->next_request) {
       each->sequence = each;
-      physical_block = std::max(physical_block, physical_block_size_of(each->drive));
     }
-    if (physical_block > 1) lock_whole_physical_blocks(first, physical_block);
+    if (errors_in_hand) [[unlikely]]
+      lock_whole_physical_blocks(first, releasers);
     first.code.stripe_operation = 1;
     first.unlock_count = static_cast<uint8_t>(releasers.length);
   }

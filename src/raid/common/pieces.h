@@ -58,7 +58,7 @@ struct request_chain {
 enum class stripe_order : uint8_t {
   ignore_locks,    // the issuer holds the range, or nobody can be in the way
   wait_for_locks,  // wait until the range is free, but take no lock
-  hold_lock,       // on whole physical blocks of the drives
+  hold_lock,
 };
 // Gives back `order`, or ignore_locks when the request's issuer has locked the range itself.
 stripe_order order_for(const lreq_struct& request, stripe_order order);

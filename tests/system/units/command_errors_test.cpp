@@ -502,7 +502,7 @@ class WholeSectorsTest : public RecoveryTest {
   }
 };
 
-// The second waits until the sector is repaired for the first.
+// Both fail at first, and the repair for one mends the sector for all.
 TEST_F(WholeSectorsTest, TwoWritesToABadSectorLeaveAThirdOneAlone) {
   start();
   create_written(raid_level::raid1, {0, 1});
@@ -559,6 +559,33 @@ TEST_F(WholeSectorsTest, ARepairUndoesNoWriteThatTheSectorHasTakenMeanwhile) {
     EXPECT_TRUE(holds(neighbour, 1, 2));
     ASSERT_TRUE(unit().remove().good());
   }
+}
+
+class RealTimeSectorsTest : public RecoveryTest {
+ protected:
+  RealTimeSectorsTest()
+      : RecoveryTest(
+            server_with_disks(2, 16384, {.takes_real_time = true, .physical_block_size = 4096})) {}
+
+  nanoseconds time_for_writes_from(uint64_t block) {
+    constexpr uint64_t length = 64;
+    const nanoseconds begun = now();
+    std::vector<pending_reply> open;
+    for (; open.size() < 32; block += length) {
+      open.push_back(
+          controller->begin(unit().write_command(block, buffer(pattern(block, length, 2)))));
+    }
+    for (const pending_reply& each : open) EXPECT_TRUE(controller->await(each).good());
+    return now() - begun;
+  }
+};
+
+// As those of a host whose partition begins in the middle of one.
+TEST_F(RealTimeSectorsTest, WritesThatShareSectorsRunSideBySide) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 8192});
+  const nanoseconds aligned = time_for_writes_from(0);
+  EXPECT_LT(time_for_writes_from(7), 3 * aligned);
 }
 
 // The new parity counts on the rest of the sector, and the old one may not fit it.
