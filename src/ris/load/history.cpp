@@ -121,6 +121,13 @@ bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) 
          own->drive_state[record.bmic_index] == drive_good;
 }
 
+// Each of the copies is on a drive that has a part of the unit.
+bool compete_for(const logical_cfg& unit, drive_records drives, const ris_metadata& copy,
+                 const ris_metadata& other) {
+  const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
+  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part);
+}
+
 // The copy's drives have served the unit without any of those that have the other's part of it. A
 // spare may have stood in for a member since, but if that is there, the data came from it.
 bool served_without(const ris_metadata& copy, drive_records drives, const logical_cfg& unit,
@@ -129,23 +136,18 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
   // A mirror may have been split.
   const auto is_raid_0 = [](const logical_cfg& cfg) { return cfg.fault_tolerance_mode == raid_0; };
   if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
-  const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
   const auto is_source = [&](uint32_t drive) { return is_member_with_data(unit, drives[drive]); };
   const uint32_t spares = any_carrier(other, drives, is_source) ? 0 : idle_spares(copy);
   const uint32_t at_hand = members_in_service(copy) | spares;
   const auto was_there = [&](uint32_t drive) {
-    return has_a_part(drive) && has_bit(at_hand, index_in(copy, drives, drive));
+    return has_part_of(unit, drives[drive]) && has_bit(at_hand, index_in(copy, drives, drive));
   };
-  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part) &&
-         !any_carrier(other, drives, was_there);
+  return compete_for(unit, drives, copy, other) && !any_carrier(other, drives, was_there);
 }
 
-// Each of the copies is on a drive that has a part of such a unit.
 bool compete_for_a_unit(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
-  return any_unit_of(copy, [&](const logical_cfg& unit) {
-    const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
-    return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part);
-  });
+  return any_unit_of(
+      copy, [&](const logical_cfg& unit) { return compete_for(unit, drives, copy, other); });
 }
 
 // The copy counts on a drive that holds the other's data.
@@ -188,25 +190,26 @@ int count_missing_drives(const ris_metadata& copy, drive_records drives) {
   return missing;
 }
 
+bool may_be_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
+  return is_later(copy, other, drives) ||
+         (saves_of(copy) > saves_of(other) && !is_later(other, copy, drives));
+}
+
 // By its signature, or because it may be a later state of units that are.
 bool is_ours(const ris_metadata& copy, drive_records drives) {
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
-    if (!record.ris || !record.config_sig_match) return false;
-    const ris_metadata& known = *record.ris;
-    if (&known == &copy) return true;
-    return share_a_unit(copy, known) &&
-           (is_later(copy, known, drives) ||
-            (!is_later(known, copy, drives) && saves_of(copy) > saves_of(known)));
+    return record.ris && record.config_sig_match &&
+           (record.ris == &copy ||
+            (share_a_unit(copy, *record.ris) && may_be_later(copy, *record.ris, drives)));
   });
 }
 
-// Also if neither is later, but the other copy was on a drive that was seen here, perhaps unused:
-// its units may have been deleted.
+// If neither is later, it counts that the other copy was on a drive that was seen here, perhaps
+// unused: its units may have been deleted.
 bool outdoes(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
   const auto is_listed = [&](uint32_t drive) { return lists(copy, drives, drive); };
   return is_later(copy, other, drives) ||
-         (!is_later(other, copy, drives) && saves_of(copy) > saves_of(other) &&
-          any_carrier(other, drives, is_listed));
+         (may_be_later(copy, other, drives) && any_carrier(other, drives, is_listed));
 }
 
 // By the drive's own copy of the unit, which may have failed since. One member of a RAID 5 can't
