@@ -124,15 +124,6 @@ bool worth_sending_again(const resolution& work) {
   return state != drive_failed;
 }
 
-// The repair writes them whole.
-block_run with_whole_physical_blocks(const preq_struct& request, const logical_cfg& unit) {
-  const block_run asked = blocks_of(request);
-  const uint64_t first = physical_block_of(request.actual_drive, asked.first).first;
-  const uint64_t end = physical_block_of(request.actual_drive, asked.end() - 1).end();
-  if (!in_member_extent(unit, first)) return asked;
-  return without_blocks_behind(unit, {first, static_cast<uint32_t>(end - first)});
-}
-
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
 bool recovery_stripe_lock(resolution& work) {
   preq_struct& request = work.request;
@@ -144,8 +135,10 @@ bool recovery_stripe_lock(resolution& work) {
   const uint32_t position = raid_member_position(*work.unit, request.drive);
   if (position == no_position || cdb_lba(request) < work.unit->offset_to_data) return true;
 
+  // The repair writes physical blocks whole.
+  const block_run asked = blocks_of(request);
   const block_run blocks =
-      is_host_io(request) ? with_whole_physical_blocks(request, *work.unit) : blocks_of(request);
+      is_host_io(request) ? with_whole_physical_blocks(work.drive, asked, *work.unit) : asked;
   const unit_range range = raid_member_lba_adjust(*work.unit, position, blocks.first, blocks.count);
   uint16_t handle;
   const std::optional<stripe_conflict> holder =
@@ -466,8 +459,8 @@ void recover_queue_physical(preq_struct& request) {
       end_second_try(request);
     } else {
       recover_q.push_back(request);
+      note_errors_in_hand_locked();
     }
-    note_errors_in_hand_locked();
   }
   stack_lock_pause outside;
   OS_event_flags_set(&error_events, event_error, event_set);

@@ -17,6 +17,7 @@
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/redundancy.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
@@ -219,6 +220,13 @@ block_run physical_block_of(uint32_t drive, uint64_t block) {
 block_run without_blocks_behind(const logical_cfg& unit, block_run run) {
   const uint64_t left = unit.offset_to_data + unit.blocks_per_drive - run.first;
   return {run.first, static_cast<uint32_t>(std::min<uint64_t>(run.count, left))};
+}
+
+block_run with_whole_physical_blocks(uint32_t drive, block_run run, const logical_cfg& unit) {
+  const uint64_t first = physical_block_of(drive, run.first).first;
+  const uint64_t end = physical_block_of(drive, run.end() - 1).end();
+  if (!in_member_extent(unit, first)) return run;
+  return without_blocks_behind(unit, {first, static_cast<uint32_t>(end - first)});
 }
 
 block_run blocks_of(const preq_struct& request) { return {cdb_lba(request), cdb_blocks(request)}; }

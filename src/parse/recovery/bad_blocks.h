@@ -29,6 +29,8 @@ struct block_run {
 block_run physical_block_of(uint32_t drive, uint64_t block);
 // A unit begins with a physical block, but may end within one.
 block_run without_blocks_behind(const logical_cfg& unit, block_run run);
+// With all of the physical blocks that it has a part of, as far as they are the unit's.
+block_run with_whole_physical_blocks(uint32_t drive, block_run run, const logical_cfg& unit);
 // Those that a READ or a WRITE asks for.
 block_run blocks_of(const preq_struct& request);
 

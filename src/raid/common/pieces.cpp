@@ -11,6 +11,8 @@
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
+#include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/resource/xrram.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/physical_completion.h"
@@ -25,26 +27,24 @@ constexpr uint32_t req_bus_addresses =
 
 constexpr uint32_t count_not_known = UINT32_MAX;
 
-// In blocks: the largest of the member and of the spare that substitutes for it.
-uint32_t physical_block_size_of(uint32_t member) {
-  return std::max(physical_block_of(member, 0).count,
-                  physical_block_of(ris_drive_for(member), 0).count);
-}
-
 // The repair of a damaged physical block writes all of it, and would undo a write to another part
 // of the block meanwhile. So the lock keeps such writes away, too. At other times they have to run
-// side by side: the host's may all begin in the middle of a physical block. Where strips are
-// smaller than physical blocks, the lock takes several rows.
-void lock_whole_physical_blocks(preq_struct& first, const request_chain& releasers) {
-  uint32_t physical_block = 1;
-  for (const preq_struct* each = releasers.first; each; each = each->next_request) {
-    physical_block = std::max(physical_block, physical_block_size_of(each->drive));
-  }
+// side by side: the host's may all begin in the middle of a physical block.
+void lock_whole_physical_blocks(preq_struct& first, const request_chain& writes) {
   const logical_cfg& unit = *unit_record_of(first);
-  const uint64_t rows = physical_block / unit.strip_size;
-  const uint64_t step = rows > 1 ? rows * raid_blocks_per_member_row(unit) : physical_block;
-  const uint64_t start = first.stripe / step * step;
-  const uint64_t end = (first.stripe + first.stripe_length + step - 1) / step * step;
+  uint64_t start = first.stripe;
+  uint64_t end = start + first.stripe_length;
+  for (const preq_struct* each = writes.first; each; each = each->next_request) {
+    const uint32_t position = raid_member_position(unit, each->drive);
+    if (position == no_position) continue;
+    // A spare may take the write as well, and have larger ones.
+    for (const uint32_t drive : {uint32_t{each->drive}, uint32_t{ris_drive_for(each->drive)}}) {
+      const block_run whole = with_whole_physical_blocks(drive, blocks_of(*each), unit);
+      const unit_range range = raid_member_lba_adjust(unit, position, whole.first, whole.count);
+      start = std::min(start, range.start);
+      end = std::max(end, range.start + range.length);
+    }
+  }
   set_stripe_range(first, {start, static_cast<uint32_t>(end - start)});
 }
 
