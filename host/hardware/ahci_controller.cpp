@@ -62,10 +62,12 @@ void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
   }
   switch (offset) {
     case GHC:
+      if (value & ~control_ & GHC_IE) lost_ = 0;
       control_ = value & (GHC_AE | GHC_IE);
       break;
     case IS:
       interrupts_ &= ~value;
+      lost_ &= interrupts_;
       // A port's bit comes back as long as the port has something to say.
       for (uint32_t left = value; left; left &= left - 1)
         if (const unsigned port = std::countr_zero(left); port < ports_.size())
@@ -79,15 +81,17 @@ void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
 }
 
 void ahci_controller::interrupt_now() {
+  if (options_.interrupt_delay > 0ns) return interrupt_soon({});
   if (interrupt_due() && !interrupting_.exchange(true)) deliver_interrupt();
 }
 
 void ahci_controller::interrupt_soon(nanoseconds delay) {
   if (interrupt_due() && !interrupting_.exchange(true))
-    interrupt_line_.add(now() + delay, [this] { deliver_interrupt(); });
+    interrupt_line_.add(now() + delay + options_.interrupt_delay, [this] { deliver_interrupt(); });
 }
 
 void ahci_controller::deliver_interrupt() {
+  if (interrupt_due() && loses_interrupt_.exchange(false)) lost_ = interrupts_.load();
   const bool wanted = interrupt_due() && on_interrupt && on_interrupt();
   interrupting_ = false;
   interrupt_soon(wanted ? interrupt_latency : until_repeated);
@@ -103,16 +107,17 @@ std::string ahci_controller::complaints() const {
   return complaints_;
 }
 
-void ahci_controller::power_cycle() {
-  for (const auto& port : ports_) port->power_cycle();
-  reset();
+void ahci_controller::power_cycle(nanoseconds firmware_waits) {
+  for (const auto& port : ports_) port->lose_power();
+  reset(firmware_waits);
 }
 
-void ahci_controller::reset() {
+void ahci_controller::reset(nanoseconds firmware_waits) {
   control_ = GHC_AE;
-  for (const auto& port : ports_) port->reset();
+  for (const auto& port : ports_) port->reset(firmware_waits);
   interrupts_ = 0;
-  while (interrupting_) sleep_for(interrupt_latency);  // the last one ends
+  while (interrupting_)
+    sleep_for(interrupt_latency + options_.interrupt_delay);  // the last one ends
 }
 
 }  // namespace host

@@ -19,6 +19,10 @@ struct ahci_options {
   bool staggered_spin_up = false;  // drives wait for the driver
   unsigned command_slots = 32;     // of each port
   bool queued_commands = true;
+  nanoseconds longest_stop = {};     // of a port's command engine: AHCI allows 500 ms
+  nanoseconds interrupt_delay = {};  // more than usual. What happens meanwhile is told with it
+  // With the drives, before the driver starts.
+  nanoseconds firmware_waits = std::chrono::seconds(10);
   bool long_addresses = true;  // false: it reaches only the first 4 GiB
 
   bool has_port(unsigned number) const {
@@ -46,21 +50,26 @@ class ahci_controller final : private register_window {
   // What the driver did wrong, one line each.
   std::string complaints() const;
 
-  // The controller and its drives lose their power, and have it back at once.
-  void power_cycle();
+  // The controller and its drives lose their power, and have it back at once. After a sleep the
+  // firmware doesn't wait for the drives.
+  void power_cycle() { power_cycle(options_.firmware_waits); }
+  void power_cycle(nanoseconds firmware_waits);
   // The host takes the controller away from its driver.
-  void reset();
+  void reset() { reset(options_.firmware_waits); }
+  // The next interrupt never reaches the host. What comes later does.
+  void lose_interrupt() { loses_interrupt_ = true; }
 
  private:
   friend ahci_port;
 
+  void reset(nanoseconds firmware_waits);
   uint32_t read(uint64_t offset, unsigned bytes) override;
   void write(uint64_t offset, unsigned bytes, uint32_t value) override;
 
   // A port has an interrupt that its driver wants.
   void raise(unsigned port) { interrupts_ |= ahci::bit(port); }
   void complain(const std::string& what);
-  bool interrupt_due() const { return control_ & ahci::GHC_IE && interrupts_; }
+  bool interrupt_due() const { return control_ & ahci::GHC_IE && interrupts_ & ~lost_; }
   // Whoever finds an interrupt due delivers it, one at a time: now, without holding anything, or on
   // a thread of the controller's own.
   void interrupt_now();
@@ -76,6 +85,8 @@ class ahci_controller final : private register_window {
   std::string complaints_;
 
   std::atomic<bool> interrupting_ = false;
+  std::atomic<bool> loses_interrupt_ = false;
+  std::atomic<uint32_t> lost_ = 0;  // the ports that it told of
   agenda interrupt_line_{"AHCI interrupt"};
   std::vector<std::unique_ptr<ahci_port>> ports_;  // last: their threads use the rest
 };

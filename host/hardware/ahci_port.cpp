@@ -19,10 +19,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr nanoseconds never = nanoseconds::max();
-constexpr nanoseconds link_time = 100us;       // from the end of a reset until the link is up
 constexpr nanoseconds shortest_reset = 900us;  // drivers count 1 ms, more or less
 constexpr nanoseconds flicker_period = 2ms;
-constexpr nanoseconds patience_of_firmware = 10s;  // with the drives, before the driver starts
 
 constexpr uint32_t no_drive = 0x7F;
 
@@ -86,7 +84,7 @@ ahci_port::ahci_port(ahci_controller& controller, unsigned number)
       flicker_change_(never),
       next_look_(never),
       engine_(name_.c_str()) {
-  reset();
+  reset(controller.options().firmware_waits);
 }
 
 // Registers
@@ -188,7 +186,9 @@ uint32_t ahci_port::interrupt_status() const {
          (link_errors_ & PxSERR_N ? PxIS_PRCS : 0) | (link_errors_ & PxSERR_F ? PxIS_UFS : 0);
 }
 
-bool ahci_port::engine_runs() const { return command_ & PxCMD_ST || moving_ || late_reads_ > 0; }
+bool ahci_port::engine_runs() const {
+  return command_ & PxCMD_ST || moving_ || late_reads_ > 0 || now() < stopping_until_;
+}
 
 uint32_t ahci_port::command_register() {
   uint32_t value = command_ | current_slot_ << 8 | PxCMD_HPCP;
@@ -236,7 +236,10 @@ void ahci_port::write_link_control(uint32_t value) {
   const bool did_reset = (link_control_ & link_control_action) == link_reset;
   if (resets && command_ & PxCMD_ST) complain("the link is reset while the command engine runs");
   if (resets && !did_reset) reset_start_ = now();
-  if (resets) late_reads_ = 0;
+  if (resets) {
+    late_reads_ = 0;
+    stopping_until_ = {};
+  }
   if (did_reset && !resets && now() - reset_start_ < shortest_reset)
     complain("the reset of the link is too short");
   link_control_ = value;
@@ -275,6 +278,7 @@ void ahci_port::issue(uint32_t slots) {
 }
 
 void ahci_port::stop() {
+  const bool works = running_ || issued_;
   abandon_commands();
   for (std::vector<uint8_t>& data : issued_data_) data.clear();
   issued_ = queued_ = lost_ = 0;
@@ -282,6 +286,10 @@ void ahci_port::stop() {
   next_slot_ = 0;
   halted_ = false;
   late_reads_ = std::exchange(reads_of_next_stop_, 0);
+  // Mostly it is between two transfers, and stops at once.
+  const nanoseconds longest = controller_.options().longest_stop;
+  if (works && longest > 0ns && random_() % 4 == 0)
+    stopping_until_ = now() + longest / 1024 * static_cast<int>(random_() % 1024);
 }
 
 void ahci_port::stop_late(unsigned reads) {
@@ -308,6 +316,7 @@ void ahci_port::detach(const sata_drive& drive) {
   resetting_ = false;
   link_due_ = signature_due_ = flicker_end_ = flicker_change_ = never;
   late_reads_ = 0;
+  stopping_until_ = {};
   task_file_ = no_drive;
   signature_ = ~0u;
   if (std::exchange(link_, link::down) != link::down) raise_link_error(PxSERR_N);
@@ -358,8 +367,12 @@ unsigned ahci_port::held() const {
 }
 
 void ahci_port::begin_link(nanoseconds start) {
-  link_due_ = start + link_time;
-  signature_due_ = std::max(link_due_, start + drive_->signature_delay());
+  const drive_pace pace = drive_->pace();
+  // Each time a little different.
+  nanoseconds more{};
+  if (pace.link > 1ms) more = pace.link / 4096 * static_cast<int>(random_() % 1024);
+  link_due_ = start + pace.link + more;
+  signature_due_ = std::max(link_due_ + pace.signature, drive_->signature_due(start));
   look_at(link_due_);
 }
 
@@ -408,19 +421,14 @@ void ahci_port::raise_link_error(uint32_t errors) {
   controller_.interrupt_soon({});
 }
 
-// The firmware of the platform has brought the links up long before the driver starts.
-void ahci_port::reset() {
-  lock hold(guard_);
-  reset(hold);
-}
-
-void ahci_port::power_cycle() {
+void ahci_port::lose_power() {
   lock hold(guard_);
   lose_power_of_drive(hold);
-  reset(hold);
 }
 
-void ahci_port::reset(lock& hold) {
+// The firmware of the platform has mostly brought the links up long before the driver starts.
+void ahci_port::reset(nanoseconds firmware_waits) {
+  lock hold(guard_);
   await_transfer(hold);
   command_list_ = received_ = 0;
   interrupts_ = enabled_ = link_control_ = link_errors_ = 0;
@@ -428,12 +436,14 @@ void ahci_port::reset(lock& hold) {
   stop();
   abandoned_.clear();
   late_reads_ = 0;
+  stopping_until_ = {};
   resetting_ = false;
   flicker_end_ = flicker_change_ = never;
   link_ = link::down;
   link_due_ = signature_due_ = never;
   if (!drive_ || !(command_ & PxCMD_SUD)) return;
-  begin_link(now() - patience_of_firmware);
+  begin_link(now() - firmware_waits);
+  if (link_due_ > now()) return;
   establish_link();
   link_errors_ = 0;
   if (signature_due_ <= now() && !drive_->hangs()) take_signature();

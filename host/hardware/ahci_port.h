@@ -39,9 +39,9 @@ class ahci_port {
   void release();
   unsigned held() const;
 
-  // As firmware leaves the port to the driver.
-  void reset();
-  void power_cycle();
+  // As firmware leaves the port to the driver, after it has waited for the drive.
+  void reset(nanoseconds firmware_waits);
+  void lose_power();
   // When the driver next stops the command engine, PxCMD.CR stays for so many reads, or until the
   // link is reset.
   void stop_late(unsigned reads);
@@ -81,7 +81,6 @@ class ahci_port {
   bool settle_link();
   void establish_link();
   void take_signature();
-  void reset(lock& hold);
   void lose_power_of_drive(lock& hold);
   void abandon_commands();
   void forget_commands();
@@ -166,6 +165,7 @@ class ahci_port {
   bool pausing_ = false;  // until that has ended
   uint32_t life_ = 0;     // of the commands: what comes back from an earlier one is dropped
   unsigned late_reads_ = 0;
+  nanoseconds stopping_until_{};
   unsigned reads_of_next_stop_ = 0;
 
   bool working_ = false;

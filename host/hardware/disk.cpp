@@ -216,12 +216,15 @@ uint32_t disk::signature() const {
 void disk::reset_link() {
   sata_drive::reset_link();
   const std::lock_guard hold(guard_);
+  if (!options_.pace.finishes_before_reset) forget_work();
   queue_error_.reset();
   if (!options_.keeps_settings) write_cache_ = true;
 }
 
 void disk::lose_power() {
   const std::lock_guard hold(guard_);
+  forget_work();
+  motor_stands_ = true;
   medium_->lose_power(fate_, random_);
   write_cache_ = true;
   activate_microcode();
@@ -237,9 +240,29 @@ nanoseconds disk::effort_for(const ata_command& command) const {
   return tries ? options_.read_effort : nanoseconds{};
 }
 
-nanoseconds disk::end_of(const ata_command& command) {
+// Of commands for which a disk may take much longer than for a plain read or write; else 0.
+nanoseconds disk::end_of_odd(const ata_command& command) {
+  const drive_pace& pace = options_.pace;
+  const auto part_of = [this](nanoseconds longest) {
+    return longest / 1024 * static_cast<int>(random_() % 1024);
+  };
+  // While it tries, it does nothing else, as real disks do.
   if (const nanoseconds effort = effort_for(command); effort != nanoseconds{})
-    return now() + effort;
+    return keep_busy(effort);
+  if (pace.longest_pause > 0ns && random_() % pace.commands_per_pause == 0)
+    return keep_busy(1s + part_of(pace.longest_pause - 1s));
+  if (command.opcode == ata_flush_cache && pace.longest_flush > 0ns &&
+      random_() % pace.flushes_per_long_one == 0)
+    return keep_busy(part_of(pace.longest_flush));
+  const bool asks = command.opcode == ata_identify_device || command.opcode == ata_read_log ||
+                    command.opcode == ata_read_log_dma || command.opcode == ata_smart;
+  if (asks && pace.question > 0ns) return std::max(busy_until_, now()) + part_of(pace.question);
+  const bool waits = busy_until_ != 0ns && now() < busy_until_;
+  return waits ? busy_until_ + 1ms : 0ns;
+}
+
+nanoseconds disk::end_of(const ata_command& command) {
+  if (const nanoseconds end = end_of_odd(command); end != nanoseconds{}) return end;
   if (!options_.takes_real_time) return sata_drive::end_of(command);
   return options_.solid_state ? solid_state_timing_.end_of(work_of(command, now())) : until_chosen;
 }
@@ -249,7 +272,7 @@ chosen_command disk::choose(std::span<const waiting_command> waiting) {
   std::vector<timed_command> work;
   for (const auto& [command, since] : waiting) work.push_back(work_of(*command, since));
   const chosen_command chosen = rotating_timing_.choose(work);
-  return {chosen.index, delayed(chosen.end)};
+  return {chosen.index, delayed(std::max(chosen.end, busy_until_))};
 }
 
 timed_command disk::work_of(const ata_command& command, nanoseconds since) const {
@@ -280,8 +303,10 @@ ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   if (command.opcode == ata_flush_cache && outcome.error == error_uncorrectable)
     medium_->lose_cached_block();
   if (!outcome.failed()) spoil_delivery(command, from_start, data.moved());
-  if (outcome.failed() && command.queued)
+  if (outcome.failed() && command.queued) {
     queue_error_ = {static_cast<uint8_t>(command.count >> 3), outcome};
+    forget_work();  // of the whole queue
+  }
   if (medium_->unreadable() != labelled_unreadable_) save_label();
   return outcome;
 }

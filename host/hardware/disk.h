@@ -34,7 +34,7 @@ struct disk_options {
   unsigned queue_places = 32;       // a command for any other is refused
   bool queue_errors_logged = true;  // false: it refuses to tell which queued command has failed
   bool keeps_settings = true;       // false: a reset of the link turns its write cache on
-  bool keeps_cache_on = false;  // whatever it is told
+  bool keeps_cache_on = false;      // whatever it is told
   bool world_wide_name = true;
   bool locked = false;                         // by a password that nobody knows
   std::optional<uint16_t> security_word = {};  // what it tells of its lock, true or not
@@ -43,6 +43,7 @@ struct disk_options {
   uint32_t block_size = 512;  // or 4096
   uint32_t physical_block_size = 512;
   uint16_t alignment = 0;  // where in its physical block the first block lies
+  drive_pace pace = {};
   // How long it tries to read a damaged physical block before it reports that it can't.
   nanoseconds read_effort = {};
   bool refuses_partial_repair = false;  // a damaged physical block has to be written whole
@@ -102,6 +103,8 @@ class disk final : public sata_drive {
 
   uint32_t signature() const override;
   bool speaks_sata() const override { return options_.speaks_sata; }
+  drive_pace pace() const override { return options_.pace; }
+  nanoseconds read_effort() const { return options_.read_effort; }
   uint8_t link_speed() const override { return options_.link_speed; }
   uint32_t block_size() const override { return options_.block_size; }
   bool takes_queued_commands() const override { return options_.queued_commands; }
@@ -121,6 +124,7 @@ class disk final : public sata_drive {
 
   nanoseconds end_of(const ata_command& command) override;
   nanoseconds effort_for(const ata_command& command) const;
+  nanoseconds end_of_odd(const ata_command& command);
   timed_command work_of(const ata_command& command, nanoseconds since) const;
   ata_outcome carry_out(const ata_command& command, dma_buffer& data);
   ata_outcome access_blocks(const ata_command& command, dma_buffer& data);

@@ -73,9 +73,27 @@ void sata_drive::start_slowly(nanoseconds time) {
   start_delay_ = time;
 }
 
-nanoseconds sata_drive::signature_delay() const {
+nanoseconds sata_drive::signature_due(nanoseconds start) {
+  const nanoseconds spin_up = pace().spin_up;
   const std::lock_guard hold(guard_);
-  return std::max(signature_delay_, start_delay_);
+  if (std::exchange(motor_stands_, false)) spun_up_at_ = start + spin_up;
+  return std::max({start + signature_delay_, start + start_delay_, spun_up_at_, busy_until_});
+}
+
+nanoseconds sata_drive::time_lost() const {
+  const std::lock_guard hold(guard_);
+  return time_lost_ - std::max(busy_until_ - now(), nanoseconds{});
+}
+
+void sata_drive::forget_work() {
+  if (busy_until_ == nanoseconds{}) return;
+  time_lost_ -= std::max(busy_until_ - now(), nanoseconds{});
+  busy_until_ = {};
+}
+
+nanoseconds sata_drive::keep_busy(nanoseconds time) {
+  time_lost_ += time;
+  return busy_until_ = std::max(busy_until_, now()) + time;
 }
 
 void sata_drive::has_started() { start_slowly({}); }

@@ -63,6 +63,21 @@ struct waiting_command {
   nanoseconds since;
 };
 
+// How long a drive takes for what others do at once. All of it is within what real ones do.
+struct drive_pace {
+  nanoseconds link = std::chrono::microseconds(100);  // from the end of a reset until it is up
+  nanoseconds signature = {};                         // from then on
+  nanoseconds spin_up = {};                           // whenever it had no power
+  nanoseconds question = {};                          // about itself, at most
+  nanoseconds longest_flush = {};                     // one in `flushes_per_long_one`
+  unsigned flushes_per_long_one = 8;
+  // Now and then it does something of its own, and answers nobody.
+  nanoseconds longest_pause = {};
+  unsigned commands_per_pause = 500;
+  // A reset of its link waits until it has done with what it tries.
+  bool finishes_before_reset = false;
+};
+
 class sata_drive {
  public:
   // A drive has power only while it is plugged in. The driver sees it `later`.
@@ -114,7 +129,9 @@ class sata_drive {
   virtual uint8_t link_speed() const { return 3; }
   virtual uint32_t block_size() const { return 512; }
   virtual bool takes_queued_commands() const { return false; }
-  nanoseconds signature_delay() const;
+  virtual drive_pace pace() const { return {}; }
+  // When it reports, if its link was reset or it got its power at `start`.
+  nanoseconds signature_due(nanoseconds start);
   void has_started();
   bool hangs() const { return hangs_; }
   // When the command will end.
@@ -130,6 +147,8 @@ class sata_drive {
   virtual void land_in_part(const ata_command&, std::span<const uint8_t>) {}
   virtual void reset_link();
   virtual void lose_power() {}
+  // How long it has kept everybody waiting, by itself, so far.
+  nanoseconds time_lost() const;
 
  protected:
   // The drive's place is behind this port, where it isn't plugged in yet. Unplug it before it goes.
@@ -142,6 +161,13 @@ class sata_drive {
   // guard held.
   virtual nanoseconds end_of(const ata_command& command);
   nanoseconds delayed(nanoseconds end) const;
+  // It does nothing else for so long, from now or from the end of what it is at. Returns when that
+  // is over. With the guard held.
+  nanoseconds keep_busy(nanoseconds time);
+  void forget_work();
+  nanoseconds busy_until_{};
+  nanoseconds time_lost_{};
+  bool motor_stands_ = false;  // until it has power again
 
   // What the rules ask for, before a command and after its data has gone to the memory. With the
   // guard held.
@@ -163,6 +189,7 @@ class sata_drive {
   nanoseconds delay_{};
   nanoseconds signature_delay_;
   nanoseconds start_delay_{};
+  nanoseconds spun_up_at_{};
   std::vector<drive_rule> rules_;
   uint64_t rules_applied_ = 0;
   std::deque<received_command> trace_;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <random>
 #include <vector>
 
 #include "host/kernel/agenda.h"
@@ -48,6 +49,8 @@ struct kernel {
   std::atomic<bool> stopping = false;
 
   std::map<std::string, uint32_t, std::less<>> failures;
+  std::minstd_rand stall_dice{static_cast<uint32_t>(
+      options.seed)};  // not the clock's, or seeds without stalls would change
 
   std::mutex complaints_guard;
   std::string complaints;
@@ -97,6 +100,9 @@ void lower(thread& self);
 constexpr nanoseconds tick = std::chrono::milliseconds(10);
 // When a wait of so many ticks ends.
 nanoseconds end_of_wait(int32_t ticks);
+// When the kernel's clock has last ticked, and when it first ticks at `due` or later.
+nanoseconds last_tick();
+nanoseconds end_at_tick(nanoseconds due);
 
 void fill_event_services(os_services& table);
 void fill_lock_services(os_services& table);

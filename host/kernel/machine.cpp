@@ -53,6 +53,22 @@ void check_stack_depth(const thread& self) {
 }
 #endif
 
+// About once a minute of its time, others need the thread's processor for long.
+void maybe_lose_processor(kernel& kernel, thread& self) {
+  using namespace std::chrono_literals;
+  constexpr nanoseconds shortest = 20ms, usual_time_between = 30s;
+  if (!self.way_out || self.raised > 0 || now() < self.next_stall) return;
+  const auto up_to = [&](nanoseconds most) { return most / 1024 * (kernel.stall_dice() % 1024); };
+  const bool is_first = self.next_stall == nanoseconds::zero();
+  const nanoseconds end = now() + shortest + up_to(kernel.options.longest_stall - shortest);
+  self.next_stall = end + up_to(2 * usual_time_between);
+  if (is_first) return;
+  while (now() < end) {
+    kernel.clock->stall(self, end);
+    leave_if_power_is_cut(self);
+  }
+}
+
 // Why nobody else gets the thread's processor.
 const char* reason_of_raise(const thread& self) {
   if (self.spin_locks > 0) return " while it holds a spin lock";
@@ -80,9 +96,7 @@ void lower(thread& self) {
   --self.raised;
 }
 
-void pass_device_time(thread& self, nanoseconds time) {
-  self.device_time += time;
-}
+void pass_device_time(thread& self, nanoseconds time) { self.device_time += time; }
 
 kernel& the_kernel() {
   if (!present) {
@@ -251,6 +265,7 @@ thread& enter_service() {
   check_stack_depth(self);
   kernel.clock->service_call(self);
   leave_if_power_is_cut(self);
+  if (kernel.options.longest_stall > nanoseconds::zero()) maybe_lose_processor(kernel, self);
   return self;
 }
 

@@ -23,6 +23,11 @@ struct machine_options {
   int patience = 10;
   // What a service call or an access to a register takes on the simulated clock.
   nanoseconds time_of_a_call{500};
+  // On the simulated clock, waits and timers end when the kernel's own clock next ticks, and
+  // OS_time_get moves only then: every 1 or 15.6 ms in real kernels. 0: all of them are exact.
+  nanoseconds clock_period{};
+  // Now and then a thread inside the stack is without a processor, for up to so long.
+  nanoseconds longest_stall{};
 };
 
 class machine {

@@ -72,6 +72,7 @@ thread& take_thread(const std::string& name, uint32_t number, thread_block* bloc
   taken.disturbed = false;
   taken.reason = {};
   taken.woken = 0;
+  taken.next_stall = {};
   taken.ended = false;
   taken.parked = false;
   return taken;

@@ -62,6 +62,8 @@ struct thread {
   wait_reason reason;
   nanoseconds waits_since{};  // for a lock
 
+  nanoseconds next_stall{};  // see machine_options::longest_stall; 0: not chosen yet
+
   std::atomic<uint32_t> woken = 0;  // a wake-up that park() hasn't consumed yet
 
   std::thread running;  // wall clock, with the next

@@ -44,7 +44,7 @@ thread_block* thread_identify() { return enter_service().block; }
 void thread_sleep(uint32_t ticks) {
   thread& self = enter_waiting_service("sleeps");
   self.reason = {.what = "its sleep to end"};
-  const nanoseconds end = now() + ticks * tick;
+  const nanoseconds end = end_at_tick(now() + ticks * tick);
   do {
     the_scheduler().park(self, end);
     leave_if_power_is_cut(self);

@@ -15,20 +15,20 @@ constexpr nanoseconds timestamp_unit = microseconds(10);
 constexpr uint32_t processors = 8;
 
 // Unless a test has the counts begin later, every life sees them wrap.
-uint32_t ticks_since_start(nanoseconds unit) {
+uint32_t ticks_since_start(nanoseconds unit, nanoseconds time) {
   constexpr nanoseconds left_until_wrap = seconds(5);
-  return the_kernel().options.first_timestamp + static_cast<uint32_t>(now() / unit) -
+  return the_kernel().options.first_timestamp + static_cast<uint32_t>(time / unit) -
          static_cast<uint32_t>(left_until_wrap / unit);
 }
 
 uint32_t time_get() {
   enter_service();
-  return ticks_since_start(tick);
+  return ticks_since_start(tick, last_tick());
 }
 
 uint32_t timestamp() {
   enter_service();
-  return ticks_since_start(timestamp_unit);
+  return ticks_since_start(timestamp_unit, now());
 }
 
 uint32_t get_local_time(::local_time* result) {
@@ -79,7 +79,8 @@ void expire(timer_record& timer, uint32_t armed, nanoseconds due, nanoseconds pe
     std::lock_guard hold(timer.guard);
     if (timer.armed != armed) return;
     // What a slow routine missed is left out.
-    if (period > nanoseconds::zero()) arm(timer, std::max(due + period, now()), period);
+    if (period > nanoseconds::zero())
+      arm(timer, std::max(end_at_tick(due + period), now()), period);
   }
   races::observe(&timer);
   run_deferred([&timer] { timer.routine(timer.argument); });
@@ -107,7 +108,7 @@ uint32_t timer_create(timer_object* timer, const char* name, timer_routine routi
   races::publish(&record);
   const uint32_t first = initial_ticks || !activate ? initial_ticks : reschedule_ticks;
   std::lock_guard hold(record.guard);
-  if (first) arm(record, now() + first * tick, reschedule_ticks * tick);
+  if (first) arm(record, end_at_tick(now() + first * tick), reschedule_ticks * tick);
   return 0;
 }
 
@@ -117,7 +118,7 @@ uint32_t timer_activate(timer_object* timer, uint32_t time) {
   races::publish(&record);
   std::lock_guard hold(record.guard);
   disarm(record);
-  arm(record, now() + microseconds(time), nanoseconds::zero());
+  arm(record, end_at_tick(now() + microseconds(time)), nanoseconds::zero());
   return 0;
 }
 
@@ -200,8 +201,20 @@ void get_processor_info(processor_info* info) {
 
 }  // namespace
 
+nanoseconds last_tick() {
+  const nanoseconds period = the_kernel().options.clock_period;
+  return period > 0ns ? now() / period * period : now();
+}
+
+nanoseconds end_at_tick(nanoseconds due) {
+  const nanoseconds period = the_kernel().options.clock_period;
+  return period > 0ns ? (due + period - 1ns) / period * period : due;
+}
+
 nanoseconds end_of_wait(int32_t ticks) {
-  return ticks == no_time_limit ? for_ever : now() + static_cast<uint32_t>(ticks) * tick;
+  if (ticks == no_time_limit) return for_ever;
+  // A wait without patience only looks.
+  return ticks == 0 ? now() : end_at_tick(now() + static_cast<uint32_t>(ticks) * tick);
 }
 
 void fill_time_services(os_services& table) {

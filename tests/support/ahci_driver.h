@@ -19,7 +19,7 @@ class ahci_driver {
         received_(make<host::ahci::received_fises>(1)),
         tables_(make<table>(32)) {}
   ~ahci_driver() {
-    controller_.port(port_).reset();
+    controller_.port(port_).reset({});
     host::take_back_memory(headers_);
     host::take_back_memory(received_);
     host::take_back_memory(tables_);

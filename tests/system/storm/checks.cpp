@@ -39,7 +39,7 @@ void StormRun::check_states() {
     do {
       status = status_of(array);
     } while (follow_layouts());
-    require(now() - asked_at <= longest_command, "the status took too long");
+    require(now() - asked_at <= load_.longest_answer(), "the status took too long");
     require(identity_of(unit.number) == unit.identity, unit.name() + " has another identity");
     if (unit.may_fail) continue;
     // A spare of other units may stand in for a member that this one shares with them.
@@ -58,7 +58,10 @@ void StormRun::check_states() {
 }
 
 // The stack hears that a disk has gone after it has taken in those that arrived before.
-nanoseconds StormRun::time_to_notice_a_loss() const { return all_are_taken_in_by() - now() + 5s; }
+nanoseconds StormRun::time_to_notice_a_loss() const {
+  constexpr int waits = 3;  // for disks that write down what has happened
+  return all_are_taken_in_by() - now() + 5s + waits * longest_silence;
+}
 
 // Of a disk that was pulled just now.
 void StormRun::watch_failure(const disk_array& array, unsigned number) {

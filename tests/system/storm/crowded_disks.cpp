@@ -9,6 +9,7 @@
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/dice.h"
 #include "tests/system/storm/tally.h"
+#include "tests/system/storm/timings.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -40,7 +41,8 @@ struct tenancy {
 class CrowdedDisks : public UnitTest {
  public:
   CrowdedDisks(uint64_t seed, tally& counts)
-      : UnitTest(server_with_disks(disk_count, disk_blocks, {}, {.machine = {.seed = seed}})),
+      : UnitTest(with_timings(
+            server_with_disks(disk_count, disk_blocks, {}, {.machine = {.seed = seed}}))),
         counts_(counts),
         dice_(seed * 7 + 1) {}
 
@@ -125,9 +127,17 @@ class CrowdedDisks : public UnitTest {
     }
   }
 
+  // By disks that paused, or flushed for long.
+  nanoseconds time_lost_by(const disk_group& group) {
+    nanoseconds sum{};
+    for (const unsigned number : group.disks) sum += server.drive(number).time_lost();
+    return sum;
+  }
+
   // Sends them all at once.
   void run(const tenancy& part, const std::string& what, std::span<const command> commands) {
     const bool was_well = part.group.is_well;
+    const nanoseconds lost_before = time_lost_by(part.group);
     std::vector<pending_reply> open;
     for (const command& each : commands) open.push_back(controller->begin(each));
     const nanoseconds begun = now();  // the host's queue may have been full until now
@@ -139,7 +149,8 @@ class CrowdedDisks : public UnitTest {
       }
     }
     const nanoseconds time = now() - std::max(begun, awake_since_);
-    if (was_well && part.group.is_well && time > prompt) {
+    const nanoseconds lost = time_lost_by(part.group) - lost_before;
+    if (was_well && part.group.is_well && time > prompt + lost) {
       fail(what + " of " + unit_of(part) + ", whose disks are well, takes " +
            std::to_string(time / 1ms) + " ms");
     }
@@ -298,7 +309,8 @@ class CrowdedDisks : public UnitTest {
     awake_since_ = now() + longest;
     controller->await(announce(hibernate));
     sleep_for(dice_.of<nanoseconds>({1ms, 1s, 1min}));
-    for (const auto& adapter : server.ahci()) adapter->power_cycle();
+    const nanoseconds firmware_waits = dice_.of<nanoseconds>({0s, 0s, 1s, 10s});
+    for (const auto& adapter : server.ahci()) adapter->power_cycle(firmware_waits);
     resume();
     awake_since_ = now() + time_to_spin_up;
   }

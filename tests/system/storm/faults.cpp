@@ -55,6 +55,7 @@ void StormRun::account_for_write(unit_model& unit, block_span blocks) {
 }
 
 void StormRun::make_blocks_unreadable(disk_array& array) {
+  constexpr nanoseconds longest_borne_effort = 20s;
   const bool redundant = array.level != raid_level::raid0 && array.impaired().empty();
   if (gentle_ && !redundant) return;
   // A flush that meets a lost block leaves its lines stuck, which the models don't know of.
@@ -68,6 +69,13 @@ void StormRun::make_blocks_unreadable(disk_array& array) {
     if (array.impaired().contains(position) || array.has_sore_block_in_row(offset)) continue;
     if (gentle_ && array.level == raid_level::raid5 && unit.is_suspect(offset)) continue;
 
+    // The stack takes such a disk for one that hangs. It gives it up, unless a unit needs it.
+    if (member(array, position).read_effort() >= longest_borne_effort) {
+      const unsigned number = array.members[position];
+      if (!all_can_lose(number) || (gentle_ && !mend_units_on(number))) continue;
+      note("disks that try for too long", number);
+      hurt(number);
+    }
     const uint64_t sore = unit.layout.first_block + offset;
     note("unreadable blocks",
          "disk " + std::to_string(array.members[position]) + " block " + std::to_string(sore));

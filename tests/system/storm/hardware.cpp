@@ -22,13 +22,6 @@ void StormRun::choose_hardware(server_options& options) {
   }
 }
 
-// Some of them take that long to come up the next time.
-void StormRun::delay_disks(nanoseconds slowest) {
-  for (unsigned number = 0; number < disk_count; number++) {
-    server.drive(number).start_slowly(dice_.one_in(2) ? slowest : nanoseconds{});
-  }
-}
-
 // Solid-state disks end like this: they refuse all writes, and what they hold can still be read.
 bool StormRun::wear_out(disk_array& array) {
   const auto shares_disks = [&](const disk_array& each) {

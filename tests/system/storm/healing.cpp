@@ -100,7 +100,7 @@ void StormRun::plug_in_again(unsigned number, nanoseconds later) {
   note("disks plugged in again", number);
   unplug(number);
   end_faults(number);
-  server.drive(number).plug(std::max<nanoseconds>(later, 2s));  // a shorter break is a bad contact
+  server.drive(number).plug(std::max<nanoseconds>(later, 4s));  // a shorter break is a bad contact
   if (!bays_[number].is_ailing) expect_to_be_taken_in(number);
 }
 

@@ -9,7 +9,7 @@ server_options Journey::server_for(uint64_t seed, unsigned disks, const disk_opt
   server_options options =
       server_with_disks(disks, data_blocks, model, {.machine = {.seed = seed}});
   options.ahci = {{.board_id = board_8_6_split_a}, {.board_id = board_8_6_split_b, .ports = 6}};
-  return options;
+  return with_timings(options);
 }
 
 Journey::Journey(uint64_t seed, tally& counts, unsigned disks, const disk_options& model)

@@ -8,6 +8,7 @@
 #include "tests/system/fixtures/unit_fixture.h"
 #include "tests/system/storm/dice.h"
 #include "tests/system/storm/tally.h"
+#include "tests/system/storm/timings.h"
 
 constexpr unsigned nowhere = ~0u;
 

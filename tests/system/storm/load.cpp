@@ -264,6 +264,11 @@ void storm_load::submit(std::list<request>::iterator place, const command& comma
   });
 }
 
+// Disks that refuse all writes may need a reset of their link, and so a second, for each.
+std::chrono::seconds storm_load::longest_answer() const {
+  return std::ranges::any_of(units_, &unit_model::may_fail) ? 6 * longest_command : longest_command;
+}
+
 void storm_load::drain() {
   while (!in_flight_.empty()) settle_one();
 }
@@ -286,7 +291,7 @@ void storm_load::settle_one() {
     if (!controller_->running()) controller_->cut_power();  // fails what is in flight
     return settle_completed();
   };
-  if (wait_until(changed_, settled, longest_command)) return;
+  if (wait_until(changed_, settled, longest_answer())) return;
   const request& oldest = in_flight_.front();
   throw broken_promise{"the command of moment " + std::to_string(oldest.began) + " for " +
                        (oldest.unit ? text_of(*oldest.unit, oldest.blocks) : "the controller") +

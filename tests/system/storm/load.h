@@ -30,6 +30,7 @@ class storm_load {
 
   // Sends so many random commands, and leaves the last ones in flight. Ends early without power.
   void run(unsigned commands, bool with_writes = true);
+  std::chrono::seconds longest_answer() const;
   // Until nothing is in flight; after a power cut, the commands that it took are settled.
   void drain();
 

@@ -563,17 +563,15 @@ void StormRun::fall_asleep() {
 }
 
 void StormRun::wake_up() {
-  const nanoseconds slowest = dice_.of<nanoseconds>({0s, 3s, 28s});
   const bool lost_power = !dice_.one_in(4);
   if (lost_power) {
-    delay_disks(slowest);
-    for (const auto& adapter : server.ahci()) adapter->power_cycle();
+    const nanoseconds firmware_waits = dice_.of<nanoseconds>({0s, 0s, 1s, 10s});
+    for (const auto& adapter : server.ahci()) adapter->power_cycle(firmware_waits);
     server.logic().power_cycle();
   }
   resume();
-  allow_more_time(time_to_take_in_a_disk + 30s);
+  allow_more_time(time_to_take_in_a_disk + longest_start);
   load_.run(dice_.between(1, 60));
-  delay_disks(0s);
 }
 
 bool StormRun::rescan(disk_array& array) {

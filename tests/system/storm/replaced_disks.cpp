@@ -107,7 +107,7 @@ class ReplacedDisks : public Journey {
       take_out(disk);
       put_new_disk_into(bay);
       if (!under_power) begin_life();
-      sleep_for(20s);
+      sleep_for(20s + longest_start);
       if (!wait_until_whole(array)) return;
     }
     note("arrays whose first disks have all left", first);
@@ -120,19 +120,19 @@ class ReplacedDisks : public Journey {
     if (new_disks_.size() <= mirror.disks.size()) return;
     note("mirrors left with a spare", mirror.disks);
     const unsigned spare = put_new_disk_into(free_bay());
-    sleep_for(20s);
+    sleep_for(20s + longest_start);
     set_spares(mirror, {bay_of_[spare]});
     const unit_layout layout = *find(mirror)->layout();
     for (const unsigned disk : mirror.disks) {
       take_out(disk);
-      sleep_for(60s);
+      sleep_for(60s + longest_start);
     }
     write_anew(mirror);
     for (uint64_t times = dice_.between(1, 3); times; times--) {
       server.drive(spare).unplug();
       sleep_for(10s);
       server.drive(spare).plug();
-      sleep_for(20s);
+      sleep_for(20s + longest_start);
     }
     controller->cut_power();
     controller.reset();
@@ -144,7 +144,7 @@ class ReplacedDisks : public Journey {
     for (const unsigned bay : layout.members) {
       if (!std::ranges::count(bay_of_, bay)) put_new_disk_into(bay);
     }
-    sleep_for(20s);
+    sleep_for(20s + longest_start);
     if (HasFailure() || !wait_until_whole(mirror)) return;
     set_spares(mirror, {});
     lay_aside(spare);
@@ -164,7 +164,7 @@ class ReplacedDisks : public Journey {
     }
     sleep_for(10s);
     for (const unsigned disk : array.disks) put_into(disk, last_bay_of_[disk]);
-    sleep_for(30s);
+    sleep_for(30s + longest_start);
     EXPECT_TRUE(find(array)->accept_media().good()) << log_tail();
     EXPECT_EQ(trouble_with(array), "") << text_of(array) << log_tail();
     if (!wait_until_whole(array)) return;
@@ -231,7 +231,7 @@ class ReplacedDisks : public Journey {
 
   // What the operator does when a unit stays degraded.
   void make_whole() {
-    sleep_for(60s);
+    sleep_for(60s + longest_start);
     for (travelling_array& array : ours_) {
       const unit_status status = find(array)->status();
       if (status.state == unit_state::failed) continue;
@@ -246,7 +246,7 @@ class ReplacedDisks : public Journey {
           if (!array.has(disk) && !neighbour_.has(disk)) lay_aside(disk);
         }
         put_new_disk_into(bay);
-        sleep_for(20s);
+        sleep_for(20s + longest_start);
       }
       if (!wait_until_whole(array)) return;
     }
@@ -460,7 +460,7 @@ class ReplacedDisks : public Journey {
     };
     start_again_with(all);
     const unsigned other = 1 - served_half();
-    sleep_for(60s);
+    sleep_for(60s + longest_start);
     mirror.version = versions[other];
     expect_alone({mirror.disks[other]});
 
@@ -471,7 +471,7 @@ class ReplacedDisks : public Journey {
     take_out(kept);
     sleep_for(10s);
     put_into(kept, bay);
-    sleep_for(20s);
+    sleep_for(20s + longest_start);
     wait_until_whole(mirror);
   }
 

@@ -25,11 +25,11 @@ server_options StormRun::server_for(const machine_options& machine) {
   }
   options.management_processor = machine.seed % 2 == 0;
   choose_hardware(options);
-  return options;
+  return with_timings(options);
 }
 
 bool StormRun::disks_try_for_long(const machine_options& machine) {
-  return dice(machine.seed * 5).one_in(4);
+  return dice(machine.seed * 5).one_in(2);
 }
 
 uint32_t StormRun::physical_blocks_for(const machine_options& machine) {
@@ -260,12 +260,7 @@ void StormRun::scribble_on(unsigned number) {
 
 void StormRun::begin_life() {
   tell("  a life begins\n");
-  // In time for the start. On the wall clock that would take too long.
-  if (server.kernel().options().clock == clock_kind::simulated) {
-    delay_disks(dice_.of<nanoseconds>({0s, 0s, 3s, 20s}));
-  }
   start();
-  delay_disks(0s);
   require(!HasFailure(), "the life before, or this start, went wrong");
   load_.attach(*controller);
   counts_["lives"]++;

@@ -16,6 +16,7 @@
 #include "tests/system/storm/array.h"
 #include "tests/system/storm/load.h"
 #include "tests/system/storm/tally.h"
+#include "tests/system/storm/timings.h"
 
 enum class board : uint8_t { as_shipped, with_cache_module };
 
@@ -29,8 +30,8 @@ class StormRun : public UnitTest {
 
  private:
   static constexpr unsigned disk_count = 8;
-  static constexpr uint64_t data_blocks = 5120;                        // of each disk
-  static constexpr std::chrono::seconds time_to_take_in_a_disk{20};    // at most
+  static constexpr uint64_t data_blocks = 5120;  // of each disk
+  static constexpr auto time_to_take_in_a_disk = std::chrono::seconds{20} + longest_start;
   static constexpr uint32_t smallest_module = 8, largest_module = 24;  // MiB
 
   // What the storm knows of the disk in a bay.
@@ -125,7 +126,6 @@ class StormRun : public UnitTest {
   static bool has_stubborn_disks(const host::machine_options& machine);
   static void choose_hardware(host::server_options& options);
   bool disks_have_caches() const { return disk_caches_ || has_stubborn_disks_; }
-  void delay_disks(host::nanoseconds slowest);
   bool wear_out(disk_array& array);
 
   // operator.cpp

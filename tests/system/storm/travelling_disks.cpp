@@ -155,7 +155,7 @@ class AmongStrangers : public Journey {
     drive_set disks = plugged();
     std::erase_if(disks, [this](unsigned disk) { return is_stranger(disk); });
     note("units hidden by strangers: " + trouble);
-    if (dice_.one_in(2)) sleep_for(30s);
+    if (dice_.one_in(2)) sleep_for(30s + longest_start);
     controller.reset();
     plug_in(disks);
     begin_life();
@@ -176,7 +176,7 @@ class AmongStrangers : public Journey {
     for (travelling_array& array : ours_here()) {
       Unit served = *find(array);
       if (array.weak && dice_.one_in(2)) {
-        for (int i = 0; i < 60 && served.state() != unit_state::ok; i++) sleep_for(1s);
+        for (int i = 0; i < 90 && served.state() != unit_state::ok; i++) sleep_for(1s);
       }
       if (served.state() != unit_state::ok) continue;
       for (const unsigned disk : follow_members(array)) former_disks_.push_back(disk);
@@ -198,7 +198,7 @@ class AmongStrangers : public Journey {
     for (const travelling_array& array : ours_) {
       std::optional<Unit> served = find(array);
       if (served) plug_in_kept_half_again(array);
-      for (int i = 0; i < 120 && served && served->state() != unit_state::ok; i++) sleep_for(1s);
+      for (int i = 0; i < 180 && served && served->state() != unit_state::ok; i++) sleep_for(1s);
       EXPECT_EQ(served ? name_of(served->state()) : "gone", name_of(unit_state::ok))
           << "the array of disk " << array.disks[0] << log_tail();
       EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
@@ -227,7 +227,7 @@ class AmongStrangers : public Journey {
       server.drive(disk).unplug();
       sleep_for(10s);
       server.drive(disk).plug();
-      sleep_for(10s);
+      sleep_for(10s + longest_start);
     }
   }
 

@@ -1,0 +1,44 @@
+#include "tests/system/storm/timings.h"
+
+#include <cstdlib>
+
+#include "tests/system/storm/dice.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+void slow_down(ahci_options& adapter, dice& dice) {
+  adapter.longest_stop = dice.of<nanoseconds>({0ms, 100us, 20ms, 500ms});
+  adapter.interrupt_delay = dice.of<nanoseconds>({0ms, 0ms, 50us, 1ms});
+  adapter.firmware_waits = dice.of<nanoseconds>({10s, 10s, 3s});
+}
+
+void slow_down(disk_options& disk, dice& dice) {
+  drive_pace& pace = disk.pace;
+  pace.link = dice.of<nanoseconds>({1ms, 10ms, 100ms, 480ms});
+  pace.signature = dice.of<nanoseconds>({0ms, 10ms, 300ms, 1s});
+  pace.spin_up =
+      disk.solid_state ? dice.of<nanoseconds>({0s, 100ms, 2s}) : 1s * dice.between(1, 28);
+  pace.question = dice.of<nanoseconds>({0ms, 10ms, 100ms});
+  pace.longest_flush = dice.of<nanoseconds>({0s, 0s, 1s, 10s});
+  pace.longest_pause = dice.of<nanoseconds>({0s, 0s, 2s, 10s});
+  pace.finishes_before_reset = dice.one_in(3);
+  const nanoseconds effort = dice.of<nanoseconds>({300ms, 2s, 7s, 7s, 20s, 40s});
+  if (disk.read_effort > 0s) disk.read_effort = effort;
+}
+
+}  // namespace
+
+server_options with_timings(server_options options) {
+  // Until the stack can live with them.
+  if (!std::getenv("REAL_TIMINGS") || options.machine.clock != clock_kind::simulated)
+    return options;
+  dice dice(options.machine.seed * 11 + 3);
+  for (ahci_options& adapter : options.ahci) slow_down(adapter, dice);
+  for (disk_options& disk : options.disks) slow_down(disk, dice);
+  options.machine.clock_period = dice.of<nanoseconds>({0us, 1ms, 15'600us});
+  options.machine.longest_stall = dice.of<nanoseconds>({0ms, 100ms, 800ms});
+  return options;
+}
