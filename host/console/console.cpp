@@ -83,7 +83,7 @@ constexpr command_entry commands[] = {
      events_command},
     {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
      accept_command,
-     "To get a failed unit back (RECOVERY.md says more):\n"
+     "To get a failed unit back (docs/recovery.md says more):\n"
      "  1. Switch the power off: `stop`, or `power cut`.\n"
      "  2. Leave out all disks that were missing or being rebuilt before the unit failed: they\n"
      "     have old data, or none. Put the others back, each into its own bay.\n"

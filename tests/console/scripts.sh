@@ -90,7 +90,7 @@ wait 0 ok 60
 check 0 0 1 pattern:1
 END
 
-# What RECOVERY.md and `help accept` describe. First, failed units get their newest data back.
+# What docs/recovery.md and `help accept` describe. First, failed units get their newest data back.
 run 0 ok SCRIPT <<'END'
 create 0 raid1 0-1 size 64
 write 0 0 131072 pattern:1
