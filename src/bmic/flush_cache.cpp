@@ -16,11 +16,12 @@
 #include "src/core/spin_down.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
+#include "src/event/event_notifier.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/pal/device_table.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_flush.h"
-#include "src/tasks/intake/command_list.h"
+#include "src/tasks/intake/ciss_transport.h"
 #include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/services_task.h"
@@ -107,6 +108,8 @@ bool flush_cache(const flush_parameters& parameters) {
 
 void stop_for_good(stop_for purpose) {
   debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
+  ciss_refuse_commands_for_good();
+  event_notifiers_release();
   stop_background_ios(purpose);
   stop_all_threads();
   stop_hal_adapter();

@@ -105,11 +105,12 @@ handler_result event_reply_from_log(lreq_struct& request, uint32_t number) {
   return reply(request, answer);
 }
 
-handler_result bmic_async_event_release(lreq_struct& request, uint32_t number) {
+// False: none waits.
+bool release_waiting_command(uint32_t number) {
   stack_lock_guard lock;
-  if (!event_notifiers[number].request) return refuse(request, sense_notifier_busy);
+  if (!event_notifiers[number].request) return false;
   if (!event_notifier_complete_pending(number)) _log_event(event_notifier_disabled);
-  return good(request);
+  return true;
 }
 
 uint32_t ticks_left(const event_notifier& notifier) {
@@ -138,6 +139,10 @@ bool event_notifier_complete_pending(uint32_t number) {
 
 void event_notifiers_complete_pending() {
   for (uint32_t i = 0; i < event_notifier_count; i++) event_notifier_complete_pending(i);
+}
+
+void event_notifiers_release() {
+  for (uint32_t i = 0; i < event_notifier_count; i++) release_waiting_command(i);
 }
 
 void event_notifiers_end_waits() {
@@ -195,7 +200,9 @@ handler_result bmic_async_event_notify(lreq_struct& request) {
   if (number >= event_notifier_count) return refuse(request, sense_invalid_field, command_invalid);
   const uint8_t opcode = request.CmdCdb[0];
   const bool reads = opcode == SCSI_BMIC_DATA_IN || opcode == SCSI_CISS_DATA_IN;
-  if (!reads) return bmic_async_event_release(request, number);
+  if (!reads) {
+    return release_waiting_command(number) ? good(request) : refuse(request, sense_notifier_busy);
+  }
   wait_state state;
   {
     stack_lock_guard lock;

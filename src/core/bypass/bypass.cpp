@@ -312,6 +312,7 @@ bool bypass_request_is_current(const preq_struct& request) {
 
 bool bypass_is_idle(uint32_t unit) { return gates[unit].commands == 0; }
 
+void bypass_stop() { OS_atomic_increment(&pauses); }
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }
 

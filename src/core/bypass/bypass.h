@@ -18,6 +18,8 @@ extern interlocked<uint8_t> sw_bypass_enabled;
 [[nodiscard]] bool bypass_submit(CommandList_struct& command);
 // Answers the host; a command that failed goes the ordinary way instead.
 void complete_bypass_request(preq_struct& request);
+// It takes no more commands.
+void bypass_stop();
 
 // Call it after clearing the unit's `aio_unit_enabled`. The unit's layout may change from now on,
 // so requests that haven't reached their drives yet are no longer current, and must not get there.

@@ -26,7 +26,8 @@ namespace {
 
 using command_queue = decltype(IoPathVars.cmd_request_q);
 
-// Guarded by cmd_list_spin_lock. A free record has no command list.
+// Guarded by cmd_list_spin_lock, like the next three. A free record has no command list.
+bool takes_no_more_commands;
 ciss_cmd* ciss_cmd_records;
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
@@ -91,12 +92,26 @@ void ciss_get_error_summary(const host_transport_data& transport, host_error_sum
              .ascq = error.sense[13]};
 }
 
+error_information stopped_for_good() {
+  error_information error = {};
+  error.command_status = command_target_status;
+  fill_sense(error, sense_hardware_error, 0x43);
+  return error;
+}
+
+void answer_unqueued(CommandList_struct& command, const error_information& error) {
+  write_error_information(command, error);
+  ciss_hand_back(command.tag);
+}
+
 void queue_for_parse(CommandList_struct& command, command_queue& queue) {
   ciss_cmd* record = nullptr;
   bool was_idle = false;
+  bool comes_too_late;
   {
     spin_guard lock(IoPathVars.cmd_list_spin_lock);
-    if (ciss_cmd_free_count) {
+    comes_too_late = takes_no_more_commands;
+    if (ciss_cmd_free_count && !comes_too_late) {
       record = ciss_cmd_free_stack[--ciss_cmd_free_count];
       record->command_list = &command;
       record->host_address = &command;
@@ -109,12 +124,12 @@ void queue_for_parse(CommandList_struct& command, command_queue& queue) {
   }
   if (was_idle) wake_parse_task();
   if (record) return;
+  if (comes_too_late) return answer_unqueued(command, stopped_for_good());
 
   debug_printf(0, "SubmitCissRequestNoByPass: Failed to get ciss cmd!!\n");
   error_information error = {};
   error.command_status = command_no_record;
-  write_error_information(command, error);
-  ciss_hand_back(command.tag);
+  answer_unqueued(command, error);
 }
 
 host_lun_info ciss_get_lun_info(const host_object& object) {
@@ -181,6 +196,19 @@ void SubmitCissRequestNoByPass(CommandList_struct* command) {
 
 void submit_second_try(CommandList_struct& command) {
   queue_for_parse(command, IoPathVars.second_tries);
+}
+
+void ciss_refuse_commands_for_good() {
+  bypass_stop();
+  const auto next = [] {
+    spin_guard lock(IoPathVars.cmd_list_spin_lock);
+    takes_no_more_commands = true;
+    return IoPathVars.cmd_request_q.pop_front();
+  };
+  while (ciss_cmd* command = next()) {
+    command->error = stopped_for_good();
+    ciss_complete_command(*command);
+  }
 }
 
 bool is_second_try(const preq_struct& request) {

@@ -14,6 +14,10 @@ lreq_struct* ciss_accept_command(ciss_cmd& command);
 // Refuses the command as invalid: tells the host where it went wrong, and the log.
 void ciss_refuse_command(ciss_cmd& command, uint16_t code, uint32_t value, const char* text);
 
+// The stack stops for good: what waits to be taken in and what still comes is answered with an
+// error.
+void ciss_refuse_commands_for_good();
+
 // Whether the stack has a host command, not answered yet, for which `test(list)` is true. The test
 // runs under a spin lock.
 bool ciss_search_commands(bool (*test)(const CommandList_struct& list, const void* context),

@@ -202,24 +202,13 @@ bool serve_ring() {
     lreq_struct& request = parse_ring.front();
     if (must_wait(request)) return false;
     parse_ring.pop();
-    if (request.status != SMGR_ERR_COMPLETION) {
+    if (request.status != SMGR_ERR_COMPLETION && !threads_stop_requested) {
       submit(request);
       return true;
     }
     answer_aborted(request);
   }
   return false;
-}
-
-// The stack stops for good, and nobody would ever answer them.
-void refuse_waiting_commands() {
-  const auto next = [] {
-    spin_guard lock(IoPathVars.cmd_list_spin_lock);
-    return IoPathVars.cmd_request_q.pop_front();
-  };
-  while (ciss_cmd* command = next()) {
-    if (lreq_struct* request = accept(*command)) answer_aborted(*request);
-  }
 }
 
 // The host's commands stay in its queue, where they need none of the stack's memory. Only power
@@ -237,7 +226,6 @@ void refuse_waiting_commands() {
     OS_event_flags_get(&IoPathVars.parse_events, event_parse, event_wait_main, &seen,
                        no_time_limit);
   }
-  if (threads_stop_requested) refuse_waiting_commands();
   // Commands are waiting, and the caller may have been about to wait, too.
   OS_event_flags_set(&IoPathVars.parse_events, event_parse, event_set);
 }
@@ -265,8 +253,9 @@ void take_mailbox_command() {
 }
 
 void begin_put_off_commands() {
-  if (threads_stop_requested) return;  // the drives are gone
-  while (lreq_struct* request = take_put_off_command()) begin(*request);
+  while (lreq_struct* request = take_put_off_command()) {
+    threads_stop_requested ? answer_aborted(*request) : begin(*request);
+  }
 }
 
 void parse_host_commands() {

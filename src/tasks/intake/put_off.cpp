@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/intrusive.h"
 #include "src/base/management_codes.h"
 #include "src/base/set_bits.h"
@@ -105,7 +106,7 @@ void give_dead_drive_up() {
 // A flickering link lets some answers pass, so the drives must have answered everything for a
 // moment.
 bool wait_is_over() {
-  if (shuts_down) return true;
+  if (shuts_down || threads_stop_requested) return true;
   if (OS_time_get() - wait_began >= longest_wait) {
     give_dead_drive_up();
     return true;

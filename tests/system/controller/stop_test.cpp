@@ -4,11 +4,14 @@
 #include <thread>
 
 #include "tests/system/fixtures/backplane_fixture.h"
+#include "tests/system/fixtures/unit_fixture.h"
 
 namespace {
 
 using testing::HasSubstr;
 using testing::Not;
+using namespace host;
+using namespace std::chrono_literals;
 
 class StopTest : public ControllerTest {
  protected:
@@ -107,6 +110,40 @@ TEST_F(BackplaneStopTest, TheHardwareLayerStopsAloneAndStartsAgain) {
     EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0x80);
     controller->cli("services enable 0");
     EXPECT_EQ(server.local_nvram().read_back(302, 1)[0], 0);
+  }
+}
+
+using LateCommandsTest = UnitTest;
+
+// At the end a tool may still wait for events, another one ask, and a task read or write.
+TEST_F(LateCommandsTest, AreAnsweredWithAnErrorOnceTheStackStops) {
+  for (const auto action : {unload, shutdown}) {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}});
+    create({.members = {2, 3}, .cached = false}, 1);
+    write(0, 8);
+    write(0, 8, 1, 1);
+
+    const pending_reply event =
+        controller->begin(management_command(BMIC_NOTIFY_ON_EVENT, 0, buffer(512)));
+    const pending_reply flush = announce(action);
+    std::vector<pending_reply> late;
+    for (const nanoseconds pause : {1ms, 100ms, 10'000ms}) {
+      sleep_for(pause);
+      late.push_back(controller->begin(unit(0).read_command(0, buffer(4096))));
+      late.push_back(controller->begin(unit(1).write_command(0, buffer(pattern(0, 8, 2)))));
+      late.push_back(controller->begin(management_command(BMIC_CLEAR_CONFIG, 0, {}, true)));
+    }
+    EXPECT_TRUE(controller->await(flush).good());
+    EXPECT_TRUE(controller->await(event).good());
+    for (const pending_reply& command : late) {
+      const reply answer = controller->await(command);
+      EXPECT_TRUE(answer.error_written) << answer.text();
+    }
+    controller->cut_power();
+    start();
+    EXPECT_TRUE(holds(0, 8));
+    EXPECT_TRUE(holds(0, 8, 1, 1));
   }
 }
 
