@@ -47,8 +47,11 @@ void* lpram_wait(uint64_t size) {
   return block;
 }
 
-// The host keeps it there.
-uint64_t lpram_size_of(const void* block) { return static_cast<const uint64_t*>(block)[-1]; }
+// The host may keep a block's size in front of it. Only where it does can the log be switched on.
+void log_lpram(bool allocation, const void* block) {
+  if (!malloc_log_flags) return;
+  malloc_log_record(allocation, LPRAM, static_cast<const uint64_t*>(block)[-1], block);
+}
 
 }  // namespace
 
@@ -98,7 +101,7 @@ void* __mem_alloc(uint32_t pool, bool wait, uint64_t size) {
       log_pass_fail(1, "Invalid memory pool (%d) from 0x%X\n", pool, 0);
       lock_up(LOCKUP_MEM_BAD_ADDR);
   }
-  if (block && pool == LPRAM) malloc_log_allocation(LPRAM, lpram_size_of(block), block);
+  if (block && pool == LPRAM) log_lpram(true, block);
   return block;
 }
 
@@ -107,7 +110,7 @@ void __mem_free(uint32_t pool, void* block) {
     lock_up(LOCKUP_MEM_BAD_ADDR);
   }
   if (pool == SHRAM) return SHRAM_Free(block);
-  malloc_log_release(LPRAM, lpram_size_of(block), block);
+  log_lpram(false, block);
 
   uint32_t result;
   {

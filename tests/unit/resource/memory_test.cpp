@@ -1,6 +1,8 @@
 // Memory by pool number, and pools of equal elements.
 #include "src/resource/memory.h"
 
+#include <sys/mman.h>
+
 #include <numeric>
 
 #include "project_ostrel/locks.h"
@@ -71,6 +73,22 @@ TEST_F(MemoryTest, AlignedBlocksRememberTheirStart) {
   EXPECT_EQ(text(), "");
   EXPECT_EQ(reinterpret_cast<uintptr_t>(mem_alloc_aligned(LPRAM, false, 100, 24)) % 8, 0u);
   EXPECT_THAT(text(), HasSubstr("Wrong alignment requested size=0x64, align=0x18, pool=1"));
+}
+
+// Only the allocation log reads what lies in front of a block.
+TEST_F(MemoryTest, AHostMayKeepBlocksWithoutTheirSizes) {
+  static char* pages;
+  pages = static_cast<char*>(mmap(nullptr, 8192, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+  mprotect(pages + 4096, 4096, PROT_READ | PROT_WRITE);
+  os_service_table.OS_byte_allocate = [](byte_pool*, void** block, uint64_t, uint32_t) {
+    *block = pages + 4096;
+    return uint32_t{0};
+  };
+  os_service_table.OS_byte_release = [](void* block) { return uint32_t{block != pages + 4096}; };
+  void* const block = __mem_alloc(LPRAM, false, 4096);
+  EXPECT_EQ(block, pages + 4096);
+  __mem_free(LPRAM, block);
+  munmap(pages, 8192);
 }
 
 TEST_F(MemoryTest, BadWishesLockUp) {
