@@ -28,7 +28,6 @@ host_adapter_context adapter_context(ahci_controller& controller) {
                                                     uintptr_t) -> uint64_t { return 0; };
   return {.interface = host_interface_routines,
           .host = &controller,
-          .service = nothing_to_do,
           .map_registers = map_registers,
           .release = [](void*, PAL_ROOT*) {},
           .bus_location = bus_location,

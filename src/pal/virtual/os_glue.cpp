@@ -159,5 +159,5 @@ void VPAL_OS_ReleaseAdapter(void* context, PAL_ROOT* adapter) {
   } else if (host->interface == host_interface_service) {
     host->service(host_operation_release, host->host, reinterpret_cast<uintptr_t>(adapter), 0);
   }
-  host->service(host_operation_finished, context, 0, 0);
+  if (host->service) host->service(host_operation_finished, context, 0, 0);
 }
