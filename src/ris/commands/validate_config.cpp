@@ -142,13 +142,14 @@ constexpr drive_role spare_role = {
 
 bool check_drive_in_role(validation& request, uint32_t drive, const drive_role& role) {
   const drive_params_entry& entry = drive_params[drive];
+  // 0 when nothing is there. A drive of another size is held as something else than a disk.
+  const uint8_t shift = entry.logical_block_size_shift_factor;
+  const bool has_wrong_size = shift && shift != std::countr_zero(unit_block_size);
   if (!set_cfg_knows_drive(drive)) {
-    debug_printf(0, role.absent, drive);
+    debug_printf(0, has_wrong_size ? role.wrong_block_size : role.absent, drive);
     return request.buffer.cfg_flags & config_accept_absent_drives;
   }
-  if (entry.logical_block_size_shift_factor != std::countr_zero(unit_block_size)) {
-    return refused(role.wrong_block_size, drive);
-  }
+  if (has_wrong_size) return refused(role.wrong_block_size, drive);
   if (drive_is_on_hba_connector(drive)) return refused(role.wrong_connector, drive);
   request.*role.smallest = std::min(request.*role.smallest, entry.blocks);
   return true;

@@ -100,6 +100,10 @@ TEST_F(OddDrivesTest, EachIsUsedHeldOrFailed) {
                     HasSubstr("SATA Devices =    8. HDDs=  2. SSDs=  1")));
   EXPECT_THAT(controller->cli("drive show_drive_params 7"), HasSubstr("MS_SSD_SATA___3298GB_00K_"));
   EXPECT_FALSE(unit().create({.members = {2}}).good());
+  controller->new_log();
+  EXPECT_FALSE(unit().create({.members = {4}}).good());
+  EXPECT_THAT(controller->new_log(),
+              HasSubstr("mismatch in logical sector size of data drive! (D004)"));
 }
 
 class NamelessDriveTest : public DriveTest {
