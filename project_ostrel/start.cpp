@@ -51,13 +51,17 @@ void print_banner() {
   debug_printf(0, "Operating System: %s\n\n", "Windows");
 }
 
+// With less, the start would wait for memory for ever.
+uint32_t least_shared_kib() { return (in_crash_mode() ? 16 : 24) * 1024; }
+
 // Host memory segment 0: the host's header, then the stack's two heaps.
 void setup_xfer_mem_segment() {
   uint8_t count;
   hal_mem_region region;
   const bool found = HAL_API_GetMemRegion(0, &count, &region) == 0;
   void* const start = reinterpret_cast<void*>(region.virtual_address);
-  if (!found || !mem_use_segment(start, uint64_t{region.size_kib} * 1024)) {
+  if (!found || region.size_kib < least_shared_kib() ||
+      !mem_use_segment(start, uint64_t{region.size_kib} * 1024)) {
     debug_printf(0, "FAILED: HAL API Initialization no shared memory!\n");
     lock_up(LOCKUP_MEM_INVALID_CFG);
   }

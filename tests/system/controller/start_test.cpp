@@ -152,6 +152,29 @@ TEST_F(StartTest, ATaskMayRunLongBeforeTheOthersExist) {
   EXPECT_TRUE(controller->start());
 }
 
+using PoorHostTest = UnitTest;
+
+// No logic device with EEPROMs, no cache, no port map, little memory.
+TEST_F(PoorHostTest, IsServedAllTheSame) {
+  host_adapter_table& table = server.adapter_table();
+  table = {.adapter_count = 1,
+           .segment_count = 1,
+           .segment = {table.segment[0]},
+           .secondary_count = 1,
+           .secondary = {table.secondary[0]}};
+  for (const auto& [options, size] :
+       {std::pair{0u, 24u << 20}, {start_option_crash + 0u, 16u << 20}}) {
+    std::memset(&server.shared_info(), 0, sizeof(host_shared_info_block));
+    table.host_start_option_flags = options;
+    table.segment[0].size = size;
+    start();
+    const unit_layout layout = {.level = raid_level::raid5, .members = {0, 1, 2}};
+    if (!options) create(layout);
+    write(0, 16384, 1 + options);
+    EXPECT_TRUE(holds(0, 16384, 1 + options));
+  }
+}
+
 class RefusedStartTest : public StartTest {
  protected:
   RefusedStartTest() { expect_lockup(); }
@@ -178,7 +201,11 @@ TEST_F(RefusedStartTest, LocksUpWithoutMemoryForItsHeaps) {
   expect_refusal(report);
 
   table = whole;
-  table.segment[0].size = 4 << 20;  // nothing is left for transfers
+  table.segment[0].size = (24 << 20) - 1024;
+  expect_refusal(report);
+
+  table.host_start_option_flags = start_option_crash;
+  table.segment[0].size = (16 << 20) - 1024;
   expect_refusal(report);
 }
 
