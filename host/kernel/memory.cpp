@@ -132,11 +132,11 @@ void take_back_memory(void* block) {
   give_pages(to, first, pages_for(size));
 }
 
-void set_reachable(void* block, bool reachable) {
+void hide_from_devices(void* block) {
   memory_space& all = space();
   std::lock_guard hold(all.guard);
   const auto [first, size] = *all.find(block);
-  all.mark(first, size, reachable);
+  all.mark(first, size, false);
 }
 
 uint64_t bus_address(const void* memory) { return reinterpret_cast<uintptr_t>(memory) ^ bus_mark; }

@@ -10,8 +10,8 @@ namespace host {
 // Zeroed; aligned to `alignment` (a power of two, at least 16).
 void* hand_out_memory(size_t size, size_t alignment = 4096);
 void take_back_memory(void* block);
-// Hides a block from devices, or shows it again: for memory that waits for its next use.
-void set_reachable(void* block, bool reachable);
+// For good: memory that only the processor uses.
+void hide_from_devices(void* block);
 
 // What a device or a scatter-gather list calls this memory. The processor faults on such an
 // address.

@@ -69,23 +69,21 @@ struct pool_record : kernel_object {
 std::mutex pools_guard;
 std::vector<pool_record*> pools;
 
-// The memory of the last life's pool, kept because fresh pages are slow. All of it is poisoned.
+// The memory of the last life's pool, kept because fresh pages are slow. All of it is poisoned. The
+// stack must not give any of it to a device.
 char* spare;
 size_t spare_size;
 
 char* take_pool_memory(size_t size) {
-  if (spare && spare_size == size) {
-    set_reachable(spare, true);
-    return std::exchange(spare, nullptr);
-  }
+  if (spare && spare_size == size) return std::exchange(spare, nullptr);
   auto* memory = static_cast<char*>(hand_out_memory(size));
+  hide_from_devices(memory);
   ASAN_POISON_MEMORY_REGION(memory, size);
   return memory;
 }
 
 void give_pool_memory(char* memory, size_t size) {
   if (spare) take_back_memory(spare);
-  set_reachable(memory, false);
   spare = memory;
   spare_size = size;
 }

@@ -169,7 +169,9 @@ TEST_F(ServicesTest, ThePoolKeepsTheSizeBelowEachBlock) {
     std::memcpy(&size, static_cast<char*>(blocks[i]) - 8, 8);
     EXPECT_EQ(size, 1000 + i);
   }
-  EXPECT_EQ(OS_phys_to_virt(OS_virt_to_phys(blocks[1])), blocks[1]);
+  OS_virt_to_phys(blocks[1]);
+  EXPECT_NE(machine.complaints(), "") << "a device could be given the stack's private memory";
+  machine.forget_complaints();
   EXPECT_NE(OS_byte_release(static_cast<char*>(blocks[1]) + 16), 0u);
   for (void* block : blocks) EXPECT_EQ(OS_byte_release(block), 0u);
   EXPECT_NE(OS_byte_release(blocks[1]), 0u);
