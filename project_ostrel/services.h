@@ -63,13 +63,15 @@ constexpr uint32_t command_error_buffer = 2;
 // SERVICE(result, name, parameters, arguments) and UNUSED(slot), in the order of the table.
 //
 // "Waits" marks the services that may put their caller to sleep: only threads call those, outside
-// the stack lock and every spin lock. README.md tells from where the others are called. A limit of
-// no_time_limit ticks is none. What the stack never calls may stay null.
+// the stack lock and every spin lock. docs/embedding.md tells from where the others are called. A
+// limit of no_time_limit ticks is none, and with 0 ticks nobody waits. What the stack never calls
+// may stay null.
 // clang-format off
 #define OS_SERVICES(SERVICE, UNUSED) \
   /* The first call of all, once. */ \
   SERVICE(uint32_t, OS_initialize, (), ()) \
-  /* 0, and the block through the second argument; else the pool has no room. Never waits. */ \
+  /* 0, and the block through the second argument; else the pool has no room. Never waits. The \
+     debug command "log malloc" works only if a block's size lies in the 8 bytes before it. */ \
   SERVICE(uint32_t, OS_byte_allocate, \
           (byte_pool* pool, void** block, uint64_t size, uint32_t wait), \
           (pool, block, size, wait)) \
@@ -83,11 +85,13 @@ constexpr uint32_t command_error_buffer = 2;
   /* A group of 32 events, named by number. The stack gives the storage. 0 on success, as with \
      all that is created. */ \
   SERVICE(uint32_t, OS_event_flags_create, (event_group* group, const char* name), (group, name)) \
-  /* Waits until the event is set, and takes it. */ \
+  /* Waits until the event is set, takes it and returns 0; host_timed_out after the time limit. \
+     `seen` may stay as it is. Once OS_stop_all_threads was called, it returns within a few ticks, \
+     whatever the limit is. */ \
   SERVICE(uint32_t, OS_event_flags_get, \
           (event_group* group, uint32_t event, uint32_t option, uint32_t* seen, int32_t ticks), \
           (group, event, option, seen, ticks)) \
-  /* Wakes who waits for the event, or the next who comes for it. */ \
+  /* Wakes one who waits for the event, or the next who comes for it. */ \
   SERVICE(uint32_t, OS_event_flags_set, (event_group* group, uint32_t event, uint32_t option), \
           (group, event, option)) \
   /* Operation 0 enters the one lock of the stack, 1 leaves it. It spins, and it nests. */ \
@@ -106,7 +110,8 @@ constexpr uint32_t command_error_buffer = 2;
   /* The time of day, for the log. 0 on success. */ \
   SERVICE(uint32_t, OS_get_local_time, (local_time* now), (now)) \
   /* Runs the routine in the deferred context, after `initial_ticks` and then every \
-     `reschedule_ticks`. With 0 and 0 it waits for OS_timer_activate. */ \
+     `reschedule_ticks`. It starts by itself, though `activate` is 0; only with 0 and 0 ticks it \
+     waits for OS_timer_activate. */ \
   SERVICE(uint32_t, OS_timer_create, \
           (timer_object* timer, const char* name, timer_routine routine, uintptr_t argument, \
            uint32_t initial_ticks, uint32_t reschedule_ticks, uint32_t activate), \
@@ -119,7 +124,8 @@ constexpr uint32_t command_error_buffer = 2;
            uint32_t zero1, uint32_t zero2, uint32_t auto_start), \
           (thread, name, entry, argument, zero1, zero2, auto_start)) \
   UNUSED(20) UNUSED(21) \
-  /* The caller's block; null for a thread that the stack didn't create. */ \
+  /* The caller's block; null in the deferred context and for threads that the stack didn't \
+     create. */ \
   SERVICE(thread_block*, OS_thread_identify, (), ()) \
   /* The lock, for OS_stack_lock_control. */ \
   SERVICE(void*, OS_stack_lock_handle, (), ()) \
@@ -127,8 +133,8 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(void, OS_thread_relinquish, (), ()) \
   /* Starts a thread that was created to wait. */ \
   SERVICE(uint32_t, OS_thread_resume, (thread_block* thread), (thread)) \
-  /* The threads of the stack shall end: starts those that were created to wait, and wakes the \
-     others. */ \
+  /* The threads of the stack shall end: starts those that were created to wait, and ends every \
+     wait for an event, those that begin later included. Else the stop never ends. */ \
   SERVICE(void, OS_stop_all_threads, (), ()) \
   /* What ts_forward_interface_call is for. */ \
   SERVICE(uint64_t, OS_interface_passthrough, (uint64_t a, uint64_t b, uint64_t c, uint64_t d), \
@@ -144,7 +150,7 @@ constexpr uint32_t command_error_buffer = 2;
           (queue_object* queue, const char* name, uint32_t message_size, void* storage, \
            uint32_t storage_size), \
           (queue, name, message_size, storage, storage_size)) \
-  /* Waits. */ \
+  /* Waits for a message, also after OS_stop_all_threads: a failure here is a lock-up. */ \
   SERVICE(uint32_t, OS_queue_receive, (queue_object* queue, void* message, int32_t ticks), \
           (queue, message, ticks)) \
   /* Never waits. */ \
@@ -162,10 +168,13 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(uint32_t, OS_dpc_create, \
           (dpc_object* dpc, dpc_routine routine, uintptr_t context, uintptr_t context2), \
           (dpc, routine, context, context2)) \
-  /* Often from interrupt context: has the routine run soon, with these two values. */ \
+  /* Often from interrupt context: has the routine run soon, with these two values. The routine \
+     may queue itself again. One thread of the host can run them all. */ \
   SERVICE(uint32_t, OS_dpc_queue, (dpc_object* dpc, uintptr_t a, uintptr_t b), (dpc, a, b)) \
   UNUSED(43) \
-  /* The address by which a device reaches the memory, and back. */ \
+  /* The address by which a device reaches the memory, and back. The first is asked about the \
+     host's memory segments, the second also about the data and the lists of host commands; it \
+     gives null for what it doesn't know. */ \
   SERVICE(uint64_t, OS_virt_to_phys, (const void* address), (address)) \
   SERVICE(void*, OS_phys_to_virt, (uint64_t address), (address)) \
   UNUSED(46) UNUSED(47) \
@@ -213,8 +222,7 @@ constexpr uint32_t command_error_buffer = 2;
   /* Early in the start, on a thread of the stack: the host adds its AHCI controllers to the root \
      (VmDriver_AddDevice). */ \
   SERVICE(uint32_t, HOST_register_pal_root, (PAL_ROOT* root, uint32_t zero), (root, zero)) \
-  /* Fills the record: memory segments, the logic device. The first segment has more than 4 MiB, \
-     else the start locks up, and begins with the port map (hal_ostrel/hw/shared_info.h). */ \
+  /* Fills the record, also while the stack runs. */ \
   SERVICE(uint32_t, HOST_get_adapter_table, (host_adapter_table* table), (table)) \
   UNUSED(2) \
   /* The command with this tag has ended. In any context, also within SubmitCissRequest. Bit 1 of \

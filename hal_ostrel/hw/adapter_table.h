@@ -51,19 +51,26 @@ enum memory_segment_type : uint32_t {
   segment_type_3 = 3,
 };
 
+// Memory that the stack shares with its devices. It has to lie in one piece for them, too: a drive
+// gets only the bus address of a buffer's first byte. Otherwise commands end with good status and
+// wrong data.
+//
+// The first segment is of type segment_shared. It has at least 24 MiB, in crash mode 16, else the
+// start locks up, and begins with a host_shared_info_block (hal_ostrel/hw/shared_info.h) or zeros.
 struct [[gnu::packed]] host_memory_segment {
   uint64_t virtual_address;
   uint32_t size;  // bytes
   uint32_t reserved;
-  uint64_t second_address;
-  uint32_t type;  // memory_segment_type
+  uint64_t second_address;  // for devices
+  uint32_t type;            // memory_segment_type
   uint32_t extra;
 };
 static_assert(sizeof(host_memory_segment) == 32);
 
 constexpr uint32_t host_segment_limit = 4;
 
-// A PCI function beside the controller's own: an AHCI controller, say.
+// A PCI function beside the controller's own: an AHCI controller, say. If the table has none, the
+// start waits 5 seconds for some to come.
 struct [[gnu::packed]] secondary_adapter {
   uint8_t adapter_id;
   uint16_t reserved_1;
