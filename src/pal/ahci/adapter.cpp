@@ -9,6 +9,7 @@
 #include "src/hw/board/board_id.h"
 #include "src/pal/ahci/devices.h"
 #include "src/pal/ahci/issue.h"
+#include "src/pal/ahci/looks.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"
 #include "src/pal/ahci/state.h"
@@ -327,7 +328,7 @@ void AhciEnableAdapter(PAL_ROOT* adapter) {
 
 bool AhciDevicesAreStarting(PAL_ROOT* adapter) {
   const state_in_use state(adapter);
-  return state && any_is_starting(*state);
+  return state && any_is_awaited(*state);
 }
 
 bool lacks_timers(AhciPalState& state) {
@@ -339,11 +340,11 @@ bool lacks_timers(AhciPalState& state) {
 void AhciOneSecTimer(PAL_ROOT* adapter) {
   const state_in_use state(adapter);
   if (!state) return;
-  if (lacks_timers(*state) && make_timers(*state)) {
-    with_adapter_lock(*state, [&] { await_late_ports(*state); });
-    if (!state->enabled) AhciStopTimers(*state);  // it was disabled meanwhile
-  }
-  report_unknown_devices(state->controller_index);
+  if (lacks_timers(*state) && make_timers(*state) && !state->enabled)
+    AhciStopTimers(*state);  // it was disabled meanwhile
+  look_at_due_ports(*state);
+  look_for_unknown_devices(*state);
+  AhciIsr(adapter, 0);  // an interrupt may have got lost
 }
 
 void AhciCleanupGlobals(PAL_ROOT* adapter) {
@@ -351,6 +352,7 @@ void AhciCleanupGlobals(PAL_ROOT* adapter) {
   auto* const state = static_cast<AhciPalState*>(adapter->PALDataBuffer);
   if (state) {
     withdraw_state(*state);
+    release_stale_handles(*state);
     // No FIS and no data may arrive in memory that has been given back.
     for (AhciPort& port : state->ports)
       if (port.implemented) AhciShutDownPort(port);

@@ -4,6 +4,7 @@
 
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/self_test.h"
+#include "src/pal/ahci/looks.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/recovery.h"
 #include "src/pal/device_table.h"
@@ -15,8 +16,6 @@
 using namespace hba;
 
 namespace {
-
-enum class found_by : uint8_t { scan, hot_plug };
 
 constinit std::atomic<uint32_t> glitches_seen;
 
@@ -39,53 +38,72 @@ void report_link(const AhciPort& port) {
                           .attached_handle = 0});
 }
 
+plug_news& news_of(AhciPort& port) {
+  port.state->ports_with_news |= bit(port.number);
+  return port.news;
+}
+
+// A scan reports it in any case.
+void note_arrival(AhciPort& port) {
+  plug_news& news = news_of(port);
+  if (news.arrived == found_by::nobody) news.arrived = found_by::hot_plug;
+}
+
 struct device_handles {
   uint64_t local;
   uint64_t stack;  // 0: still to be made
 };
 
-// False when there is nothing to report.
-bool mark_reported(AhciPort& port, found_by way, device_handles& handles) {
+bool may_be_reported(AhciPort& port, found_by way) {
   if (way == found_by::hot_plug && !port.state->scanned) {
     debug_printf(0, "Ignoring HotAdd for Port %s pre-ScanDevice call\n", port.name);
     return false;
   }
+  // A scan came first.
+  if (way == found_by::hot_plug && port.reported && port.stack_handle) return false;
+  // Where its link may be at the moment is a matter for the next looks.
+  if (port.reported) return true;
   if (const link_status link = port.link(); !link.up()) {
     if (link.detected()) debug_printf(0, "\nPort %s Unrecognized Device.  Is it SAS?\n", port.name);
     return false;
   }
-  // A scan and a hot add have met: the one that came first reports the device.
-  const bool known = port.stack_handle && way == found_by::hot_plug;
-  if (port.reported && (port.awaits_handle || known)) return false;
   if (!port.state->scanned && port.engine != port_state::running) {
     debug_printf(0, "Port %s Device isn't ready\n", port.name);
     return false;
   }
+  return true;
+}
+
+// False when there is nothing to report.
+bool mark_reported(AhciPort& port, found_by way, device_handles& handles) {
+  if (!may_be_reported(port, way)) return false;
   if (!port.reported || !port.stack_handle) {
     // The stack may yet remove the handle of the device before: the new one must differ.
     const bool first = way == found_by::scan && !port.stack_handle;
     port.local_handle = (first ? 0 : uint64_t{OS_timestamp()} << 16) | drive_number(port);
     port.stack_handle = 0;
-    port.reported = port.awaits_handle = true;
+    port.reported = true;
   }
   handles = {port.local_handle, port.stack_handle};
   return true;
 }
 
-// Without the adapter lock. False: there is no memory for it, or the device has gone meanwhile.
+void release_handle(PAL_ROOT& adapter, uint64_t handle) {
+  if (handle) adapter.pParentRoot->RemoveHandle(adapter.pParentRoot, handle);
+}
+
+// False: there is no memory for it, or the device has gone meanwhile.
 bool make_stack_handle(AhciPort& port, PAL_DEVICE_DESCRIPTOR& device, uint64_t local_handle) {
   const uint64_t handle = port.state->adapter->vcallout.make_handle(device, local_handle);
   if (spin_guard guard(port.state->lock); port.reported && port.local_handle == local_handle) {
-    port.awaits_handle = false;
-    port.lacks_handle = handle == 0;
     port.stack_handle = handle;
     return handle != 0;
   }
-  if (handle) device.PALRootPtr->RemoveHandle(device.PALRootPtr, handle);
+  release_handle(*port.state->adapter, handle);
   return false;
 }
 
-// Without the adapter lock.
+// For the port's teller.
 void AhciAddPortDevice(AhciPort& port, found_by way) {
   AhciPalState& state = *port.state;
   PAL_ROOT& adapter = *state.adapter;
@@ -115,71 +133,82 @@ void AhciAddPortDevice(AhciPort& port, found_by way) {
   report_link(port);
 }
 
-bool is_unknown_to_stack(AhciPort& port) {
-  spin_guard guard(port.state->lock);
-  return port.reported && port.lacks_handle;
-}
-
-// A member that came after the scan would be rebuilt, so a short lack of memory is waited for.
-void report_in_scan(AhciPort& port) {
-  constexpr uint32_t longest_wait = ticks_per_second;
-  AhciAddPortDevice(port, found_by::scan);
-  for (uint32_t i = 0; i < longest_wait && is_unknown_to_stack(port); i++) {
-    sleep_ticks(1);
-    AhciAddPortDevice(port, found_by::scan);
-  }
-}
-
-// The timers decide soon whether its device is gone.
-bool has_lost_link(const AhciPort& port) {
-  spin_guard guard(port.state->lock);
-  return port.state->enabled && port.link_lost;
-}
-
-void forget_device(AhciPort& port, const char* context) {
-  stop_engine(port);
-  if (port.link_lost) watch_link(port);
-  port.reported = false;
-  port.device = {};
-  AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
-}
-
-void report_removal(PAL_ROOT& adapter, uint64_t handle) {
+// A discovery empties the stack's device table before it scans, and nobody else would release the
+// handle of a device that has gone by then. But the discovery compares handles to find out who has
+// stayed. So this one is kept until there is another, and its address belongs to no newcomer.
+void report_removal(AhciPort& port, uint64_t handle) {
   constexpr uint32_t no_tag = 0xFFFF;
+  PAL_ROOT& adapter = *port.state->adapter;
+  if (PAL_API_DevHandleToIndex(handle, adapter.RootIndex) == device_not_found)
+    return release_handle(adapter, std::exchange(port.stale_handle, handle));
   adapter.vcallout.complete_task_management(adapter.RootIndex, handle, no_tag,
                                             DevState::HOT_REMOVED);
   PALMGR_EVT event = {.type = pal_event_removal, .root_index = adapter.RootIndex, .handle = handle};
   adapter.vcallout.post_event(event);
 }
 
-// The stack has cleared its device table for the scan, so that nobody else would release the handle
-// of a device that has gone since. One that came after that is in the table: its removal does.
-void drop_if_gone(AhciPort& port) {
-  PAL_ROOT& adapter = *port.state->adapter;
-  uint64_t handle = 0;
-  bool is_news = false;
-  with_adapter_lock(*port.state, [&] {
-    if (port.reported && port.link().detected()) return;
-    if (port.reported) {
-      forget_device(port, "PAL_AHCI_ScanDevice");
-      is_news = true;
-    }
-    handle = port.stack_handle;
-  });
-  if (!handle) return;
-  if (PAL_API_DevHandleToIndex(handle, adapter.RootIndex) == device_not_found) {
-    adapter.pParentRoot->RemoveHandle(adapter.pParentRoot, handle);
-  } else if (is_news) {
-    report_removal(adapter, handle);
-  }
+// The telling
+
+struct port_report {
+  plug_news news;
+  finished_requests failed;
+};
+
+// An engine that is still at work may move data for them.
+bool may_return_requests(const AhciPort& port) {
+  return (port.engine != port_state::stopping && port.engine != port_state::resetting) ||
+         engine_has_stopped(port);
 }
 
-// Hot plug
+// False when there is nothing to tell at the moment.
+bool take_report(AhciPort& port, port_report& report) {
+  const bool returns_requests = !port.failed.empty() && may_return_requests(port);
+  report = {.news = std::exchange(port.news, {}),
+            .failed = returns_requests ? port.failed.take_all() : finished_requests{}};
+  if (port.failed.empty()) port.state->ports_with_news &= ~bit(port.number);
+  return returns_requests || report.news != plug_news{};
+}
 
-void report_glitch(const AhciPort& port) {
-  constexpr uint32_t most_glitch_messages = 5;
-  if (glitches_seen++ < most_glitch_messages)
-    debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
+void tell(AhciPort& port, port_report& report) {
+  if (report.news.link_changed) report_link(port);
+  if (report.news.removed) report_removal(port, report.news.removed);
+  complete_requests(report.failed);
+  if (report.news.arrived != found_by::nobody) AhciAddPortDevice(port, report.news.arrived);
+}
+
+bool become_teller(AhciPort& port) {
+  spin_guard guard(port.state->lock);
+  return !std::exchange(port.has_teller, true);
+}
+
+// Whoever has news later finds the teller gone, and becomes it.
+void tell_until_nothing_is_left(AhciPort& port) {
+  const auto goes_on = [&port](port_report& report) {
+    spin_guard guard(port.state->lock);
+    return port.has_teller = take_report(port, report);
+  };
+  for (port_report report; goes_on(report);) tell(port, report);
+}
+
+// True when the stack knows the device, but has had no memory for its handle.
+bool lacks_handle(const AhciPort& port) { return port.reported && !port.stack_handle; }
+
+// The devices' ends and beginnings
+
+void forget_device(AhciPort& port, const char* context) {
+  stop_engine(port);
+  if (port.link_lost) watch_link(port);
+  port.reported = port.start_failed = port.lost_power = false;
+  port.device = {};
+  AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
+}
+
+// Of a device that was reported: its requests fail.
+void remove_device(AhciPort& port) {
+  debug_printf(0, "Device hot removed in port %s\n", port.name);
+  if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");
+  forget_device(port, "AhciHotRemoveDevice");
+  news_of(port) = {.link_changed = true, .removed = port.stack_handle, .arrived = found_by::nobody};
 }
 
 void AhciHotAddDevice(AhciPort& port) {
@@ -187,24 +216,81 @@ void AhciHotAddDevice(AhciPort& port) {
   note_coming_up(port);
   AhciStartPort(port);
   debug_printf(0, "Hot adding device in port %s\n", port.name);
+  note_arrival(port);
 }
 
 // To the stack, one device was pulled and another plugged in.
-plug_news replace_device(AhciPort& port) {
-  plug_news news = remove_device(port);
+void replace_device(AhciPort& port) {
+  remove_device(port);
   AhciHotAddDevice(port);
-  news.arrived = true;
-  return news;
+}
+
+void report_glitch(const AhciPort& port) {
+  constexpr uint32_t most_glitch_messages = 5;
+  if (glitches_seen++ < most_glitch_messages)
+    debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
+}
+
+bool has_lost_failed_device(AhciPort& port) {
+  uint64_t handle;
+  {
+    spin_guard guard(port.state->lock);
+    if (!port.link_lost || !port.reported || !port.stack_handle) return false;
+    handle = port.stack_handle;
+  }
+  const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
+  return device < MAX_BMIC_DRIVES && (device_is(device, DevState::FAILED) || dst_running[device]);
+}
+
+// It is there, and ready, but the stack doesn't know.
+bool is_unknown_device(AhciPort& port) {
+  if (port.reported) return lacks_handle(port);
+  if (!has_drive_number(port) || !port.link().up()) return false;
+  AhciStartPort(port);
+  return port.engine == port_state::running;
+}
+
+// The scan
+
+// A lost link is about to be decided on. A member that came after the first scan would be rebuilt,
+// so that one waits for all ports.
+void await_devices(AhciPalState& state) {
+  {
+    spin_guard guard(state.lock);
+    for (AhciPort& port : state.ports)
+      if (port.link_lost) await_port(port);
+  }
+  while (any_is_awaited(state)) sleep_ticks(1);
+}
+
+// False: there was no memory for it.
+bool report_in_scan(AhciPort& port) {
+  AhciPalState& state = *port.state;
+  with_adapter_lock(state, [&] {
+    // Nobody watches the links of a disabled adapter.
+    if (!state.enabled && port.reported && !port.link().detected()) remove_device(port);
+    news_of(port).arrived = found_by::scan;
+  });
+  const auto is_being_told = [&] {
+    spin_guard guard(state.lock);
+    return port.has_teller;
+  };
+  while (is_being_told()) sleep_ticks(1);
+  spin_guard guard(state.lock);
+  return !lacks_handle(port);
+}
+
+// For the same reason as above, a short lack of memory is waited for.
+void scan_port(AhciPort& port) {
+  constexpr uint32_t longest_wait = ticks_per_second;
+  for (uint32_t i = 0; !report_in_scan(port) && i < longest_wait; i++) sleep_ticks(1);
 }
 
 }  // namespace
 
-bool any_is_starting(AhciPalState& state) {
-  spin_guard guard(state.lock);
-  return state.enabled && std::ranges::any_of(state.ports, [](const AhciPort& port) {
-           return port.link_lost ||
-                  (port.engine != port_state::stopped && port.engine != port_state::running);
-         });
+void tell_stack(AhciPalState& state, uint32_t ports) {
+  for (const uint32_t number : set_bits(ports))
+    if (become_teller(state.port(number))) tell_until_nothing_is_left(state.port(number));
 }
 
 uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
@@ -214,14 +300,9 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
     return scan_topology_error;
   }
   debug_printf(0, "Enter %s: %d-port\n", "PAL_AHCI_ScanDevice", state->port_count);
-  // A member that came after the first scan would be rebuilt.
-  while (!state->scanned && any_is_starting(*state)) sleep_ticks(1);
-  for (AhciPort& port : state->ports) {
-    if (!has_drive_number(port)) continue;
-    while (has_lost_link(port)) sleep_ticks(1);
-    drop_if_gone(port);
-    report_in_scan(port);
-  }
+  await_devices(*state);
+  for (AhciPort& port : state->ports)
+    if (has_drive_number(port)) scan_port(port);
   debug_printf(0, "\n");
   spin_guard guard(state->lock);
   state->scanned = true;
@@ -247,14 +328,12 @@ uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle) {
   return pal_failed;
 }
 
-plug_news remove_device(AhciPort& port) {
-  debug_printf(0, "Device hot removed in port %s\n", port.name);
-  if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");
-  forget_device(port, "AhciHotRemoveDevice");
-  return {.link_changed = true, .removed = port.stack_handle};
+void release_stale_handles(AhciPalState& state) {
+  for (AhciPort& port : state.ports)
+    release_handle(*state.adapter, std::exchange(port.stale_handle, 0));
 }
 
-plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
+void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   if (port.recovery == port_recovery::replace_device) return replace_device(port);
   // The device has begun anew unasked, and knows none of its commands. The adapter holds the
   // others back only until DIAG_X is cleared, and they may not be for this device.
@@ -262,20 +341,16 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   if (began_anew) stop_engine(port);
   // Before the link is looked at: a later change interrupts again.
   port.write(PxSERR, (interrupts & PCS ? DIAG_X : 0) | (interrupts & PRCS ? DIAG_N : 0));
-  if (!has_drive_number(port)) return {};
+  if (!has_drive_number(port)) return;
   const link_status link = port.link();
 
   if (!port.reported) {
     if (link.up()) port.seen_dead = false;
     if (link.detected() && !link.up() && !port.seen_dead) lose_link(port);
-    if (!link.up() || !(interrupts & (PCS | PRCS | CPDS))) return {};
-    if (port.device.link_is_due && !port.state->scanned) {
-      AhciStartPort(port);
-      return {};
-    }
+    if (!link.up() || !(interrupts & (PCS | PRCS | CPDS))) return;
+    if (port.device.link_is_due && !port.state->scanned) return AhciStartPort(port);
     if (!(interrupts & PCS)) debug_printf(0, "Delayed hot add for %s\n", port.name);
-    AhciHotAddDevice(port);
-    return {.arrived = true};
+    return AhciHotAddDevice(port);
   }
   if (began_anew) {
     // Writes that it has confirmed may have gone with its power, and no flush would tell.
@@ -283,26 +358,25 @@ plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
     AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
   }
   if (interrupts & PCS) {
+    if (!port.device.link_is_due) port.start_failed = false;
     doubt_device(port);
     note_coming_up(port);
   }
-  link.up() ? AhciStartPort(port) : lose_link(port);
-  return {.link_changed = (interrupts & (PRCS | CPDS)) != 0};
+  if (link.up())
+    AhciStartPort(port);
+  else if (!link_is_still_due(port))
+    lose_link(port);
+  if (interrupts & (PRCS | CPDS)) news_of(port).link_changed = true;
 }
 
-bool has_lost_failed_device(AhciPort& port) {
-  uint64_t handle;
-  {
-    spin_guard guard(port.state->lock);
-    if (!port.link_lost || !port.reported || !port.stack_handle) return false;
-    handle = port.stack_handle;
-  }
-  const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
-  return device < MAX_BMIC_DRIVES && (device_is(device, DevState::FAILED) || dst_running[device]);
+uint32_t ports_that_lost_failed_devices(AhciPalState& state) {
+  uint32_t ports = 0;
+  for (AhciPort& port : state.ports)
+    if (port.implemented && has_lost_failed_device(port)) ports |= bit(port.number);
+  return ports;
 }
 
-plug_news look_for_lost_link(AhciPort& port, bool device_has_failed) {
-  constexpr uint32_t longest_loss = 3 * timestamps_per_second / 2;
+void look_for_lost_link(AhciPort& port, bool device_has_failed) {
   const link_status link = port.link();
   if (device_has_failed && port.reported)
     return link.up() ? replace_device(port) : remove_device(port);
@@ -311,30 +385,22 @@ plug_news look_for_lost_link(AhciPort& port, bool device_has_failed) {
     watch_link(port);
     // A device that has begun anew interrupts now, and has lost its commands.
     if (!(port.read(PxSERR) & DIAG_X)) AhciStartPort(port);
-    return {.link_changed = port.reported};
+    if (port.reported) news_of(port).link_changed = true;
+    return;
   }
   const bool may_return = port.reported || link.detected();
-  if (may_return && OS_timestamp() - port.link_lost_at < longest_loss) {
-    lose_link(port);
-    return {};
-  }
+  if (may_return && patience_with_link(port) > 0) return;
   watch_link(port);
   if (port.reported) return remove_device(port);
-  port.engine = port_state::stopped;
+  enter_state(port, port_state::stopped);
   port.seen_dead = true;
   if (!link.detected()) report_glitch(port);
-  return {};
 }
 
-bool is_unknown_device(AhciPort& port) {
-  if (port.reported) return port.lacks_handle;
-  if (!has_drive_number(port) || !port.link().up()) return false;
-  AhciStartPort(port);
-  return port.engine == port_state::running;
-}
-
-void report_plug_news(AhciPort& port, const plug_news& news) {
-  if (news.link_changed) report_link(port);
-  if (news.removed) report_removal(*port.state->adapter, news.removed);
-  if (news.arrived) AhciAddPortDevice(port, found_by::hot_plug);
+void look_for_unknown_devices(AhciPalState& state) {
+  for (AhciPort& port : state.ports) {
+    with_adapter_lock(state, [&] {
+      if (state.enabled && state.scanned && is_unknown_device(port)) note_arrival(port);
+    });
+  }
 }

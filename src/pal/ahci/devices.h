@@ -1,4 +1,9 @@
 // Telling the stack which devices there are: in a scan, and when one is plugged in or pulled.
+//
+// One thread at a time tells it of a port, whoever finds the port's teller gone: so the stack hears
+// of the devices in the order in which they came and went. The others only leave their news. A
+// request that failed with its device waits for the news: the stack must know that the device has
+// gone when it sees the request fail.
 #pragma once
 
 #include "src/pal/ahci/state.h"
@@ -10,28 +15,19 @@ uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
 // Null when no port has this handle.
 AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle);
 
-// What the stack must be told of a port once the adapter lock is released.
-struct plug_news {
-  bool link_changed;
-  bool arrived;
-  uint64_t removed;  // the stack's handle of a device that has gone
-};
-
-// True if the stack has failed the device whose link is lost. Call it without the adapter lock.
-bool has_lost_failed_device(AhciPort& port);
-// Of a port whose link was lost, half a second later: it is back, or the device counts as pulled,
-// or has some more time. A failed device has none: whoever puts it back wants it to be taken in.
-plug_news look_for_lost_link(AhciPort& port, bool device_has_failed);
-// Some device isn't ready yet. The timers end that for each port.
-bool any_is_starting(AhciPalState& state);
-// It is there, and ready, but the stack doesn't know.
-bool is_unknown_device(AhciPort& port);
+// The ports whose link is lost, and whose device the stack has failed. Call it without the adapter
+// lock.
+uint32_t ports_that_lost_failed_devices(AhciPalState& state);
+// It is back, or the device counts as pulled, or has some more time. A failed device has none:
+// whoever puts it back wants it to be taken in.
+void look_for_lost_link(AhciPort& port, bool device_has_failed);
+// Reports those that are there, and ready, but that the stack doesn't know: they weren't ready in
+// time for the scan, or there was no memory for them.
+void look_for_unknown_devices(AhciPalState& state);
 
 // For every change of the link, not only a removal, and for a device that has turned out to be
 // another. `interrupts` is PxIS.
-[[gnu::cold, gnu::noinline]] plug_news AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
-// Of a device that was reported: its requests fail.
-plug_news remove_device(AhciPort& port);
-// Without the adapter lock, and before the requests that have ended are completed: the stack must
-// know that a device has gone when it sees them fail.
-[[gnu::cold, gnu::noinline]] void report_plug_news(AhciPort& port, const plug_news& news);
+[[gnu::cold, gnu::noinline]] void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
+
+// For the clean-up.
+void release_stale_handles(AhciPalState& state);

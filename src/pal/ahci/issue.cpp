@@ -114,25 +114,16 @@ uint32_t AhciProcessPortInterrupt(AhciPort& port) {
 }
 
 void serve_ports(AhciPalState& state, uint32_t ports) {
-  plug_news news[ahci_port_limit];
-  uint32_t ports_with_news = 0;
-  finished_requests finished;
-  {
-    spin_guard guard(state.lock);
+  with_adapter_lock(state, [&] {
     if (!state.enabled) return;
     for (const uint32_t number : set_bits(ports & (bit(ahci_port_limit) - 1))) {
       AhciPort& port = state.port(number);
       const uint32_t status = port.implemented ? AhciProcessPortInterrupt(port) : 0;
-      if (!(status & plug_interrupts) && port.recovery != port_recovery::replace_device) continue;
-      news[number] = AhciHotRemoveDevice(port, status);
-      ports_with_news |= bit(number);
+      if (status & plug_interrupts || port.recovery == port_recovery::replace_device)
+        AhciHotRemoveDevice(port, status);
     }
     state.write(IS, ports);
-    finished = state.finished.take_all();
-  }
-  for (const uint32_t number : set_bits(ports_with_news))
-    report_plug_news(state.ports[number], news[number]);
-  complete_requests(finished);
+  });
 }
 
 }  // namespace

@@ -15,7 +15,8 @@ void AhciIssuePending(AhciPort& port);
 // For a port that runs: takes what the adapter has finished out of the port's slots.
 void AhciProcessCompletions(AhciPort& port);
 // The slot's request has its status: the slot is free, and the request among the finished.
-[[gnu::always_inline]] inline void finish_slot(AhciPort& port, AhciSlot& slot) {
+[[gnu::always_inline]] inline void finish_slot(AhciPort& port, AhciSlot& slot,
+                                               finished_requests& finished) {
   const uint32_t others = ~hba::bit(slot.number);
   REQUIRE_IN_TESTS((port.active_mask ^ port.pending_mask) & ~others && slot.request &&
                        port.state->outstanding != 0,
@@ -23,5 +24,8 @@ void AhciProcessCompletions(AhciPort& port);
   port.active_mask &= others;
   port.pending_mask &= others;
   port.state->outstanding--;
-  port.state->finished.push_back(std::exchange(slot.request, nullptr)->PALPhyReq);
+  finished.push_back(std::exchange(slot.request, nullptr)->PALPhyReq);
+}
+[[gnu::always_inline]] inline void finish_slot(AhciPort& port, AhciSlot& slot) {
+  finish_slot(port, slot, port.state->finished);
 }

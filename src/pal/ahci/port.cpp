@@ -1,7 +1,10 @@
 #include "src/pal/ahci/port.h"
 
+#include <algorithm>
+
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/issue.h"
+#include "src/pal/ahci/looks.h"
 #include "src/pal/ahci/recovery.h"
 #include "src/resource/request_status.h"
 
@@ -11,18 +14,14 @@ namespace {
 
 constexpr uint8_t not_ready = ata::BSY | ata::DRQ;
 
+// Mostly it takes some microseconds.
 bool wait_until_clear(const AhciPort& port, uint32_t command_bits) {
-  constexpr uint32_t reads = 40, microseconds_between = 10;
+  constexpr uint32_t reads = 10, microseconds_between = 5;
   for (uint32_t i = 0; i < reads; i++) {
     if (!(port.read(PxCMD) & command_bits)) return true;
     OS_stall_us(microseconds_between);
   }
   return false;
-}
-
-void stop_receiving(AhciPort& port) {
-  port.clear(PxCMD, FRE);
-  wait_until_clear(port, FR);
 }
 
 // What tells of a device that came or went stays for the interrupt to find.
@@ -46,25 +45,34 @@ void write_address(AhciPort& port, port_register low, port_register high, const 
 // Before the first scan, devices are left to it.
 bool awaits_arrival(const AhciPort& port) { return port.state->scanned && !port.reported; }
 
-// After a sleep, and when the platform's firmware has left it to the driver.
-bool must_spin_up(const AhciPort& port) {
-  return port.state->read(CAP) & SSS && !(port.read(PxCMD) & SUD);
+// False while the adapter is still at work with what it had before.
+bool give_memory(AhciPort& port) {
+  if (port.has_memory) return true;
+  if (!engine_has_stopped(port)) return false;
+  port.clear(PxCMD, FRE);
+  if (!wait_until_clear(port, FR)) return false;
+  write_address(port, PxCLB, PxCLBU, port.command_list);
+  write_address(port, PxFB, PxFBU, port.received);
+  port.set(PxCMD, FRE);
+  return port.has_memory = true;
 }
 
-void set_timer(timer_object* timer, uint32_t microseconds) {
-  // Without timers the adapter is disabled, and enabling it starts every port, or the host has
-  // refused them, and await_late_ports comes when there are some.
-  if (timer) OS_timer_activate(timer, microseconds);
+void take_commands_back(AhciPort& port) {
+  port.interrupted_mask |= port.active_mask;
+  port.pending_mask |= std::exchange(port.active_mask, 0);
+  port.recovery_issued = false;
+  port.clear(PxCMD, ST);
 }
 
 }  // namespace
 
 void AhciInitPort(AhciPort& port) {
+  // Its registers are those of a reset, or the platform's firmware has set them for itself.
+  port.lost_power = !knows_its_memory(port);
   abort_commands(port);
   AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciEnableAdapter");
-  stop_receiving(port);
-  write_address(port, PxCLB, PxCLBU, port.command_list);
-  write_address(port, PxFB, PxFBU, port.received);
+  port.has_memory = false;
+  give_memory(port);
   port.device.zones = zoned_model::none;
   // The device may have been without power, even if a reset of ours still waits for its link. A
   // sleep is prepared with a flush: a drive that has refused it may have lost writes.
@@ -73,17 +81,18 @@ void AhciInitPort(AhciPort& port) {
 
   // After the first scan, a device that came or went while the adapter was disabled is news.
   port.state->scanned ? clear_errors(port) : clear_all_status(port);
-  port.set(PxCMD, FRE);
   port.coming_up = port.engine == port_state::resetting;
+  port.start_failed = false;
   watch_link(port);
-  if (port.engine == port_state::resetting) return start_later(port, port_state::resetting);
-  if (must_spin_up(port)) return start_later(port, port_state::spin_up_owed);
+  await_port(port);
+  if (port.engine == port_state::resetting) return look_later(port);
+  if (must_spin_up(port)) return enter_state(port, port_state::spin_up_owed);
 
   if (port.read(PxSERR) & DIAG_X) return;
-  // An adapter that was without power knows of no such news. The timers find that a device has
-  // gone, and one that has come interrupts after a reset.
+  // An adapter that was without power knows of no such news. One that has come interrupts after a
+  // reset.
   if (!port.link().detected()) {
-    if (port.reported) start_later(port, port_state::start_pending);
+    if (port.reported) lose_link(port);
     return;
   }
   if (awaits_arrival(port)) return AhciComReset(port);
@@ -100,62 +109,65 @@ bool knows_its_memory(const AhciPort& port) {
 
 void AhciShutDownPort(AhciPort& port) {
   abort_commands(port);
-  stop_receiving(port);
-  while (port.engine == port_state::resetting && !end_comreset(port)) sleep_ticks(1);
+  const uint32_t begin = OS_timestamp();
+  do {
+    if (port.engine == port_state::resetting) end_comreset(port);
+    if (port.engine != port_state::resetting && engine_has_stopped(port)) {
+      port.clear(PxCMD, FRE);
+      if (!(port.read(PxCMD) & FR)) return;
+    }
+    sleep_ticks(1);
+  } while (time_since(begin) < 2 * port_limits::stop);
 }
 
 void AhciStartPort(AhciPort& port) {
   const bool may_start =
       port.engine == port_state::stopped || port.engine == port_state::start_pending;
   if (may_start && !port.link_lost && !try_to_start(port) && port.engine == port_state::stopped)
-    start_later(port, port_state::start_pending);
+    enter_state(port, port_state::start_pending);
   AhciIssuePending(port);
 }
 
 bool try_to_start(AhciPort& port) {
-  port.set(PxCMD, FRE);
   clear_errors(port);
   // A new link is looked at first: it may have brought another device.
   if (port.read(PxSERR) & DIAG_X || !port.link().up() || port.task_file().status & not_ready ||
-      port.read(PxCMD) & CR)
+      !engine_has_stopped(port) || !give_memory(port))
     return false;
   port.set(PxCMD, ST);
-  port.engine = port_state::running;
-  port.coming_up = false;
+  enter_state(port, port_state::running);
+  port.coming_up = port.start_failed = port.lost_power = port.device.link_is_due = false;
   if (std::exchange(port.spinning_up, false)) {
     debug_printf(0, "...Spinning up drive time=%u/100\n",
-                 (OS_timestamp() - port.coming_up_since) / (timestamps_per_second / 100));
+                 time_since(port.coming_up_since) / (timestamps_per_second / 100));
   }
   return true;
 }
 
-void start_later(AhciPort& port, port_state how) {
-  constexpr uint32_t length_of_reset = 1000, until_next_look = 500'000;
-  port.engine = how;
-  how == port_state::resetting ? set_timer(port.state->comreset_timer, length_of_reset)
-                               : set_timer(port.state->command_list_timer, until_next_look);
-}
-
-void await_late_ports(AhciPalState& state) {
-  for (AhciPort& port : state.ports) {
-    const bool is_late = port.engine != port_state::stopped && port.engine != port_state::running;
-    if (port.implemented && (is_late || port.link_lost)) start_later(port, port.engine);
-  }
+bool must_spin_up(const AhciPort& port) {
+  return port.state->read(CAP) & SSS && !(port.read(PxCMD) & SUD);
 }
 
 void spin_up(AhciPort& port) {
   debug_printf(0, "Spinning up drive %s...\n", port.name);
   port.set(PxCMD, SUD);
   port.device.link_is_due = port.spinning_up = true;
+  port.link_away_since = OS_timestamp();
   note_coming_up(port);
-  start_later(port, port_state::start_pending);
+  enter_state(port, port_state::start_pending);
 }
 
 void lose_link(AhciPort& port) {
-  if (!std::exchange(port.link_lost, true)) port.link_lost_at = OS_timestamp();
-  port.device.link_is_due = false;  // from now on it may also be without power
+  // After a reset of ours it may have been away for longer.
+  const bool was_due = std::exchange(port.device.link_is_due, false);
+  if (!std::exchange(port.link_lost, true) && !was_due) port.link_away_since = OS_timestamp();
   port.write(PxIE, enabled_interrupts & ~plug_interrupts);
-  start_later(port, port.engine);
+  look_later(port);
+}
+
+uint32_t patience_with_link(const AhciPort& port) {
+  const uint32_t longest = port.lost_power ? port_limits::link_after_power : port_limits::lost_link;
+  return longest - std::min(longest, time_since(port.link_away_since));
 }
 
 void watch_link(AhciPort& port) {
@@ -163,51 +175,53 @@ void watch_link(AhciPort& port) {
   port.write(PxIE, enabled_interrupts);
 }
 
-void stop_engine(AhciPort& port) {
-  if (port.engine == port_state::resetting) return;
-  port.engine = port_state::stopped;
-  port.interrupted_mask |= port.active_mask;
-  port.pending_mask |= std::exchange(port.active_mask, 0);
-  port.recovery_issued = false;
-
-  port.clear(PxCMD, ST);
-  // Only the end of its link stops an engine that is stuck in a transfer.
-  if (wait_until_clear(port, CR)) return;
-  AhciComReset(port);
-  wait_until_clear(port, CR);
+bool link_is_still_due(const AhciPort& port) {
+  return port.device.link_is_due &&
+         time_since(port.link_away_since) < port_limits::link_after_reset;
 }
 
+void stop_engine(AhciPort& port) {
+  if (port.engine == port_state::resetting) return;
+  take_commands_back(port);
+  enter_state(port, wait_until_clear(port, CR) ? port_state::stopped : port_state::stopping);
+}
+
+bool engine_has_stopped(const AhciPort& port) { return !(port.read(PxCMD) & CR); }
+
 void abort_commands(AhciPort& port) {
-  stop_engine(port);
   // While a device is coming up, it has none.
-  const bool may_have_some = port.interrupted_mask || port.recovery != port_recovery::none;
-  if (may_have_some && !port.coming_up) AhciComReset(port);
+  const bool may_have_some =
+      port.active_mask || port.interrupted_mask || port.recovery != port_recovery::none;
+  may_have_some && !port.coming_up ? AhciComReset(port) : stop_engine(port);
 }
 
 void AhciComReset(AhciPort& port) {
   if (port.engine == port_state::resetting) return;
+  take_commands_back(port);
   if (port.read(PxSERR) & DIAG_X) doubt_device(port);  // that news is about to be wiped out
   port.device.link_is_due = port.link().detected();
+  if (!port.link_lost) port.link_away_since = OS_timestamp();
   note_coming_up(port);
 
   port.write(PxIE, enabled_interrupts & ~plug_interrupts);
   port.write(PxSCTL, (port.read(PxSCTL) & ~DET) | DET_reset);
-  port.reset_at = OS_timestamp();
-  start_later(port, port_state::resetting);
+  enter_state(port, port_state::resetting);
 }
 
-bool end_comreset(AhciPort& port) {
-  constexpr uint32_t shortest_reset = timestamps_per_second / 1000;
-  constexpr uint32_t until_first_look = 2000;  // microseconds: many devices are quick
-  if (OS_timestamp() - port.reset_at < shortest_reset) return false;
+void end_comreset(AhciPort& port) {
+  const uint32_t time = time_since(port.engine_since);
+  if (time < port_limits::reset) return;
+  // The device tells who it is as soon as the link is back.
+  if (!(engine_has_stopped(port) && give_memory(port)) && time < port_limits::stop) return;
   port.write(PxSERR, all_bits);  // the reset itself has changed the link
   port.write(PxSCTL, port.read(PxSCTL) & ~DET);
-  start_later(port, port_state::start_pending);
+  enter_state(port, port_state::start_pending);
   port.link_lost ? lose_link(port) : watch_link(port);
-  set_timer(port.state->comreset_timer, until_first_look);
-  return true;
 }
 
 void note_coming_up(AhciPort& port) {
-  if (!std::exchange(port.coming_up, true)) port.coming_up_since = OS_timestamp();
+  if (std::exchange(port.coming_up, true)) return;
+  port.coming_up_since = OS_timestamp();
+  port.delay_ends = port.coming_up_since + port_limits::delay;
+  port.awaited |= !port.state->scanned;
 }

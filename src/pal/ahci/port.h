@@ -3,8 +3,9 @@
 
 #include "src/pal/ahci/state.h"
 
-// Nothing here waits for a device or an adapter for as long as a millisecond: the adapter lock is
-// held, and maybe the stack's. What takes longer is left to the timers.
+// Nothing here waits for a device or an adapter for long: the adapter lock is held, and maybe the
+// stack's, and all ports may be served in one go. What isn't done at once is left to later looks at
+// the port (looks.h).
 
 // Sets the port up from whatever state it is in. Requests that it has are failed, for a retry.
 void AhciInitPort(AhciPort& port);
@@ -13,29 +14,34 @@ bool knows_its_memory(const AhciPort& port);
 // The adapter no longer uses the port's memory afterwards.
 void AhciShutDownPort(AhciPort& port);
 
-// Issues what is pending: now, or through the timers when the device isn't ready.
+// Issues what is pending: now, or when the device is ready.
 void AhciStartPort(AhciPort& port);
 // Starts the engine only when the device is ready, and issues nothing.
 [[gnu::cold, gnu::noinline]] bool try_to_start(AhciPort& port);
-void start_later(AhciPort& port, port_state how);
-// Sets the timers for the ports that wait for them.
-void await_late_ports(AhciPalState& state);
+// After a sleep, and when the platform's firmware has left it to the driver.
+bool must_spin_up(const AhciPort& port);
 void spin_up(AhciPort& port);
 
-// The link is down or unstable: commands wait, and the CommandListTimer looks again.
+// The link is down or unstable: commands wait.
 void lose_link(AhciPort& port);
+// How much longer it may be away before its device counts as pulled.
+uint32_t patience_with_link(const AhciPort& port);
 // From now on its changes interrupt again, also those that have happened meanwhile.
 void watch_link(AhciPort& port);
+// A reset of ours has taken it down a moment ago.
+bool link_is_still_due(const AhciPort& port);
 
-// The active commands are pending again, and no more data moves. The drive knows nothing of this:
-// before it gets another command it must have failed them, or been reset.
+// The active commands are pending again. The drive knows nothing of this: before it gets another
+// command it must have failed them, or been reset. An engine that doesn't stop at once may still
+// move their data.
 void stop_engine(AhciPort& port);
+bool engine_has_stopped(const AhciPort& port);
 // Stops the engine and makes the drive forget the commands that it has.
 void abort_commands(AhciPort& port);
-// Resets the link of a stopped port. The drive forgets its commands at once, and no data moves any
-// more; the timers start the port again.
+// Resets the link, which also ends an engine that is stuck in a transfer. The drive forgets its
+// commands at once; then the port starts again.
 void AhciComReset(AhciPort& port);
-// For the ComReset timer. False while it is too early.
-bool end_comreset(AhciPort& port);
+// Unless it is too early.
+void end_comreset(AhciPort& port);
 // The device has begun anew, unless it had before and isn't ready yet.
 void note_coming_up(AhciPort& port);

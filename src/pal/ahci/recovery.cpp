@@ -6,6 +6,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/devices.h"
 #include "src/pal/ahci/issue.h"
+#include "src/pal/ahci/looks.h"
 #include "src/pal/ahci/port.h"
 #include "src/pal/ahci/sat/responses.h"
 #include "src/pal/ahci/sat/status.h"
@@ -110,58 +111,6 @@ void fail_recovery(AhciPort& port) {
   AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "AhciHandleError");
 }
 
-void reset_late_device(AhciPort& port) {
-  AhciComReset(port);
-  AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "CommandListTimerRoutine");
-}
-
-void finish_start(AhciPort& port) {
-  // Disks take up to half a minute to start their motor, but a request must end before it times
-  // out.
-  constexpr uint32_t longest_start = 30 * timestamps_per_second;
-  constexpr uint32_t longest_delay = 15 * timestamps_per_second;
-  if (try_to_start(port)) return AhciIssuePending(port);
-  const bool link_is_up = port.link().up();
-  if (!link_is_up && port.reported) return lose_link(port);
-
-  const uint32_t time = OS_timestamp() - port.coming_up_since;
-  if (link_is_up && port.coming_up && time < longest_start) {
-    if (time > longest_delay)
-      AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "CommandListTimerRoutine");
-    return start_later(port, port_state::start_pending);
-  }
-  port.engine = port_state::stopped;
-  port.coming_up = false;
-  if (port.pending_mask) reset_late_device(port);
-}
-
-template <class Step>
-void for_each_port(uintptr_t controller_index, Step step) {
-  const state_in_use state(controller_index);
-  if (!state) return;
-  for (AhciPort& port : state->ports) {
-    if (!port.implemented) continue;
-    plug_news news = {};
-    finished_requests finished;
-    {
-      spin_guard guard(state->lock);
-      if (state->enabled) news = step(port);
-      finished = state->finished.take_all();
-    }
-    report_plug_news(port, news);
-    complete_requests(finished);
-  }
-}
-
-uint32_t ports_that_lost_failed_devices(uintptr_t controller_index) {
-  const state_in_use state(controller_index);
-  uint32_t ports = 0;
-  if (!state) return ports;
-  for (AhciPort& port : state->ports)
-    if (port.implemented && has_lost_failed_device(port)) ports |= bit(port.number);
-  return ports;
-}
-
 // One bad block would make it hang again with each retry, until the stack gives it up.
 void stop_queueing(port_device& device) {
   device.hangs_after_queue_errors = true;
@@ -189,8 +138,7 @@ void AhciHandleError(AhciPort& port, uint32_t interrupts) {
   if (!(interrupts & fatal_interrupts)) {
     // More data came than there was room for: no result can be trusted.
     stop_engine(port);
-    if (port.engine == port_state::stopped) start_later(port, port_state::comreset_owed);
-    return;
+    return enter_state(port, port_state::comreset_owed);
   }
   if (port.recovery_issued) return fail_recovery(port);
   // First: stopping the engine clears what tells the finished commands from the others.
@@ -231,46 +179,9 @@ void AhciFailAllCommands(AhciPort& port, request_status error, const char* conte
   while (port.pending_mask) {
     AhciSlot& slot = port.slots[std::bit_width(port.pending_mask) - 1];
     set_failed(*slot.request, error);
-    finish_slot(port, slot);
+    finish_slot(port, slot, port.failed);
   }
-}
-
-void CommandListTimerRoutine(uintptr_t controller_index) {
-  const uint32_t failed = ports_that_lost_failed_devices(controller_index);
-  bool one_spins_up = false;  // together, their motors would draw too much current
-  for_each_port(controller_index, [&](AhciPort& port) {
-    if (port.link_lost) return look_for_lost_link(port, failed & bit(port.number));
-    switch (port.engine) {
-      case port_state::spin_up_owed:
-        std::exchange(one_spins_up, true) ? start_later(port, port.engine) : spin_up(port);
-        break;
-      case port_state::start_pending:
-        finish_start(port);
-        break;
-      case port_state::comreset_owed:
-        reset_late_device(port);
-        break;
-      default:
-        break;
-    }
-    return plug_news{};
-  });
-}
-
-void ComResetTimerRoutine1(uintptr_t controller_index) {
-  for_each_port(controller_index, [](AhciPort& port) {
-    if (port.engine == port_state::resetting && !end_comreset(port))
-      start_later(port, port_state::resetting);
-    else if (port.engine == port_state::start_pending)
-      AhciStartPort(port);
-    return plug_news{};
-  });
-}
-
-void report_unknown_devices(uintptr_t controller_index) {
-  for_each_port(controller_index, [](AhciPort& port) {
-    return plug_news{.arrived = port.state->scanned && is_unknown_device(port)};
-  });
+  port.state->ports_with_news |= bit(port.number);
 }
 
 uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle) {

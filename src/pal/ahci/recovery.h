@@ -17,14 +17,9 @@
 // no request until it has shown its serial number and has its write cache as the stack believes.
 // One that may have lost writes is reported as pulled and plugged in.
 void doubt_device(AhciPort& port);
-// For a port without active commands. Also ends its recovery from a queued command's error.
+// For a port without active commands. Also ends its recovery from a queued command's error. The
+// stack gets them back once no data can move for them any more.
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);
-
-// The two steps for ports that didn't start at once.
-void CommandListTimerRoutine(uintptr_t controller_index);
-void ComResetTimerRoutine1(uintptr_t controller_index);
-// Reports devices that weren't ready in time for the scan, or that there was no memory for.
-void report_unknown_devices(uintptr_t controller_index);
 
 // Both have reported their end to the stack when they return 0.
 uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle);

@@ -8,6 +8,8 @@
 // makes them pending again, and they are issued anew or failed only after the drive has dropped
 // them: its error log was read, or its link was reset. A command that isn't queued runs alone. A
 // read or write whose list is too long for a table becomes several commands in its slot.
+//
+// A port that waits for something says when it wants to be looked at: see looks.h.
 #pragma once
 
 #include <atomic>
@@ -87,10 +89,11 @@ struct port_device {
 enum class port_state : uint8_t {
   stopped,        // until the next command
   running,        // PxCMD.ST is set; only now can commands be active
-  spin_up_owed,   // the CommandListTimer has the drives start one after another
-  start_pending,  // the device isn't ready: the CommandListTimer looks again
-  comreset_owed,  // the CommandListTimer resets the link
-  resetting,      // the ComReset timer ends the reset of the link
+  stopping,       // the engine is still at work, and may move data
+  spin_up_owed,   // the drives start one after another
+  start_pending,  // the device isn't ready
+  comreset_owed,  // what the device has sent can't be trusted
+  resetting,      // the link
 };
 
 // What the driver must do by a command of its own before any request goes to the device.
@@ -100,6 +103,19 @@ enum class port_recovery : uint8_t {
   identify,        // the device is in doubt
   turn_cache_off,  // it is the same, but has lost that setting with its power
   replace_device,  // it is another; settled before the adapter lock is released
+};
+
+using finished_requests = intrusive_queue<PALPhyReq, &PALPhyReq::NextComplete>;
+
+enum class found_by : uint8_t { nobody, hot_plug, scan };
+
+// What the stack doesn't know of a port yet, in the order in which it is told.
+struct plug_news {
+  bool link_changed;
+  uint64_t removed;  // the stack's handle of a device that has gone
+  found_by arrived;
+
+  bool operator==(const plug_news&) const = default;
 };
 
 struct AhciPort {
@@ -115,16 +131,23 @@ struct AhciPort {
   AhciSlot recovery_slot;  // borrows slot 0 of the command list while nothing else is active
 
   port_state engine;
+  uint32_t engine_since;  // OS_timestamp, as all the times here
+  uint32_t look_at;       // means something only while wants_look()
+  bool has_memory;        // the adapter knows where the command list is
   // The device has begun anew, or its link has been reset, and it isn't ready yet. Another reset
   // might make it begin anew once more.
   bool coming_up;
-  bool spinning_up;  // the driver has told it to
+  bool spinning_up;   // the driver has told it to
+  bool start_failed;  // it wasn't ready in time, and hasn't been since
+  uint32_t coming_up_since;
+  uint32_t delay_ends;  // for the commands that wait for it
   // The link went down. It has a while to come back, and doesn't interrupt meanwhile: a bad contact
   // changes a thousand times a second.
   bool link_lost;
-  uint32_t coming_up_since;  // OS_timestamp, as the next two
-  uint32_t link_lost_at;
-  uint32_t reset_at;
+  bool lost_power;           // with the adapter, and its link hasn't been up since
+  uint32_t link_away_since;  // by itself, or by a reset
+  bool awaited;              // by the start, a resume or a scan, until it has settled
+  uint32_t awaited_since;
   port_recovery recovery;
   bool recovery_issued;       // its command is with the adapter
   uint32_t pending_mask;      // built, and waiting for their turn
@@ -134,13 +157,16 @@ struct AhciPort {
   uint8_t last_slot;          // that was allocated
   uint8_t next_to_issue;
 
-  bool reported;       // to the stack, and not gone since
-  bool awaits_handle;  // whoever reports it is having the stack's handle made
-  bool lacks_handle;   // there was no memory for it: the device is reported again
+  bool reported;  // to the stack, and not gone since
   bool seen_dead;
   uint64_t local_handle;
   uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing
   port_device device;
+
+  plug_news news;
+  finished_requests failed;  // the stack hears the news before it gets them back
+  bool has_teller;           // somebody is at it: see tell_stack()
+  uint64_t stale_handle;     // the teller's own
 
   // By way of a pointer: after `slots[index]` the compiler works the address out anew for each
   // field.
@@ -163,10 +189,6 @@ struct AhciPort {
     return received->answer.type ? received->answer : received->pio_setup;
   }
 };
-
-using finished_requests = intrusive_queue<PALPhyReq, &PALPhyReq::NextComplete>;
-// Gives finished requests back to the stack. Call it without the adapter lock.
-void complete_requests(finished_requests& requests);
 
 struct ahci_dpc_record {
   uint32_t id;
@@ -203,6 +225,7 @@ struct AhciPalState {
   bool scanned;
   uint32_t outstanding;
   finished_requests finished;
+  uint32_t ports_with_news;         // or with failed requests
   AhciPort ports[ahci_port_limit];  // by port number
 
   AhciPort& port(uint32_t number) { return std::span(ports)[number]; }  // see AhciPort::slot
@@ -211,15 +234,23 @@ struct AhciPalState {
   void write(hba::global_register which, uint32_t value) { register_write32(ABAR + which, value); }
 };
 
-// Runs `work` under the adapter lock, then completes the requests that it has ended.
+// Gives finished requests back to the stack. Call it without the adapter lock.
+void complete_requests(finished_requests& requests);
+// The same for what the stack must hear of these ports.
+[[gnu::cold, gnu::noinline]] void tell_stack(AhciPalState& state, uint32_t ports);
+
+// Runs `work` under the adapter lock, then tells the stack what has come of it.
 template <class Work>
 void with_adapter_lock(AhciPalState& state, Work work) {
   finished_requests finished;
+  uint32_t ports_with_news;
   {
     spin_guard guard(state.lock);
     work();
     finished = state.finished.take_all();
+    ports_with_news = state.ports_with_news;
   }
+  if (ports_with_news) tell_stack(state, ports_with_news);
   complete_requests(finished);
 }
 

@@ -61,6 +61,19 @@ class RescanTest : public UnitTest {
   }
 };
 
+// Waits and timers end at the next tick.
+class CoarseClockTest : public RescanTest, public testing::WithParamInterface<nanoseconds> {
+ protected:
+  CoarseClockTest() : RescanTest(with_clock_period(GetParam())) {}
+
+  static machine_options with_clock_period(nanoseconds period) {
+    machine_options machine = simulated();
+    machine.clock_period = period;
+    return machine;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Ticks, CoarseClockTest, testing::Values(0ms, 15'600us));
+
 TEST_F(RescanTest, ARescanKeepsUnitsAndTheirDataWhileADriveStopsAnswering) {
   server.drive(3).unplug();
   start();
@@ -127,14 +140,27 @@ TEST_F(RescanTest, ADiskWhoseLinkFlickersMeanwhileStays) {
   }
 }
 
-TEST_F(RescanTest, ALinkThatFlickersForEverHoldsNoRescanUp) {
+// The disk belongs to no unit.
+TEST_P(CoarseClockTest, ALinkThatFlickersForEverHoldsUpNeitherRescanNorStart) {
   start_with_mirror();
-  server.drive(0).flicker(1h);
-  sleep_for(1s);
-  const nanoseconds begin = now();
-  controller->await(controller->begin(scan_for_devices()));
-  EXPECT_LT((now() - begin) / 1s, 60);
+  nanoseconds begin = now();
+  const auto begin_to_flicker = [&] {
+    server.drive(3).flicker(1h);
+    sleep_for(1s);
+    begin = now();
+  };
+  for (int round = 0; round < 4; round++) {
+    begin_to_flicker();
+    controller->await(controller->begin(scan_for_devices()));
+    EXPECT_LT((now() - begin) / 1s, 30);
+    sleep_for(1ms);
+  }
+
+  load();
+  begin_to_flicker();
+  ASSERT_TRUE(controller->start(2h));
   EXPECT_TRUE(holds(0, data_blocks));
+  EXPECT_LT((now() - begin) / 1s, 90);
 }
 
 TEST_F(RescanTest, ADiskPulledJustBeforeIsGoneAfterwards) {
@@ -142,7 +168,6 @@ TEST_F(RescanTest, ADiskPulledJustBeforeIsGoneAfterwards) {
   server.drive(3).unplug();
   sleep_for(10ms);
   controller->await(controller->begin(scan_for_devices()));
-  EXPECT_THAT(controller->log(), HasSubstr("Succesfully removed Handle"));
   EXPECT_THAT(controller->cli("show pal_device_info all"), Not(HasSubstr("  D003")));
 }
 
@@ -222,7 +247,7 @@ TEST_F(RescanTest, AMemberThatLostItsWriteCacheIsRebuiltByARestart) {
   expect_whole_mirror(2);
 }
 
-TEST_F(RescanTest, AMemberThatLosesItsWriteCacheJustAsTheRescanBeginsIsRebuilt) {
+TEST_P(CoarseClockTest, AMemberThatLosesItsWriteCacheJustAsTheRescanBeginsIsRebuilt) {
   start_with_mirror();
   controller->cli("set drive_cfg_flags 1");
   server.drive(0).at_power_loss(unflushed::lost);

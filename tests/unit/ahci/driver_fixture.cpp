@@ -94,6 +94,9 @@ void DriverTest::fill_up_calls() {
     }
     const auto drive = static_cast<uint16_t>(std::countr_zero(device.ParentPhyMap[0]));
     current_->local_handles[drive] = local_handle;
+    PAL_DEVICE_INFO& entry = current_->devices_[drive];
+    entry.DevPresStatus = entry.PathsPresent = entry.PathPresentMap = 1;
+    entry.Path[0].Handle = first_stack_handle + drive;
     current_->note("handle", first_stack_handle + drive);
     return device.Handle = first_stack_handle + drive;
   };
@@ -112,6 +115,7 @@ void DriverTest::fill_up_calls() {
   };
   // The real ones take the stack lock, which is a complaint under the adapter's.
   calls.controller_phy_changed = [](uint32_t, const controller_phy_status&) {
+    if (current_->on_link_report) std::function(current_->on_link_report)();
     stack_lock_guard lock;
   };
   calls.complete_request = [](PAL_ROOT*, PALPhyReq* platform_request) {
@@ -161,6 +165,11 @@ void DriverTest::start() {
   ASSERT_EQ(adapter.ScanDevices(&adapter), scan_done);
   for (const auto& [drive, handle] : local_handles) identify(drive);
   for (const auto& disk : disks_) disk->trace();
+}
+
+void DriverTest::rescan() {
+  std::ranges::fill(devices_, PAL_DEVICE_INFO{});
+  EXPECT_EQ(adapter.ScanDevices(&adapter), scan_done);
 }
 
 test_request& DriverTest::make(uint16_t drive, bytes cdb, const bytes& data) {

@@ -38,10 +38,13 @@ class DriverTest : public PoolTest {
   ~DriverTest() override;
 
   host::disk& add_disk(unsigned port, const host::disk_options& options = {});
+  const std::vector<std::unique_ptr<host::disk>>& disks() const { return disks_; }
   // Sets the driver up for the controller, which is made if there is none yet.
   void set_up();
   // Also scans, and asks each disk who it is, as discovery does.
   void start();
+  // The stack empties its device table first.
+  void rescan();
   host::ahci_controller& controller(const host::ahci_options& options = {.board_id = board_amd});
 
   // With one element for all of `data`.
@@ -66,6 +69,7 @@ class DriverTest : public PoolTest {
   PAL_ROOT adapter{};
   std::map<uint16_t, uint64_t> local_handles;  // by drive
   std::function<void(test_request&)> on_completion;
+  std::function<void()> on_link_report;
   uint32_t refused_handles = 0;  // so many more times the stack has no memory for one
 
  private:
@@ -75,7 +79,7 @@ class DriverTest : public PoolTest {
   static DriverTest* current_;
   std::unique_ptr<host::ahci_controller> controller_;
   std::vector<std::unique_ptr<host::disk>> disks_;
-  std::vector<PAL_DEVICE_INFO> devices_;  // the stack's table stays empty
+  std::vector<PAL_DEVICE_INFO> devices_;  // by drive; only a rescan takes one out
   host_adapter_context context_{};
   PAL_ROOT root_{};
   std::deque<test_request> requests_;

@@ -46,7 +46,7 @@ TEST_F(DriverTest, AControllerThatFirmwareLeftAloneIsBroughtUp) {
   hal_host_adapter_table.host_start_option_flags = 0;
   EXPECT_THAT(text(), AllOf(HasSubstr("Limiting Ahci HBA to 8 ports from 10 ports\n"),
                             HasSubstr("Board=0xa014b52. PI=0xff. Max=8\n"),
-                            HasSubstr("...Spinning up drive time=50/100\n")));
+                            HasSubstr("...Spinning up drive time=6/100\n")));
   EXPECT_TRUE(works(7));
 }
 
@@ -129,6 +129,21 @@ TEST_F(DriverTest, AFailedSetUpLeavesAnAdapterWithoutDevices) {
   EXPECT_EQ(adapter.vCallIn.reset_target(&adapter, 0), 1u);
   EXPECT_EQ(adapter.ScanDevices(&adapter), 4u);
   EXPECT_EQ(run(0, {0x00}).result(), "error 0A");
+}
+
+// The driver has reset the link of a drive that the firmware left busy. That is long ago when the
+// supply dips.
+TEST_F(DriverTest, ADriveThatWasResetBeforeTheScanMayLoseItsLinkForAMoment) {
+  controller({.board_id = board_amd, .firmware_waits = 0s});
+  host::disk& disk = add_disk(0);
+  disk.delay_signature(100ms);
+  start();
+  EXPECT_THAT(text(), HasSubstr("Resetting port A0"));
+  sleep_for(10s);
+  news();
+  disk.lose_contact(1600ms);
+  sleep_for(3s);
+  EXPECT_THAT(news(), IsEmpty());
 }
 
 class PortTest : public DriverTest {
@@ -285,14 +300,23 @@ TEST_F(PortTest, EnablingEndsWhatWasOutAndFindsWhatChanged) {
   EXPECT_EQ(identify(2), "good");
 }
 
-TEST_F(PortTest, AnEngineThatIsStuckInATransferHoldsUpNobody) {
-  const auto reads = hold_reads(3);
-  controller().port(0).stop_late(ahci_port::until_link_ends);
+// Whoever resets them may hold the stack lock all the while.
+TEST_F(PortTest, EnginesThatAreStuckInTransfersHoldUpNobody) {
+  for (unsigned port = 1; port < 8; port++) add_disk(port);
+  sleep_for(1s);
+  std::vector<test_request*> reads;
+  for (uint16_t drive = 0; drive < 8; drive++) {
+    ASSERT_EQ(identify(drive), "good");
+    controller().port(drive).stop_late(ahci_port::until_link_ends);
+    disks()[drive]->add_rule({.action = rule_action::hold});
+    reads.push_back(&submit(drive, block_cdb(0x28, 0, 1), 512));
+  }
+  sleep_for(1ms);
   const nanoseconds begin = now();
-  adapter.vCallIn.reset_target(&adapter, 0);
+  for (const auto& [drive, handle] : local_handles) adapter.vCallIn.reset_target(&adapter, handle);
   EXPECT_LT(now() - begin, 1ms);
-  EXPECT_THAT(results(reads), Each("error 17"));
-  EXPECT_TRUE(works(0));
+  for (test_request* read : reads) EXPECT_EQ(await(*read).result(), "error 17");
+  for (uint16_t drive = 0; drive < 8; drive++) EXPECT_TRUE(works(drive));
 }
 
 TEST_F(DriverTest, ADriveThatForgetsItsSettingsAtAResetHasItsCacheTurnedOffAgain) {
@@ -347,7 +371,7 @@ TEST_F(PortTest, ADriveThatIsPulledDuringAResetIsReportedGone) {
   hold_reads(1);
   after(500us, [this] { disk.unplug(); });
   adapter.vCallIn.reset_target(&adapter, 0);
-  sleep_for(3s);
+  sleep_for(2s);
   disk.plug();
   sleep_for(1ms);
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
@@ -396,7 +420,7 @@ class UnseenChangeTest : public PortTest {
     write = &submit(make(0, block_cdb(0x2A, 0, 1), numbered_blocks(7, 1)));
     controller().on_interrupt = serve;
     await(*write);
-    sleep_for(100ms);
+    sleep_for(1s);  // until the link has settled
   }
 
   test_request* write = nullptr;
@@ -468,7 +492,7 @@ TEST_F(PortTest, AnAdapterThatWasWithoutPowerFindsWhatChanged) {
   add_disk(2);
   controller().power_cycle();
   adapter.vCallIn.enable(&adapter);
-  sleep_for(3s);
+  sleep_for(31s);  // some links come up only when the motor turns
   EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 0"));
 }
 
@@ -497,6 +521,17 @@ TEST_F(SleepTest, ADriveStaysOnlyIfItsCacheWasFlushed) {
   EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
 }
 
+TEST_F(SleepTest, ALinkMayComeUpOnlyWhenTheMotorTurns) {
+  adapter.vCallIn.disable(&adapter);
+  disk.unplug();
+  controller().power_cycle();
+  disk.plug(28s);
+  adapter.vCallIn.enable(&adapter);
+  while (adapter.vCallIn.devices_are_starting(&adapter)) sleep_for(10ms);
+  EXPECT_TRUE(works(0));
+  EXPECT_THAT(news(), IsEmpty());
+}
+
 TEST_F(SleepTest, AResetThatWaitsForTheLinkDoesNotHideTheLossOfACache) {
   write();
   hold_reads(1);
@@ -521,10 +556,34 @@ TEST_F(PortTest, ARescanReportsEveryDriveAgain) {
   news();
   adapter.vCallIn.disable(&adapter);
   second.unplug();
-  EXPECT_EQ(adapter.ScanDevices(&adapter), scan_done);
+  rescan();
   adapter.vCallIn.enable(&adapter);
   EXPECT_TRUE(works(0));
-  EXPECT_THAT(news(), ElementsAre("added 0", "released 1"));
+  EXPECT_THAT(news(), ElementsAre("added 0")) << "the stack finds out by itself who has gone";
+}
+
+// The stack tells by its handle whether a drive has stayed. So a new one must not get the memory of
+// the handle before.
+TEST_F(PortTest, ADriveThatWasExchangedJustBeforeARescanHasANewHandle) {
+  disk.unplug();
+  after(2500ms, [this] { disk.plug(); });
+  sleep_for(1ms);
+  rescan();
+  sleep_for(3s);
+  EXPECT_THAT(news(), ElementsAre("handle 0", "arrived 0"));
+}
+
+// Whoever reports that a drive was pulled is held up, while another thread sees the next one come.
+TEST_F(PortTest, TheStackHearsOfDrivesInTheOrderInWhichTheyCameAndWent) {
+  disk.unplug();
+  sleep_for(1s);
+  on_link_report = [this] {
+    on_link_report = nullptr;
+    disk.plug();
+    sleep_for(50ms);
+  };
+  sleep_for(3s);
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
 }
 
 // Everything at once: a read that ends well has the right data, and so has the disk after a write.
