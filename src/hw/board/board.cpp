@@ -1,5 +1,6 @@
 #include "src/hw/board/board.h"
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -20,7 +21,6 @@ constexpr phy_to_connector_map built_in_connectors =
     internal_connectors(3, {0x000F, 0x00F0, 0x0300, 0x0C00, 0x3000});
 
 constexpr uint32_t signal_group_count = 8;  // whatever the map says
-constexpr uint32_t fewest_amd_drives = 8;
 
 phy_to_connector_map connector_map;
 
@@ -124,12 +124,12 @@ void board_build_connectors(const phy_to_connector_map& map) {
 
   // Some phys in between may have no connector.
   const auto internal_phys = static_cast<uint32_t>(std::bit_width(phys_of(map.int_phy_map)));
-  hw_board.max_direct_attached = internal_phys;
+  // Drives have the numbers of their ports, and work also where the map has no connector.
+  hw_board.max_direct_attached = std::max(internal_phys, board_ahci_ports());
   hw_board.number_of_phys =
       static_cast<uint8_t>(internal_phys + std::popcount(phys_of(map.ext_phy_map)));
-  if (board_architecture == architecture_amd && hw_board.max_direct_attached < fewest_amd_drives) {
+  if (board_architecture == architecture_amd && internal_phys < hw_board.max_direct_attached) {
     debug_printf(0, "Advertising 8 max DA for AMD\n");
-    hw_board.max_direct_attached = fewest_amd_drives;
   }
   for (uint32_t i = 0; i < sizeof hw_board.phy_map; i++)
     hw_board.phy_map[i] = static_cast<uint8_t>(i);

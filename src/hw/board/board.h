@@ -166,7 +166,7 @@ struct board_descriptor {
   uint32_t has_compatible_cache_module;
   uint8_t requires_signed_firmware;
   uint32_t board_cache_state;
-  uint32_t max_direct_attached;  // phys up to the last one of an internal connector
+  uint32_t max_direct_attached;  // all AHCI ports, and phys of internal connectors
   bool (*is_powerup_image_valid)();
   uint32_t static_board_power;  // milliwatts
   const nvram_device_descriptor* (*get_nv_params)(uint32_t handle);

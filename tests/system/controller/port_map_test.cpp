@@ -2,8 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "src/hw/board/board_id.h"
-#include "tests/system/fixtures/controller_fixture.h"
+#include "tests/system/fixtures/unit_fixture.h"
 
+using namespace host;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -35,6 +37,30 @@ TEST_F(PortMapTest, ABadOneIsReplacedByTheBuiltInConnectors) {
   start();
   EXPECT_THAT(controller->log(), HasSubstr("ALERT: HPM does not look complete."));
   EXPECT_THAT(controller->cli("hw board connector"), HasSubstr("Internal Connector 4:"));
+}
+
+class UnmappedPortTest : public UnitTest {
+ protected:
+  static server_options server_with_14_ports() {
+    server_options options = server_with_disks(14);
+    options.ahci = {{.board_id = board_8_6_split_a}, {.board_id = board_8_6_split_b, .ports = 6}};
+    options.connectors = {{1, 0, 3}, {2, 4, 7}, {3, 8, 11}};
+    return options;
+  }
+  UnmappedPortTest() : UnitTest(server_with_14_ports()) {}
+};
+
+TEST_F(UnmappedPortTest, DisksWithoutAConnectorStayThroughARescanAndCanBeReplaced) {
+  start();
+  create({.level = raid_level::raid1, .members = {12, 13}});
+  write(0, 64);
+  EXPECT_TRUE(controller->run({.cdb = {2, 0}, .type = 1}).good());
+  sleep_for(10s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  server.drive(13).replace();
+  wait_for(unit_state::degraded);
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, 64));
 }
 
 // A backplane behind two multiplexers on bus 5, and one on bus 6 whose multiplexer isn't in the

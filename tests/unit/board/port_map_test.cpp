@@ -94,7 +94,7 @@ TEST_F(PortMapTest, PhysAreThoseOfTheRecordInAnyOrderAndWithGaps) {
   EXPECT_EQ(hpm_phys_of_signal_group(records, 1), 0u);
   EXPECT_EQ(hpm_phys_of_signal_group(records, 2), 0xF00u);
   board_build_connectors(connectors);
-  EXPECT_EQ(hw_board.max_direct_attached, 12u);
+  EXPECT_EQ(hw_board.max_direct_attached, 14u) << "the board has more ports than the map";
 }
 
 TEST_F(PortMapTest, BusesFollowThePhysButOnAmdBoardsTheRecords) {
