@@ -1,4 +1,4 @@
-// The part of the start that has to wait until the host knows its platform.
+// The part of the start that waits until the host knows its platform, but for a minute at most.
 #include <cstring>
 #include <span>
 
@@ -21,7 +21,9 @@
 
 namespace {
 
-bool platform_info_done;  // only the BKGND task touches it
+// Only the BKGND task touches them.
+bool platform_info_done;
+uint32_t seconds_without_records;
 
 // A formatted area, whose bytes name the strings that follow it; 0 names none.
 struct platform_record {
@@ -103,20 +105,12 @@ void find_boxes() {
   i2c_backplane_api_init();
   discover_i2c_backplanes();
   encl_init();
-  log_failures_of_start();
+  if (!encl_boxes_are_known) log_failures_of_start();
   show_devices();
   drive_led_request_update(every_drive);
 }
 
-}  // namespace
-
-void bkgnd_host_platform_info() {
-  if (platform_info_done || !HOST_platform_info_ready()) return;
-  HOST_platform_info_prepare();
-  show_platform_record(0, firmware_fields);
-  show_platform_record(1, system_fields);
-  debug_printf(0, "\n");
-
+void finish_start() {
   refresh_adapter_table();
   show_secondary_adapters();
   show_uefi_version();
@@ -125,5 +119,23 @@ void bkgnd_host_platform_info() {
   find_boxes();
   kivo_channel_setup();
   init_cache_controller(1);
-  platform_info_done = true;
+}
+
+}  // namespace
+
+// Some hosts never have the records. Drives that fail there have to be reported all the same, which
+// waits for the boxes.
+void bkgnd_host_platform_info() {
+  constexpr uint32_t longest_wait = 60;
+  if (platform_info_done) return;
+  if (HOST_platform_info_ready()) {
+    HOST_platform_info_prepare();
+    show_platform_record(0, firmware_fields);
+    show_platform_record(1, system_fields);
+    debug_printf(0, "\n");
+    platform_info_done = true;
+  } else if (++seconds_without_records != longest_wait) {
+    return;
+  }
+  finish_start();
 }

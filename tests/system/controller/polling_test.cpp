@@ -39,6 +39,38 @@ TEST_F(PollingTest, TheHostsPlatformIsTakenInOnce) {
   EXPECT_EQ(occurrences(log, "init_cache_controller() w/ rac = 1"), 1u);
 }
 
+uint32_t records_are_ready;
+
+TEST_F(PollingTest, AFailedDriveIsReportedThoughTheHostHasNoRecordsOfItsPlatform) {
+  records_are_ready = 0;
+  load();
+  controller->call([](const ts_interface& entries) {
+    const auto hold_records_back = [](void* table, uint64_t, uint64_t, uint64_t) -> uint64_t {
+      static_cast<host_services*>(table)->HOST_platform_info_ready = [] {
+        return records_are_ready;
+      };
+      return 0;
+    };
+    entries.fill_host_service_table(hold_records_back, 0, 0, 0);
+  });
+  ASSERT_TRUE(controller->start());
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(1).add_rule({.opcodes = ata_writes, .times = always});
+  write(0, 64);
+  wait_for(unit_state::degraded);
+  const auto reported_failures = [this] {
+    return occurrences(controller->cli("show events"), "Physical drive failure");
+  };
+  sleep_for(70s);
+  EXPECT_EQ(reported_failures(), 1u);
+
+  // The records may still come.
+  records_are_ready = 1;
+  sleep_for(5s);
+  EXPECT_THAT(controller->log(), HasSubstr("  Vendor: Maker.  BiosVersion: 1.00.\n"));
+  EXPECT_EQ(reported_failures(), 1u);
+}
+
 TEST_F(PollingTest, ADriveThatGetsHotIsNoticedWithinMinutes) {
   start();
   controller->new_log();
