@@ -128,6 +128,7 @@ clear_result clear_controller_config(const lreq_struct& own, uint32_t actions, u
               "clear_controller_config", unknown);
   }
   if (!(actions & (clear_units | clear_metadata))) return clear_without_saves(actions, drive);
+  if (drive != clear_every_drive && !(actions & clear_metadata)) return clear_result::refused;
   if (actions & clear_units && IoPathVars.abnormal_volume_state && cache_has_dirty_lines()) {
     log_error("clear config abnormal vol state with dirty cache\n");
     return clear_result::refused;

@@ -13,8 +13,8 @@ enum clear_action : uint32_t {
   clear_local_nvram = 0x04,  // back to the factory's settings
   clear_after_look = 0x10,   // a single drive is searched for a configuration first
 };
-// Whoever gives the number of a drive means that one alone: with either of the first two actions
-// only its metadata is cleared.
+// Whoever gives the number of a drive means that one alone: only its metadata is cleared. As no
+// unit is deleted then, clear_units without clear_metadata is refused beside a number.
 constexpr uint32_t clear_every_drive = 0xFFFFFFFF;
 
 struct clear_parameters {

@@ -47,6 +47,7 @@ TEST_F(ClearConfigTest, ARefusalChangesNothing) {
   EXPECT_EQ(sense(clear(2, 0)), bad_parameter) << "a member";
   EXPECT_EQ(sense(clear(2, 9)), bad_parameter) << "an absent drive";
   EXPECT_EQ(sense(clear(3, 0)), bad_parameter) << "a member alone";
+  EXPECT_EQ(sense(clear(1, 2)), bad_parameter) << "all units, but a single drive";
   EXPECT_TRUE(clear(2).good()) << "wipes free drives only";
   EXPECT_TRUE(has_copy(0));
   EXPECT_TRUE(holds(0, unit_blocks));
