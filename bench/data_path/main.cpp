@@ -1,7 +1,7 @@
 // How much of the drives' speed reaches the host, what one sick drive costs the others, and what
 // the processor pays. All tables but the last come from the simulated clock or from counted
-// instructions, and are the same in every run. An argument (drives, mixed, stalls, processor,
-// wall) chooses one table. Returns 1 when a goal is missed that the design allows.
+// instructions, and are the same in every run. An argument (drives, mixed, scans, stalls,
+// processor, wall) chooses one table. Returns 1 when a goal is missed that the design allows.
 #include <cstdarg>
 #include <cstdio>
 #include <string_view>
@@ -55,11 +55,9 @@ int main(int argc, char** argv) {
     return 0;
   }
   constexpr std::pair<std::string_view, void (*)(score&)> tables[] = {
-      {"drives", print_drive_table},
-      {"mixed", print_mixed_table},
-      {"stalls", print_stall_table},
-      {"processor", print_processor_table},
-      {"wall", print_wall_clock_table}};
+      {"drives", print_drive_table},        {"mixed", print_mixed_table},
+      {"scans", print_scan_table},          {"stalls", print_stall_table},
+      {"processor", print_processor_table}, {"wall", print_wall_clock_table}};
   score total;
   for (const auto& [name, print] : tables) {
     if (!chosen.empty() && chosen != name) continue;
@@ -67,7 +65,7 @@ int main(int argc, char** argv) {
     std::puts("");
   }
   if (total.goals == 0) {
-    std::fprintf(stderr, "usage: %s [drives|mixed|stalls|processor|wall]\n", argv[0]);
+    std::fprintf(stderr, "usage: %s [drives|mixed|scans|stalls|processor|wall]\n", argv[0]);
     return 2;
   }
   std::printf("%u of %u goals met, %u out of the design's reach\n", total.met, total.goals,

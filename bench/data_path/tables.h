@@ -23,6 +23,7 @@ void print_goal(score& total, const std::string& work, const std::string& measur
 
 void print_drive_table(score& total);
 void print_mixed_table(score& total);
+void print_scan_table(score& total);
 void print_processor_table(score& total);
 void print_wall_clock_table(score& total);
 void print_stall_table(score& total);

@@ -95,6 +95,19 @@ operation due_operation(bool force_monitor, const host_load& host) {
   return nullptr;
 }
 
+// Beside a working host the scan gets a twenty-fifth of the time. Rotating disks have to seek for
+// each of its turns, so these are seldom, and long. `delay` is in tenths of a second.
+void take_surface_turn(uint32_t now, uint32_t delay) {
+  constexpr uint32_t share = 25, longest_turn = ticks_per_second;
+  const uint32_t rested = std::min(now - last_surface_step_time, delay * ticks_per_second / 10);
+  const uint32_t ticks = std::min(rested, share * longest_turn);
+  const uint32_t length = ticks * (timestamps_per_second / ticks_per_second) / share;
+  const uint32_t begin = OS_timestamp();
+  do {
+    surface_step(now, surface_step_size::many_pieces);
+  } while (OS_timestamp() - begin < length && surface_is_running() && !bkgnd_is_asked_to_pause());
+}
+
 // False: it is to wait.
 bool analyse_surface(uint32_t now, const host_load& host) {
   const uint32_t delay = ris_surface_time_delay();
@@ -105,12 +118,11 @@ bool analyse_surface(uint32_t now, const host_load& host) {
   surface_wait_remaining = off || sa_safe_to_run ? 0 : delay - idle;
   if (!sa_safe_to_run) return false;
   if (!IoPathVars.expand_needed) {
-    const uint32_t longest_wait = delay * ticks_per_second / 10;
-    const uint32_t waited = std::min(now - last_surface_step_time, longest_wait);
-    uint32_t steps = surface_steps_due(waited);
-    do {
-      surface_step(now);
-    } while (--steps != 0 && !bkgnd_is_asked_to_pause());
+    if (host.idle_ticks == 0 && !IoPathVars.rebuild_running) {
+      take_surface_turn(now, delay);
+    } else {
+      surface_step(now, surface_step_size::one_piece);
+    }
     last_surface_step_time = OS_time_get();
   }
   return true;
@@ -127,12 +139,10 @@ bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
   if (delay == usual_delay && since_scan > 48 * hours && idle > 720 * hours / since_scan) {
     return true;
   }
-  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
-  if (sa.initialization_pass) {
-    if (since_scan >= 8 * hours) return true;
-    return since_step >= (delay < 50 ? delay / 5 : 10);
-  }
   // A host that is never quiet and shut down every evening would put off a due pass for ever.
+  constexpr uint32_t longest_initialisation_delay = 30;
+  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
+  if (sa.initialization_pass) return since_step >= std::min(delay, longest_initialisation_delay);
   return since_step >= delay && (since_scan > 72 * hours || surface_pass_is_due());
 }
 

@@ -59,7 +59,7 @@ struct surface_unit_record {
   uint8_t check_operation_size;
   uint32_t next_operation_size;
   uint32_t outstanding_sub_operations;
-  uint32_t operation_block_count;  // of the operation in flight
+  uint64_t operation_end;  // of the one in flight: a block of the members, the first that fails
 };
 FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scanned_since_reset),
             FIELD(new_dirt_just_cleared), FIELD(current_blocks_per_row), FIELD(current_stripe),
@@ -69,8 +69,7 @@ FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scan
             FIELD(consistency_check_failed), FIELD(consistency_counter),
             FIELD(inconsistency_event_count), FIELD(inconsistent_sector), FIELD(error_encountered),
             FIELD(non_blocking_outstanding), FIELD(check_operation_size),
-            FIELD(next_operation_size), FIELD(outstanding_sub_operations),
-            FIELD(operation_block_count));
+            FIELD(next_operation_size), FIELD(outstanding_sub_operations), FIELD(operation_end));
 
 struct surface_state {
   uint8_t last_unit_started;
@@ -92,14 +91,15 @@ extern surface_state sa;  // guarded by the stack lock
 extern interlocked<uint32_t> surface_operations_outstanding;  // written under the stack lock
 
 void surface_init();
+// How much of each running unit a step takes. Many pieces follow each other on the disks, and a
+// host that reads elsewhere has them seek once for all; a single one hardly delays its next
+// command.
+enum class surface_step_size : uint8_t { one_piece, many_pieces };
 // For the BKGND task. Waits while every running unit has an operation in flight.
-void surface_step(uint32_t now);
+void surface_step(uint32_t now, surface_step_size size);
 bool surface_is_running();
 // A unit's periodic pass has begun, or its hours have run out.
 bool surface_pass_is_due();
-// On a busy host a turn comes only now and then. This many steps in each, if the last one was so
-// many ticks ago, end the passes within their units' periods.
-uint32_t surface_steps_due(uint32_t ticks_since_last);
 // Stops the unit's scan and forgets its state.
 void surface_reset_unit(uint32_t unit);
 // The unit's redundancy can't be trusted: the next pass makes it from the first block on.

@@ -107,3 +107,14 @@ void surface_apply_iteration_size_locked(surface_unit_record& scan) {
     scan.iteration_block_count = scan.next_operation_size;
   }
 }
+
+uint32_t surface_pieces_at_once_locked() {
+  constexpr uint32_t most_requests = 128;
+  share room[most_parallel_scans];
+  const std::span<share> shares = list_running_units(room);
+  uint32_t requests = 0;  // each has a buffer of its own
+  for (const share& each : shares) requests += each.buffers;
+  const uint64_t in_memory = max_bkgnd_transfer_blocks() / total_blocks(shares);
+  return static_cast<uint32_t>(
+      std::max<uint64_t>(std::min<uint64_t>(in_memory, most_requests / requests), 1));
+}

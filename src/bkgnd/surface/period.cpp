@@ -3,7 +3,6 @@
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "project_ostrel/locks.h"
-#include "src/base/set_bits.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
@@ -70,20 +69,6 @@ int32_t surface_unit_scan_period_hours(uint32_t unit) {
     hours = std::max(hours, surface_drive_scan_period_hours(drive, workload_page::quiet));
   }
   return static_cast<int32_t>(hours);
-}
-
-uint32_t surface_steps_due(uint32_t ticks_since_last) {
-  stack_lock_guard lock;
-  uint64_t most = 1;
-  for (const uint32_t number : set_bits(running_units_locked())) {
-    const logical_cfg& unit = ris_unit(number);
-    const int32_t interval = unit.surface.scan_interval;
-    const uint64_t hours = interval > 0 ? interval : shortest_period_days * hours_per_day;
-    const uint64_t period = hours * surface_scan_hour_seconds() * ticks_per_second;
-    const uint64_t blocks = unit.blocks_per_drive * ticks_since_last / period;
-    most = std::max(most, blocks / std::max(sa.vol[number].iteration_block_count, 1u) + 1);
-  }
-  return static_cast<uint32_t>(most);
 }
 
 void surface_update_unit_scan_period(uint32_t unit) {

@@ -125,10 +125,18 @@ struct operation {
   uint32_t unit;
   uint64_t block;
   uint32_t count;
+  uint32_t piece;  // the blocks of each check but the last
   check_timing timing;
   decltype(raid_methods::check_range) check_range;
 
-  uint32_t run() const { return check_range(unit, block, count, timing); }
+  uint32_t checks() const { return (count + piece - 1) / piece; }
+  uint32_t run() const {
+    uint32_t results = 0;
+    for (uint32_t done = 0; done < count; done += piece) {
+      results |= check_range(unit, block + done, std::min(piece, count - done), timing);
+    }
+    return results;
+  }
 };
 
 // Up to the next boundary, counted from the start of the unit's area: a check never crosses a
@@ -139,7 +147,16 @@ uint32_t blocks_to_boundary(const logical_cfg& unit, uint64_t offset, uint32_t s
       {size - in_strip % size, unit.strip_size - in_strip, unit.blocks_per_drive - offset}));
 }
 
-std::optional<operation> prepare_operation(uint32_t number) {
+// Whole pieces may follow each other, since none of them crosses a strip.
+uint32_t blocks_at_once_locked(const logical_cfg& unit, uint64_t offset, uint32_t whole) {
+  const uint64_t left = (unit.blocks_per_drive - offset) / whole;
+  if (left == 0 || offset % whole != 0 || unit.strip_size % whole != 0) {
+    return blocks_to_boundary(unit, offset, whole);
+  }
+  return whole * static_cast<uint32_t>(std::min<uint64_t>(surface_pieces_at_once_locked(), left));
+}
+
+std::optional<operation> prepare_operation(uint32_t number, surface_step_size size) {
   stack_lock_guard lock;
   surface_unit_record& scan = sa.vol[number];
   if (!global_ris || !scan.running) return {};
@@ -159,14 +176,19 @@ std::optional<operation> prepare_operation(uint32_t number) {
   }
   const raid_methods& level = raid_methods_of(unit);
   if (scan.error_encountered || !level.has_redundancy()) {
-    return operation{number, block, 1, check_timing::synchronous, level.check_range};
+    return operation{number, block, 1, 1, check_timing::synchronous, level.check_range};
   }
-  scan.operation_block_count = blocks_to_boundary(unit, offset, scan.iteration_block_count);
-  scan.outstanding_sub_operations = level.check_sub_operations(unit, nullptr);
+  const uint32_t whole = scan.iteration_block_count;
+  const uint32_t count = size == surface_step_size::many_pieces
+                             ? blocks_at_once_locked(unit, offset, whole)
+                             : blocks_to_boundary(unit, offset, whole);
+  const operation next = {number,           block, count, whole, check_timing::asynchronous,
+                          level.check_range};
+  scan.operation_end = block + count;
+  scan.outstanding_sub_operations = next.checks() * level.check_sub_operations(unit, nullptr);
   scan.non_blocking_outstanding = 1;
   surface_operations_outstanding = surface_operations_outstanding + 1;
-  return operation{number, block, scan.operation_block_count, check_timing::asynchronous,
-                   level.check_range};
+  return next;
 }
 
 void check_and_wait(const operation& check) {
@@ -269,12 +291,12 @@ void surface_initialise_anew(logical_cfg& unit) {
   unit.surface.block = unit.offset_to_data;
 }
 
-void surface_step(uint32_t now) {
+void surface_step(uint32_t now, surface_step_size size) {
   if (may_start_another_unit(now)) start_another_unit(now);
   const uint64_t running = await_a_ready_unit();
   if (!running) return;
   for (const uint32_t number : set_bits(running)) {
-    const std::optional<operation> check = prepare_operation(number);
+    const std::optional<operation> check = prepare_operation(number, size);
     if (!check) continue;
     if (check->timing == check_timing::synchronous) {
       check_and_wait(*check);
@@ -291,8 +313,9 @@ void surface_request_complete(uint32_t unit) {
     surface_unit_record& scan = sa.vol[unit];
     require(scan.outstanding_sub_operations != 0, LOCKUP_UNEXPECTED_PROGRAM_ERROR);
     if (--scan.outstanding_sub_operations != 0) return;
-    if (!scan.error_encountered && pass_goes_on_locked(unit)) {
-      surface_advance_locked(unit, scan.operation_block_count);
+    if (pass_goes_on_locked(unit)) {
+      const uint64_t checked = scan.operation_end - ris_unit(unit).surface.block;
+      surface_advance_locked(unit, static_cast<uint32_t>(checked));
     }
     scan.non_blocking_outstanding = 0;
     surface_operations_outstanding = surface_operations_outstanding - 1;

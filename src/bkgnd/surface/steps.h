@@ -44,6 +44,8 @@ uint32_t largest_iteration_size(const logical_cfg& unit);
 // After a unit has started or stopped: shares the background's transfer memory among the running.
 void surface_balance_iteration_sizes_locked();
 void surface_apply_iteration_size_locked(surface_unit_record& scan);
+// How many pieces of that size the operation of each running unit may have.
+uint32_t surface_pieces_at_once_locked();
 
 constexpr int32_t never_scanned = INT32_MAX;  // as a period
 int32_t surface_unit_scan_period_hours(uint32_t unit);

@@ -13,6 +13,7 @@
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/issue.h"
 #include "src/core/queues/schedule.h"
+#include "src/core/read_write_cdb.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
@@ -210,12 +211,16 @@ attempt_result attempt_row(const row_operation& operation, lreq_struct& owner) {
   return outcome;
 }
 
-void report_sub_operation(uint32_t unit_number, bool clean) {
+// `block` is the first of its range, on the members.
+void report_sub_operation(uint32_t unit_number, uint64_t block, bool clean) {
   {
     stack_lock_guard lock;
     surface_unit_record& scan = sa.vol[unit_number];
     scan.consistency_counter = clean ? scan.consistency_counter + 1 : 0;
-    if (!clean) scan.error_encountered = 1;
+    if (!clean) {
+      scan.error_encountered = 1;
+      scan.operation_end = std::min(scan.operation_end, block);
+    }
   }
   surface_request_complete(unit_number);
 }
@@ -224,9 +229,10 @@ callback_result row_operation_done(lreq_struct* owner, void* chunk, uint8_t stat
   auto* const first_read = static_cast<preq_struct*>(chunk);
   const bool clean = status == SMGR_OK && !failures_of(first_read);
   const uint32_t unit_number = owner->unit;
+  const uint64_t block = cdb_lba(*first_read);
   release_chunk(first_read);
   lreq_free(owner);
-  report_sub_operation(unit_number, clean);
+  report_sub_operation(unit_number, block, clean);
   return callback_result::taken_over;
 }
 
@@ -262,7 +268,7 @@ uint32_t run_row_operation(const row_operation& operation) {
 uint32_t start_row_operation(const row_operation& operation) {
   row_plan plan;
   if (!plan_row(operation, plan)) {
-    report_sub_operation(operation.unit_number, false);
+    report_sub_operation(operation.unit_number, operation.block, false);
     return row_drive_unusable;
   }
   lreq_struct& owner = take_owner(operation);

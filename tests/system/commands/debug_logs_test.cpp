@@ -107,7 +107,7 @@ TEST_F(DebugLogTest, SizesFromOutsideAreCapped) {
 
 TEST_F(DebugLogTest, ALogFullOfLeaksStopsItselfOnce) {
   start();
-  create({.level = raid_level::raid1, .members = {0, 1}});
+  create({.members = {0}});  // a scan would fill the log with its buffers
   write(0, 8);
   cli("log boot_logging set flags=0x210000 malloc_num_entries=4");
   std::vector<std::string> blocks;

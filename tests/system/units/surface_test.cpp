@@ -142,6 +142,7 @@ TEST_F(SurfaceTest, HostWritesDuringTheInitialisationKeepTheRedundancyRight) {
     SCOPED_TRACE(name_of(level));
     create({.level = level,
             .members = {0, 1, 2, 3},
+            .strip = 4,
             .blocks = 4096,
             .first_block = 8,
             .cached = level == raid_level::raid5});
@@ -214,6 +215,24 @@ TEST_F(SurfaceTest, ALaterPassRepairsParityAndUnreadableBlocks) {
   EXPECT_TRUE(holds(0, 512, 2));
 }
 
+TEST_F(SurfaceTest, BesideABusyHostABadBlockIsRepairedWithoutReadingTheRowsBeforeItAgain) {
+  constexpr uint64_t strip = 8, rows = area / strip;
+  create_initialised({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
+  server.drive(1).make_unreadable(block{area / 2 + 4});
+  server.drive(2).overwrite(block{area / 2 + 100}, pattern(0, 1, 9));
+  controller->cli("set surface_scan_period second");
+  sleep_for(73s);
+  controller->cli("set continuous_scan 1");
+  commands_to({2});
+  while (sense().passes(0) < 2) {
+    EXPECT_TRUE(holds(0, 1));
+    sleep_for(10ms);
+  }
+  EXPECT_LT(commands_to({2}).reads, rows + rows / 2);
+  EXPECT_TRUE(server.drive(1).readable(block{area / 2 + 4}));
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, area));
+}
+
 TEST_F(SurfaceTest, ADifferenceBetweenTwoCopiesIsReportedUntilItsBlocksAreWritten) {
   create_initialised({.level = raid_level::raid1, .members = {0, 1}});
   controller->cli("bmic set_ctlr_params misc_cfg_flags=0x10");  // tells in the log where they are
@@ -259,8 +278,8 @@ TEST_F(SurfaceTest, AnInitialisationRunsAloneAndTellsItsProgress) {
   for (const unsigned drive : {0, 1}) server.drive(drive).delay(3s);
   controller->cli("set continuous_scan 1");
   await([](const surface_report& report) { return report.scanning(0); });
-  hold_read(2, area / 2 + 100);  // the initialisation may be faster than the next lines
-  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  hold_read(2, area / 2 + 4);  // the initialisation may be faster than the next lines
+  create({.level = raid_level::raid1, .members = {2, 3}, .strip = 8}, 1);
   server.drive(2).delay(10ms);
   write(0, 1, 1, 1);
   await_held_read(2);

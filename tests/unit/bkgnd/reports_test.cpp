@@ -45,7 +45,7 @@ TEST_F(ScanResetTest, TheEndOfAnOperationFromBeforeIsOnlyCounted) {
   sa.vol[3] = {.running = 1,
                .non_blocking_outstanding = 1,
                .outstanding_sub_operations = 2,
-               .operation_block_count = 128};
+               .operation_end = unit.offset_to_data + 256};
   surface_operations_outstanding = 1;
 
   surface_reset_unit(3);
