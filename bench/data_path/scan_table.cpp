@@ -1,7 +1,6 @@
 // What a due surface scan costs the others while the host reads large rotating disks, and how long
 // it takes.
 #include <algorithm>
-#include <functional>
 #include <random>
 
 #include "bench/data_path/load.h"
@@ -120,8 +119,8 @@ void measure_reader(score& total, const char* name, const unit_layout& layout) {
   array.turn_scan_off();
   const double alone = array.reads_a_second();
   print_goal(total, text_of("a reader beside a due scan, %s of 8 TB", name),
-             text_of("%.1f%%, the pass takes %.0f days", 100 * beside / alone, days), "95%",
-             beside >= 0.95 * alone && days < 1000);
+             text_of("%.1f%%, the pass takes %.0f days", 100 * beside / alone, days), "95%, 40",
+             beside >= 0.95 * alone && days <= 40);
 }
 
 void measure_idle_scan(score& total, const char* name, const unit_layout& layout) {

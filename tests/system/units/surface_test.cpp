@@ -220,6 +220,7 @@ TEST_F(SurfaceTest, BesideABusyHostABadBlockIsRepairedWithoutReadingTheRowsBefor
   create_initialised({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
   server.drive(1).make_unreadable(block{area / 2 + 4});
   server.drive(2).overwrite(block{area / 2 + 100}, pattern(0, 1, 9));
+  // After 72 such hours a scan no longer waits for a quiet host.
   controller->cli("set surface_scan_period second");
   sleep_for(73s);
   controller->cli("set continuous_scan 1");
