@@ -5,6 +5,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
+#include "src/base/management_codes.h"
 #include "src/bkgnd/transformation.h"
 #include "src/pal/event_task.h"
 #include "src/parse/recovery/recovery_resources.h"
@@ -174,6 +175,22 @@ void lreq_free_positions(uint16_t (&position)[logical_request_count]) {
   for (uint32_t i = IoPathVars.logical_list_index; i-- > 0;) {
     position[free_stack[i] - pool.records().data()] = ++place;
   }
+}
+
+bool lreq_begin_second_try(lreq_struct& request) {
+  const bool flushes_cache = (request.request_type & (req_flush | req_foreground)) == req_flush;
+  if (!request.failed() || request.retry_count == 0) return false;
+  if (!(request.status & logical_retry) && !flushes_cache) return false;
+  if (request.status & logical_retry_once && request.single_retries++ != 0) return false;
+
+  request.retry_count--;
+  request.status = SMGR_ERR_ABORTED;  // stays if the try succeeds: that took an effort
+  request.next_part = 0;
+  request.request_type &= ~req_cache_retry;
+  request.request_type |= req_repeated;
+  if (request.lreq_flags & lreq_force_unit_access) request.command = BMIC_WRITE_TO_MEDIA;
+  request.lreq_flags &= ~lreq_physical_used;
+  return true;
 }
 
 void lreq_count_as_flagged(lreq_struct& request) {

@@ -47,10 +47,10 @@ enum request_type_bits : uint32_t {
   req_marked_block = 0x00100000,      // reads a block that must fail; such errors aren't logged
   req_media_test = 0x00200000,        // recovered errors count as media errors; never retried
   req_coalesced = 0x00400000,         // its inline list is in use beside a longer one
-  req_for_host = 0x00800000,          // a read that a host command is made of
-  req_controller_lun = 0x01000000,    // addresses the controller's own LUN
-  req_unit = 0x02000000,              // addresses a unit
-  req_own_timeout = 0x04000000,       // its physical request sets `timeout_seconds` itself
+  req_verify_read = 0x00800000,  // its VERIFY reads on from where it ends, and tries again itself
+  req_controller_lun = 0x01000000,  // addresses the controller's own LUN
+  req_unit = 0x02000000,            // addresses a unit
+  req_own_timeout = 0x04000000,     // its physical request sets `timeout_seconds` itself
   req_spin_up = 0x08000000,
   req_physical_device = 0x10000000,  // the host addresses a drive; keeps its order
   req_message = 0x20000000,          // a CISS message
@@ -192,6 +192,9 @@ lreq_struct* lreq_alloc();
 lreq_struct* lreq_alloc_no_wait();
 void lreq_free(lreq_struct* request);
 void lreq_free_sg_buffer(lreq_struct& request);
+// Whoever tries a failed request again asks here first. True: it is ready to be dispatched once
+// more.
+[[nodiscard]] bool lreq_begin_second_try(lreq_struct& request);
 // The request's own physical request, reset; null when it has none. It is in use until lreq_free,
 // or until its user clears lreq_physical_used.
 preq_struct* lreq_take_embedded_preq(lreq_struct& request);

@@ -35,7 +35,7 @@ constexpr uint32_t skips_between_yields = 2048;
 constexpr uint32_t most_unreadable_blocks = 8;
 constexpr uint32_t usual_request_blocks = 2048;
 constexpr uint32_t tail_blocks = 2048;
-constexpr uint32_t retries = 3;
+constexpr uint8_t retries = 3;
 
 uint32_t skipped_iterations;  // only the background task uses it
 
@@ -54,26 +54,27 @@ void prepare_request(lreq_struct& request, uint8_t command) {
   }
   request.lreq_flags &= ~(lreq_physical_used | lreq_force_unit_access);
   request.status = SMGR_OK;
-  request.wake_id = static_cast<uint16_t>(current_task());
+  request.retry_count = retries;
+  request.single_retries = 0;
 }
 
 // `position` counts blocks in the buffer. A member that fails under the request asks for another
 // try.
 uint8_t run_request(uint8_t command, uint64_t block, uint32_t count, uint64_t position) {
   lreq_struct& request = *expand_lreq;
-  for (uint32_t tries_left = retries;; tries_left--) {
-    prepare_request(request, command);
-    request.retry_count = static_cast<uint8_t>(tries_left);
-    request.block = block;
-    request.block_count = count;
-    request.transfer.sg = request.transfer.simple_array;
-    request.transfer.sg[0] = {cache_memory_base + xp.buffer + position * block_size,
-                              count * block_size, 0};
-    request.transfer.sg_count = 1;
+  prepare_request(request, command);
+  request.block = block;
+  request.block_count = count;
+  request.transfer.sg = request.transfer.simple_array;
+  request.transfer.sg[0] = {cache_memory_base + xp.buffer + position * block_size,
+                            count * block_size, 0};
+  request.transfer.sg_count = 1;
+  do {
+    request.wake_id = static_cast<uint16_t>(current_task());
     dispatch_logical_request(request);
     wait_for_logical_request(request);
-    if (!(request.status & logical_retry) || tries_left == 0) return request.status;
-  }
+  } while (lreq_begin_second_try(request));
+  return request.status;
 }
 
 // Whole rows, but no more than the RAID levels get from a host.

@@ -216,8 +216,5 @@ bool cache_queue_flush_retry(lreq_struct& request) {
 
 void resubmit_cache_waiters() {
   stack_lock_guard lock;
-  while (lreq_struct* request = cache.flush_retry_q.pop_front()) {
-    request->request_type |= req_repeated;
-    dispatch_outside_lock(*request);
-  }
+  while (lreq_struct* request = cache.flush_retry_q.pop_front()) dispatch_outside_lock(*request);
 }

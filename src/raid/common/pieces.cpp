@@ -171,7 +171,10 @@ void piece_counter::announce(uint32_t requests, uint32_t done) {
   announced_ += requests;
   const bool has_rest = done != request_.block_count;
   complete_ = !has_rest || request_.pool_share >= most_for_a_part;
-  if (has_rest && complete_) request_.next_part = done;
+  if (has_rest && complete_) {
+    const bool ends_here = request_.request_type & req_verify_read;
+    (ends_here ? request_.block_count : request_.next_part) = done;
+  }
   if (first) {
     request_.physical_count = complete_ ? announced_ : count_not_known;
   } else if (complete_) {

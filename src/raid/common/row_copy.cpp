@@ -167,15 +167,10 @@ uint32_t chunk_blocks(const row_operation& operation, const row_plan& plan) {
   return std::min(piece / block_size, largest_usual_transfer);
 }
 
-struct attempt_result {
-  uint32_t result = 0;   // row_result_bits
-  uint8_t failures = 0;  // driver_status_bits
-};
-
-attempt_result attempt_row(const row_operation& operation, lreq_struct& owner) {
-  owner.status = SMGR_OK;
+// Returns row_result_bits. The owner's status says whether another try may help.
+uint32_t attempt_row(const row_operation& operation, lreq_struct& owner) {
   row_plan plan;
-  if (!plan_row(operation, plan)) return {row_drive_unusable};
+  if (!plan_row(operation, plan)) return row_drive_unusable;
 
   // Everything is allocated before the range is locked: the writes that queue up behind the lock
   // may empty the pools.
@@ -188,7 +183,7 @@ attempt_result attempt_row(const row_operation& operation, lreq_struct& owner) {
   }
   const std::span chunks(first_reads, chunk_count);
 
-  attempt_result outcome;
+  uint32_t result = 0;
   owner.block = plan.range.start;
   const uint16_t lock =
       lock_stripe_range_wait(plan.range.start, plan.range.length, operation.unit_number, owner);
@@ -198,17 +193,15 @@ attempt_result attempt_row(const row_operation& operation, lreq_struct& owner) {
     for (preq_struct* chunk : chunks) schedule_physical_requests(chunk);
     wait_for_internal_commands(owner);
   } else {
-    outcome.result = row_drive_unusable;  // the drives changed during the wait
+    result = row_drive_unusable;  // the drives changed during the wait
   }
   unlock_stripe(operation.unit_number, lock);
 
   for (preq_struct* chunk : chunks) {
-    outcome.result |= chunk_result(operation, chunk);
-    outcome.failures |= failures_of(chunk);
+    result |= chunk_result(operation, chunk);
     release_chunk(chunk);
   }
-  owner.lreq_flags &= ~lreq_physical_used;
-  return outcome;
+  return result;
 }
 
 // `block` is the first of its range, on the members.
@@ -252,17 +245,12 @@ row_operation rebuild_row(uint32_t source) {
 uint32_t run_row_operation(const row_operation& operation) {
   lreq_struct& owner = take_owner(operation);
   owner.wake_id = static_cast<uint16_t>(current_task());
-  attempt_result outcome = attempt_row(operation, owner);
+  uint32_t result = attempt_row(operation, owner);
   // The ERROR task asks for a retry when it has repaired a block, or given a drive up.
-  for (bool used_single_retry = false; outcome.failures & RETRY && owner.retry_count != 0;) {
-    if (owner.status & logical_retry_once && std::exchange(used_single_retry, true)) break;
-    owner.retry_count--;
-    owner.request_type |= req_repeated;
-    outcome = attempt_row(operation, owner);
-  }
+  while (lreq_begin_second_try(owner)) result = attempt_row(operation, owner);
   lreq_free(&owner);
-  if (outcome.result & row_drive_unusable) return row_drive_unusable;
-  return outcome.result & row_write_failed ? row_write_failed : outcome.result;
+  if (result & row_drive_unusable) return row_drive_unusable;
+  return result & row_write_failed ? row_write_failed : result;
 }
 
 uint32_t start_row_operation(const row_operation& operation) {

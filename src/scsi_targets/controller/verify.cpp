@@ -25,7 +25,7 @@ namespace {
 
 constexpr sense_code sense_miscompared = {sense_miscompare, 0x1D};
 constexpr sense_code sense_read_with_effort = {sense_recovered_error, 0x18};
-constexpr uint8_t read_tries = 3;  // after the first
+constexpr uint8_t second_tries = 3;  // of each part
 
 // BYTCHK
 enum class comparison : uint8_t { none, each_block, none_either, one_block_with_all };
@@ -56,21 +56,11 @@ bool compares(const lreq_struct& request) {
   return kind == comparison::each_block || kind == comparison::one_block_with_all;
 }
 
-// What is read at once.
-uint32_t chunk_of(const lreq_struct& request) {
-  return comparison_of(request) == comparison::one_block_with_all ? 1 : request.block_count;
-}
-
-// A read of very many pieces ends after a part of them.
-uint32_t blocks_done(const lreq_struct& read) {
-  return read.next_part != 0 ? read.next_part : read.block_count;
-}
-
-// Behind what was read lies what it is compared with.
+// The buffer begins with what the blocks are compared with.
 void compare(lreq_struct* read, void*) {
-  const uint8_t* const found = read->xrram_buffer_index->start;
-  const uint8_t* const expected = found + read->block_count * block_size;
-  if (read->failed() || memcmp(found, expected, blocks_done(*read) * block_size) == 0) return;
+  const uint8_t* const expected = read->xrram_buffer_index->start;
+  const auto* const found = reinterpret_cast<const uint8_t*>(read->transfer.sg[0].address);
+  if (read->failed() || memcmp(found, expected, read->block_count * block_size) == 0) return;
   read->status = SMGR_ERR_DATA_SPOILED;
 }
 
@@ -88,18 +78,18 @@ callback_result hand_over(lreq_struct*, void* command, uint8_t) {
 
 // The command's handler is called again after the read, so that nobody waits for the drives. The
 // buffer is gone by then: the PARSE task, which calls the handler, may be waiting for memory.
-handler_result read_chunk(lreq_struct& request, lreq_struct& read) {
+handler_result send_read(lreq_struct& request, lreq_struct& read) {
   const uint32_t length = read.block_count * block_size;
-  uint8_t* const buffer =
+  uint8_t* buffer =
       take_buffer(request, compares(request) ? 2 * read.block_count : read.block_count,
                   &read.xrram_buffer_index, 1);
-  if (compares(request) && !fetch_expected(request, read, buffer + length)) {
-    XRRAM_Free(std::exchange(read.xrram_buffer_index, nullptr));
-    return handler_result::done;
+  if (compares(request)) {
+    if (!fetch_expected(request, read, buffer)) {
+      XRRAM_Free(std::exchange(read.xrram_buffer_index, nullptr));
+      return handler_result::done;
+    }
+    buffer += length;
   }
-  read.request_type = req_unit | req_for_host;
-  read.next_part = 0;
-  read.lreq_flags &= ~lreq_physical_used;
   read.callback = hand_over;
   read.private_ = &request;
   read.callback2 = compares(request) ? compare : nullptr;
@@ -108,6 +98,17 @@ handler_result read_chunk(lreq_struct& request, lreq_struct& read) {
   read.transfer.sg_count = 1;
   dispatch_logical_request(read);
   return handler_result::kept;
+}
+
+// From `read.block` on. A read of very many pieces ends after a part of them.
+handler_result read_on(lreq_struct& request, lreq_struct& read) {
+  const bool one_by_one = comparison_of(request) == comparison::one_block_with_all;
+  const uint64_t rest = request.block + request.block_count - read.block;
+  read.block_count = one_by_one ? 1 : static_cast<uint32_t>(rest);
+  read.request_type = req_unit | req_verify_read;
+  read.retry_count = second_tries;
+  read.single_retries = 0;
+  return send_read(request, read);
 }
 
 handler_result refuse_with_status(lreq_struct& request, sense_code sense, uint8_t status) {
@@ -127,7 +128,7 @@ handler_result report_troubled_read(lreq_struct& request, uint8_t status) {
 }
 
 // The host's commands may have all requests: then this one is begun again later.
-handler_result read_first_chunk(lreq_struct& request) {
+handler_result begin_read(lreq_struct& request) {
   lreq_struct* const read = lreq_alloc_no_wait();
   if (!read) {
     dispatch_a_tick_later(request);
@@ -137,10 +138,8 @@ handler_result read_first_chunk(lreq_struct& request) {
   read->unit = request.unit;
   read->command = BMIC_READ;
   read->block = request.block;
-  read->block_count = chunk_of(request);
-  read->retry_count = read_tries;
-  read->status = SMGR_OK;
-  return read_chunk(request, *read);
+  read->status = SMGR_OK;  // and from then on that of all parts
+  return read_on(request, *read);
 }
 
 handler_result begin_verify(lreq_struct& request) {
@@ -160,34 +159,23 @@ handler_result begin_verify(lreq_struct& request) {
   if (has_invalid_field(request)) return refuse(request, sense_invalid_field);
 
   prepare_cache_bypass(request, compute_cache_line_span(request));
-  return read_first_chunk(request);
+  return begin_read(request);
 }
 
 handler_result continue_verify(lreq_struct& request) {
   auto& read = *static_cast<lreq_struct*>(request.private_);
-  const uint8_t status = read.status;
   give_share_back(request);
   give_share_back(read);
-  const bool miscompared = status == SMGR_ERR_DATA_SPOILED;
-  if (!miscompared && status & logical_retry && read.retry_count != 0) {
-    read.retry_count--;
-    read.status = SMGR_OK;
-    return read_chunk(request, read);
-  }
-  if (miscompared || (status > last_good_status && read.block == request.block)) {
+  const bool miscompared = read.status == SMGR_ERR_DATA_SPOILED;
+  if (!miscompared && lreq_begin_second_try(read)) return send_read(request, read);
+  if (miscompared || (read.failed() && read.block == request.block)) {
     return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
   }
-  const uint32_t done = blocks_done(read);
-  if (!read.failed() && done != read.block_count) {
-    read.block += done;
-    read.block_count -= done;
-    return read_chunk(request, read);  // the status is that of all parts
-  }
-  if (status != SMGR_OK) return report_troubled_read(request, status);
   read.block += read.block_count;
-  if (read.block == request.block + request.block_count) return good(request);
-  read.retry_count = read_tries;
-  return read_chunk(request, read);
+  if (!read.failed() && read.block != request.block + request.block_count) {
+    return read_on(request, read);
+  }
+  return read.status == SMGR_OK ? good(request) : report_troubled_read(request, read.status);
 }
 
 }  // namespace

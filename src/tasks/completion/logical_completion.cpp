@@ -46,7 +46,7 @@ void run_first_callback(lreq_struct& request) {
 void wake_waiter(lreq_struct& request) {
   if (request.request_type & req_transformation) {
     run_first_callback(request);
-  } else if (request.status & logical_retry && request.retry_count) {
+  } else if (lreq_begin_second_try(request)) {
     return retry_logical_request(request);
   }
   const uint16_t task = request.wake_id;
@@ -84,13 +84,6 @@ step_result finish_cache_part(lreq_struct& request) {
   return step_result::goes_on;
 }
 
-bool wants_retry(lreq_struct& request) {
-  const bool repeats = request.status & logical_retry || (request.request_type & req_flush &&
-                                                          !(request.request_type & req_foreground));
-  if (!repeats || !request.retry_count) return false;
-  return !(request.status & logical_retry_once) || request.single_retries++ == 0;
-}
-
 // The host couldn't map the command's data when the cache wanted to move them.
 bool lacked_host_buffer(const lreq_struct& request) {
   return request.request_type & req_host && request.Cache_XOR_Status.status & dma_fatal_error;
@@ -113,14 +106,12 @@ void log_drive_failure(const lreq_struct& request) {
 }
 
 step_result finish_logical_status(lreq_struct& request) {
-  if (!request.failed()) return step_result::goes_on;
+  if (!request.failed() || request.request_type & req_verify_read) return step_result::goes_on;
   if (lacked_host_buffer(request)) {
     answer_busy(request.host_object);
     return step_result::goes_on;
   }
-  if (wants_retry(request)) {
-    // Its owner tries again: the PARSE task, which would do so, may be waiting for this memory.
-    if (request.xrram_buffer_index) return step_result::goes_on;
+  if (lreq_begin_second_try(request)) {
     retry_logical_request(request);
     return step_result::gone;
   }

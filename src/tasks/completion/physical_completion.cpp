@@ -176,11 +176,7 @@ uint32_t decrement_physicals_outstanding(lreq_struct& logical) {
 void finish_physical_and_logical(preq_struct& physical, lreq_struct& logical) {
   preq_free(&physical);
   if (decrement_physicals_outstanding(logical) != 0) return;
-  // One with a buffer ends here, and its owner reads the rest: the PARSE task, which would begin
-  // the next part, may be waiting for this memory.
-  if (logical.next_part != 0 && !logical.failed() && !logical.xrram_buffer_index) {
-    return begin_next_part(logical);
-  }
+  if (logical.next_part != 0 && !logical.failed()) return begin_next_part(logical);
   logical_request_complete(&logical);
 }
 

@@ -49,9 +49,6 @@ void dispatch_again(lreq_struct& request) {
         request.command, request.block);
     OS_thread_sleep(1);
   }
-  request.request_type &= ~req_cache_retry;
-  request.request_type |= req_repeated;
-  if (request.lreq_flags & lreq_force_unit_access) request.command = BMIC_WRITE_TO_MEDIA;
   dispatch_logical_request(request);
 }
 
@@ -137,9 +134,6 @@ void retry_logical_request(lreq_struct& request) {
   bool was_empty;
   {
     stack_lock_guard lock;
-    request.retry_count--;
-    request.next_part = 0;
-    request.status = SMGR_ERR_ABORTED;
     request.next_retry = nullptr;
     if (request.request_type & req_flush && !(request.request_type & req_foreground)) {
       total_flush_lgcl_retries++;

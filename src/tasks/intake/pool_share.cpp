@@ -96,7 +96,7 @@ bool wait_for_share(lreq_struct& request) {
 bool some_share_came_free() { return came_free; }
 
 void count_in_share(lreq_struct& request, uint32_t physicals, uint32_t sectors) {
-  if (!(request.request_type & (req_host | req_for_host))) return;
+  if (!(request.request_type & (req_host | req_verify_read))) return;
   const uint32_t taken = physicals + sectors / sectors_for_each;
   if (taken == 0) return;
   request.pool_share += taken;
