@@ -73,6 +73,8 @@ void share_pools() {
 
 bool wait_for_share(lreq_struct& request) {
   if (!(request.request_type & req_unit) || request.block_count == 0) return false;
+  // A cached read that goes on holds lines that others wait for, the PARSE task among them.
+  if (request.request_type & req_cache) return false;
   if (request.unit >= unit_count) return false;
   if (shares[request.unit].waiting.empty() && leaves_enough(request.unit)) return false;
   return keep_waiting(request);

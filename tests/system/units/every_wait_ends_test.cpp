@@ -1,6 +1,6 @@
 // Whatever the host and its tools have the controller do at the same time, each command ends, and
 // the units that have nothing to do with it go on.
-#include "src/base/management_codes.h"
+#include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
@@ -11,9 +11,21 @@ namespace {
 
 class EveryWaitEndsTest : public UnitTest {
  protected:
-  explicit EveryWaitEndsTest(const server_options& options = server_with_disks(4))
+  explicit EveryWaitEndsTest(
+      const server_options& options = server_with_disks(4, 16384, {.solid_state = true}))
       : UnitTest(options) {
     start();
+  }
+
+  // Of small reads, one after the other.
+  nanoseconds slowest_read(uint8_t number, nanoseconds time) {
+    nanoseconds slowest{};
+    for (const nanoseconds end = now() + time; now() < end; sleep_for(10ms)) {
+      const nanoseconds begun = now();
+      EXPECT_TRUE(holds(0, 8, 1, number));
+      slowest = std::max(slowest, now() - begun);
+    }
+    return slowest;
   }
 };
 
@@ -38,6 +50,34 @@ TEST_F(EveryWaitEndsTest, AVerifyOfAMirrorWhoseCopiesAreBothDamaged) {
     EXPECT_LT(now() - begun, 10s);
     EXPECT_EQ(answer.sense_key(), for_good ? 0xE : 1);
   }
+}
+
+class CachedStripsTest : public EveryWaitEndsTest {
+ protected:
+  CachedStripsTest()
+      : EveryWaitEndsTest(
+            server_with_disks(5, 1 << 17, {.solid_state = true, .takes_real_time = true})) {}
+};
+
+// The reads fill the cache, each in so many pieces that it is served in parts.
+TEST_F(CachedStripsTest, AUnitIsDeletedBesideStreamsFromTinyStrips) {
+  constexpr uint64_t blocks = 1 << 18, step = 512;
+  create({.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 2, .blocks = blocks});
+  for (uint64_t zone = 0; zone < 16; zone++) write(zone * blocks / 16, 8);
+  restart();
+  uint64_t next = 0;
+  for (int i = 0; i < 16; i++) {
+    server.kernel().spawn("host", [&] {
+      const buffer data(step * 512);
+      while (next < blocks) controller->run(unit().read_command((next += step) - step, data));
+    });
+  }
+  while (next < blocks) {
+    create({.members = {4}}, 1);
+    controller->cli("show cache");
+    EXPECT_TRUE(unit(1).remove().good());
+  }
+  server.kernel().join_spawned();
 }
 
 }  // namespace
