@@ -19,6 +19,7 @@
 #include "src/resource/shram.h"
 #include "src/scsi_targets/controller/lun_address.h"
 #include "src/scsi_targets/controller/pass_through.h"
+#include "src/tasks/intake/intake.h"
 
 namespace {
 
@@ -438,6 +439,7 @@ uint32_t csmi_control_of(const lreq_struct& request) {
 handler_result bmic_csmi_pass_thru(lreq_struct& request) {
   good(request);
   request.request_type |= req_peripheral;  // the host is told how a device has answered
+  if (counts_as_outstanding(request)) lreq_count_as_flagged(request);
   switch (csmi_control_of(request)) {
     case csmi_get_phy_info:
       return answer_query(request, csmi_fill_phy_info);

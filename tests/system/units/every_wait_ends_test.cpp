@@ -1,6 +1,7 @@
 // Whatever the host and its tools have the controller do at the same time, each command ends, and
 // the units that have nothing to do with it go on.
 #include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/long_command.h"
 #include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
@@ -49,6 +50,22 @@ TEST_F(EveryWaitEndsTest, AVerifyOfAMirrorWhoseCopiesAreBothDamaged) {
     const reply answer = controller->run(verify);
     EXPECT_LT(now() - begun, 10s);
     EXPECT_EQ(answer.sense_key(), for_good ? 0xE : 1);
+  }
+}
+
+TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
+  create({.members = {0}});
+  write(0, 8);
+  for (const tool_road road : {tool_road::scsi, tool_road::csmi_frame}) {
+    server.drive(3).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
+    const pending_reply checked = controller->begin(check_medium(3, road));
+    sleep_for(5s);
+    const nanoseconds begun = now();
+    create({.members = {2}}, 1);
+    EXPECT_LT(now() - begun, 10s);
+    EXPECT_TRUE(unit(1).remove().good());
+    server.drive(3).release();
+    EXPECT_TRUE(controller->await(checked).good());
   }
 }
 
