@@ -393,11 +393,15 @@ uint32_t drives_behind(const preq_struct& request) {
 bool other_task_has(uint32_t drives) { return in_hand[1 - own_place()].drives & drives; }
 
 // During a discovery nobody knows which drive an index stands for: only its own commands are
-// served.
+// served, and they don't wait for a second try, which waits for the discovery.
+bool must_wait(const preq_struct& request) {
+  return !is_firmware_request(request) &&
+         (discovery_in_progress || has_bit(drives_at_second_try, request.actual_drive));
+}
+
 preq_struct* take_request_locked() {
   for (preq_struct& request : recover_q) {
-    if (discovery_in_progress && !is_firmware_request(request)) continue;
-    if (has_bit(drives_at_second_try, request.actual_drive)) continue;
+    if (must_wait(request)) continue;
     if (other_task_has(drives_behind(request))) continue;
     recover_q.remove(request);
     return &request;

@@ -69,6 +69,25 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
   }
 }
 
+// A disk loses a write, and is reset. Before it gets that write again, the devices are scanned,
+// since a disk came and went while a tool held such events back.
+TEST_F(EveryWaitEndsTest, AScanBeforeASecondTry) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  create({.members = {2}}, 1);
+  write(0, 8);
+  sleep_for(60s);
+  server.drive(2).add_rule({.opcodes = ata_writes, .action = rule_action::hold});
+  const pending_reply written = controller->begin(unit(1).write_command(0, buffer(pattern(0, 8))));
+  ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
+  server.drive(3).lose_contact(2500ms);
+  ASSERT_TRUE(controller->wait_for_log("D002 p0: device reset status=Success"));
+  sleep_for(1s);
+  const pending_reply scanned = controller->begin(release_hot_plug_events());
+  EXPECT_LT(slowest_read(0, 10s), 5s);
+  EXPECT_TRUE(controller->await(scanned).good());
+  EXPECT_TRUE(controller->await(written).good());
+}
+
 class CachedStripsTest : public EveryWaitEndsTest {
  protected:
   CachedStripsTest()
