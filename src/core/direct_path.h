@@ -23,7 +23,7 @@ void aio_forget_units();
 // Gives or withdraws the permission; 64 stands for every unit. A withdrawal also disables the units
 // that share a drive with it.
 void aio_allow_units(uint32_t unit, bool allow);
-// For a reset of the unit: waits until its drives have nothing out.
+// For a reset of the unit, whose commands have ended: its drives may be reached from now on.
 void aio_quiesce_unit(uint32_t unit);
 
 // For the drives that are presented to the host themselves.

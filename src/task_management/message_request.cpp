@@ -352,7 +352,8 @@ uint16_t vScsiReset(const message& message) {
   }
 }
 
-handler_result reset_volume(const message& message) {
+// Only its reset is obeyed.
+handler_result message_to_unit(const message& message) {
   if (message.opcode != message_reset || message.type != reset_lun) {
     return refuse(message.request, sense_no_such_unit, command_invalid);
   }
@@ -360,6 +361,7 @@ handler_result reset_volume(const message& message) {
   const uint32_t unit = (address.unit_high & 0x3F) << 8 | address.unit;
   const tmf_result result =
       host_lun_reset(&message.request, lun_addressing::logical_unit, 0, 0, unit);
+  if (result == tmf_result::sent) return handler_result::kept;
   return result == tmf_result::done ? good(message.request)
                                     : refuse(message.request, sense_no_such_unit);
 }
@@ -427,19 +429,13 @@ handler_result report_failure(const message& message, uint16_t status) {
 
 }  // namespace
 
-bool is_message_to_unit(const lreq_struct& request) {
-  if (!(request.request_type & req_message)) return false;
-  const CommandList_struct& list = *request.host_object.transport.data->command_list;
-  return std::bit_cast<physical_lun_address>(list.lun).level_1.mode() == lun_mode_volume;
-}
-
 handler_result bmic_message_req(lreq_struct& request) {
   if (!(request.request_type & req_message) || request.host_object.type != transport_ciss) {
     request.status = SMGR_ERR_AUTO;
     return handler_result::done;
   }
   const message message = {request, *request.host_object.transport.data->command_list};
-  if (is_message_to_unit(request)) return reset_volume(message);
+  if (message.address.level_1.mode() == lun_mode_volume) return message_to_unit(message);
   host_set_command_status(request.host_object, command_success, 0);
   const uint16_t status = carry_out(message);
   if (status == handed_on) return handler_result::kept;

@@ -4,5 +4,3 @@
 #include "src/parse/command_handler.h"
 
 handler_result bmic_message_req(lreq_struct& request);
-// Of messages to units only their reset is obeyed.
-bool is_message_to_unit(const lreq_struct& request);

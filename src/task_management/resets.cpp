@@ -2,6 +2,7 @@
 #include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/bypass/bypass.h"
 #include "src/core/direct_path.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
@@ -11,6 +12,8 @@
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/unit_attention.h"
 #include "src/task_management/tmf_list.h"
+#include "src/tasks/intake/ciss_transport.h"
+#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/host_io_drain.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/io_path.h"
@@ -78,17 +81,30 @@ uint32_t try_lun_reset(uint32_t device, uint32_t number, uint32_t lun) {
   return status;
 }
 
+bool unit_exists(uint32_t unit) {
+  return unit < unit_count && global_ris && global_ris->array.logical_drive_count != 0 &&
+         ris_unit(unit).volume_state != volume_UNUSED;
+}
+
+// A slow drive may hold up the unit's commands for minutes, and nobody else has to wait for them.
+// So this is called again every tick.
 tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
-  debug_printf(0, "LUN Reset from host for unit U%02u (cmds=%u, logical_io_count=%u)\n", unit,
-               IoPathVars.cmds + IoPathVars.oob_cmds, outstanding_logical_io());
-  if (!request || unit >= unit_count || !global_ris || global_ris->array.logical_drive_count == 0 ||
-      ris_unit(unit).volume_state == volume_UNUSED) {
-    return tmf_result::rejected;
+  const bool exists = request && unit_exists(unit);
+  const bool has_begun = unit < unit_count && bypass_hold_unit(unit, exists);
+  if (!has_begun) {
+    debug_printf(0, "LUN Reset from host for unit U%02u (cmds=%u, logical_io_count=%u)\n", unit,
+                 IoPathVars.cmds + IoPathVars.oob_cmds, outstanding_logical_io());
   }
-  request->unit = unit;
-  const host_io_drain drain(request, cached_writes::keep);
+  if (!exists) return tmf_result::rejected;
+  request->unit = static_cast<uint8_t>(unit);
+  // In this order: the bypass hands back what it can't do.
+  if (!bypass_is_idle(unit) || ciss_holds_older_command(*request->host_object.transport.data)) {
+    dispatch_a_tick_later(*request);
+    return tmf_result::sent;
+  }
   aio_quiesce_unit(unit);
   set_unit_attention(unit, attention_reset);
+  bypass_hold_unit(unit, false);
   return tmf_result::done;
 }
 

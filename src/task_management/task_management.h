@@ -22,7 +22,7 @@ enum tmf_type : uint32_t {
 constexpr uint16_t tmf_whole_device = 0xFFFF;  // in place of a LUN
 
 enum class tmf_result : uint8_t {
-  sent = 0,  // the list completes the request: it may be gone already
+  sent = 0,  // the request goes on by itself: it may be gone already
   done = 1,  // sent or carried out; the caller completes the request, as for those below
   failed = 2,
   rejected = 3,

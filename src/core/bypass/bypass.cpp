@@ -36,6 +36,7 @@ constexpr uint32_t mirror_copies = 2;
 struct alignas(64) unit_gate {
   interlocked<uint32_t> commands;  // from before a command looks at the unit's record to its end
   interlocked<uint32_t> withdrawals;
+  interlocked<uint8_t> held;
 };
 unit_gate gates[unit_count] = {};
 interlocked<uint32_t> pauses;
@@ -279,7 +280,7 @@ bool bypass_submit(CommandList_struct& command) {
   unit_gate& gate = gates[number];
   OS_atomic_increment(&gate.commands);
   const host_transfer transfer = {command, number, gate.withdrawals, decode_unit_cdb(command.cdb)};
-  if (aio_unit_enabled[number] && bypass_try_request(transfer, ris_unit(number))) {
+  if (aio_unit_enabled[number] && !gate.held && bypass_try_request(transfer, ris_unit(number))) {
     return true;
   }
   OS_atomic_decrement(&gate.commands);
@@ -313,6 +314,8 @@ bool bypass_request_is_current(const preq_struct& request) {
 bool bypass_is_idle(uint32_t unit) { return gates[unit].commands == 0; }
 
 void bypass_stop() { OS_atomic_increment(&pauses); }
+bool bypass_hold_unit(uint32_t unit, bool hold) { return gates[unit].held.exchange(hold); }
+
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }
 

@@ -28,6 +28,10 @@ bool bypass_request_is_current(const preq_struct& request);
 // It has no command of the unit.
 bool bypass_is_idle(uint32_t unit);
 
+// For a wait that no scope spans: the bypass takes no new commands of the unit. Returns whether
+// that was so before.
+bool bypass_hold_unit(uint32_t unit, bool hold);
+
 // While one exists, the bypass takes no new commands.
 class bypass_pause {
  public:

@@ -270,22 +270,10 @@ void aio_mark_handles_changed(uint32_t drive) {
 }
 
 void aio_quiesce_unit(uint32_t unit) {
-  constexpr uint32_t last_wait_ticks = 3000;
-  if (!global_ris || unit >= unit_count) return;
   log_info("quiescing AIO for logical unit U%02u\n", unit);
-  const bypass_pause no_new_commands;  // nor of other units: the drives would never be idle
-  const uint32_t drives = drives_of(unit);
-  for (const uint32_t drive : set_bits(drives)) {
-    if (drive_params[drive].drive_present) aio_set_drive_access(drive, false);
-  }
-  for (const uint32_t drive : set_bits(drives)) {
+  for (const uint32_t drive : set_bits(drives_of(unit))) {
     if (!drive_params[drive].drive_present) continue;
-    if (!drive_becomes_idle(drive, last_wait_ticks)) {
-      log_error("There is a outstanding AccelpathIocount for D%03u before enabling AIO path\n",
-                drive);
-    }
-    aio_set_drive_access(drive, true);
+    aio_mark_drive_access(drive, false);
+    aio_mark_drive_access(drive, true);
   }
-  // A drive that is frozen after its reset is idle although commands wait for it.
-  no_new_commands.wait_for_commands_of(unit);
 }

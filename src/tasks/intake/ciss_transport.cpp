@@ -31,6 +31,7 @@ bool takes_no_more_commands;
 ciss_cmd* ciss_cmd_records;
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];
 uint32_t ciss_cmd_free_count;
+uint32_t last_number;
 
 void write_error_information(CommandList_struct& list, const error_information& error) {
   if (void* buffer = OS_map_command_buffer(list.tag, command_error_buffer, 0)) {
@@ -117,6 +118,7 @@ void queue_for_parse(CommandList_struct& command, command_queue& queue) {
       record->host_address = &command;
       record->is_second_try = &queue == &IoPathVars.second_tries;
       record->resumes = host_resumes;
+      record->number = ++last_number;
       // During a sleep most of the queue stays where it is.
       was_idle = queue.empty() || IoPathVars.sas_io_is_halted;
       queue.push_back(*record);
@@ -225,6 +227,21 @@ bool ciss_search_commands(bool (*test)(const CommandList_struct& list, const voi
                              [=](const ciss_cmd& command) {
                                return command.command_list && test(*command.command_list, context);
                              });
+}
+
+bool ciss_holds_older_command(const ciss_cmd& command) {
+  const auto unit_of = [](const ciss_cmd& each) {
+    return uint32_t{from_bytes<le32>(each.command_list->lun)};
+  };
+  // A second try is numbered anew.
+  const auto is_older = [&command](const ciss_cmd& other) {
+    return other.is_second_try || static_cast<int32_t>(other.number - command.number) < 0;
+  };
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  return std::ranges::any_of(
+      std::span(ciss_cmd_records, ciss_cmd_count), [&](const ciss_cmd& other) {
+        return other.command_list && unit_of(other) == unit_of(command) && is_older(other);
+      });
 }
 
 host_object host_object_of(ciss_cmd& command) {

@@ -31,6 +31,10 @@ bool ciss_holds_command(const Test& test) {
       &test);
 }
 
+// Whether the stack still has one for the same unit that came before this command. The bypass may
+// have another that it has not handed back.
+bool ciss_holds_older_command(const ciss_cmd& command);
+
 // For commands without a logical request.
 host_object host_object_of(ciss_cmd& command);
 

@@ -101,7 +101,8 @@ struct ciss_cmd {
   uint8_t is_second_try;  // the bypass has tried it first
   ciss_cmd* next;         // in cmd_request_q or second_tries
   uint32_t resumes;       // host_resumes when it came
+  uint32_t number;        // in the order in which they came
 };
 FIELD_TABLE(ciss_cmd, FIELD(command_list), FIELD(error), FIELD(host_address), FIELD(bad_request),
-            FIELD(is_second_try), FIELD(next), FIELD(resumes));
+            FIELD(is_second_try), FIELD(next), FIELD(resumes), FIELD(number));
 constexpr uint32_t ciss_cmd_count = 1025;

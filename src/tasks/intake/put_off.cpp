@@ -19,7 +19,6 @@
 #include "src/ris/image/carriers.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
-#include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -45,7 +44,6 @@ interlocked<uint32_t> dead;    // hasn't answered in the whole wait.
 
 bool has_to_wait(const lreq_struct& request) {
   return std::ranges::count(commands_for_all_drives, request.command) ||
-         is_message_to_unit(request) ||
          (!commands.empty() && std::ranges::count(commands_that_follow, request.command));
 }
 

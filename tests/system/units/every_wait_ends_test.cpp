@@ -88,6 +88,30 @@ TEST_F(EveryWaitEndsTest, AScanBeforeASecondTry) {
   EXPECT_TRUE(controller->await(written).good());
 }
 
+// What came later may pass it.
+TEST_F(EveryWaitEndsTest, TheResetOfAUnitWaitsForItsOwnOlderCommandsAlone) {
+  create({.members = {1}}, 1);
+  write(0, 8, 1, 1);
+  for (const bool cached : {false, true}) {
+    create({.members = {0}, .cached = cached});
+    write(0, 64);
+    std::string answered;
+    const auto note = [&](char name) { return [&, name](const reply&) { answered += name; }; };
+    server.drive(0).add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+    controller->submit(unit().read_command(0, buffer(4096)), note('r'));
+    sleep_for(10ms);
+    controller->submit(reset_unit(0), note('R'));
+    sleep_for(10ms);
+    controller->submit(unit().read_command(32, buffer(4096)), note('l'));
+    EXPECT_LT(slowest_read(1, 5s), 100ms);
+    EXPECT_EQ(answered, "l");
+    server.drive(0).release();
+    sleep_for(1s);
+    EXPECT_EQ(answered, "lrR");
+    EXPECT_TRUE(unit().remove().good());
+  }
+}
+
 class CachedStripsTest : public EveryWaitEndsTest {
  protected:
   CachedStripsTest()
