@@ -95,13 +95,14 @@ bool bkgnd_is_asked_to_pause() {
   return background_pause_requested_by_kx || background_pause_requested_by_host;
 }
 
-void bkgnd_pause_for_config() {
+bool bkgnd_pause_for_config(const rest_limit& limit) {
   {
     stack_lock_guard lock;
     ++background_pause_requested_by_kx;
   }
-  wait_serving_deferred_work([] { return background_paused_by_kx || background_cannot_answer(); });
-  await_surface_analysis();
+  const auto rests = [] { return background_paused_by_kx || background_cannot_answer(); };
+  return limit.wait_until(rests) &&
+         limit.wait_until([] { return !surface_operations_outstanding; });
 }
 
 void bkgnd_resume_after_config() {

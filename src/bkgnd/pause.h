@@ -5,19 +5,25 @@
 
 #include "src/base/interlocked.h"
 #include "src/parse/command_handler.h"
+#include "src/tasks/intake/rest_limit.h"
 
 // Call it before changing the configuration, or to get the drives quiet. Returns when the
-// background task is at rest.
-void bkgnd_pause_for_config();
+// background task is at rest. False: the limit was over first.
+bool bkgnd_pause_for_config(const rest_limit& limit = {});
 // Once for each pause: the background goes on when nobody needs it paused any more.
 void bkgnd_resume_after_config();
 
 class background_rest {
  public:
-  background_rest() { bkgnd_pause_for_config(); }
+  explicit background_rest(const rest_limit& limit = {})
+      : reached_(bkgnd_pause_for_config(limit)) {}
   ~background_rest() { bkgnd_resume_after_config(); }
   background_rest(const background_rest&) = delete;
   background_rest& operator=(const background_rest&) = delete;
+  bool is_reached() const { return reached_; }
+
+ private:
+  bool reached_;
 };
 
 // The host's own pause: by command, or before it changes its power state.

@@ -134,6 +134,7 @@ clear_result clear_controller_config(const lreq_struct& own, uint32_t actions, u
     return clear_result::refused;
   }
   const units_at_rest rest(&own, any_unit);
+  if (!rest.is_reached()) return clear_result::refused;
   IoPathVars.stop_background_bs = 1;
   if (ris_drive_is_kept(drive)) {
     if (!take_in_kept_drive(drive)) return clear_result::refused;

@@ -80,6 +80,7 @@ bool flash_backplane(uint32_t box, const char* image, uint32_t length) {
 bool flash(const lreq_struct& own, const component& target, const char* image, uint32_t length) {
   const host_io_drain drain(&own, cached_writes::flush);
   const background_rest rest;
+  if (!drain.is_at_rest() || !rest.is_reached()) return false;
   const bool flashed = target.type == component_backplane
                            ? flash_backplane(target.number, image, length)
                            : flash_carrier(target.number, image, length);

@@ -29,7 +29,11 @@ void release_event_waits() {
 handler_result bmic_reset_controller(lreq_struct& request) {
   controller_reset_in_progress = 1;
   const host_io_drain drain(&request, cached_writes::flush);
-  bkgnd_pause_for_config();
+  const background_rest rest;
+  if (!drain.is_at_rest() || !rest.is_reached()) {
+    controller_reset_in_progress = 0;
+    return refuse(request, sense_busy);
+  }
   good(request);
   flush_for_host(request, {});
   release_event_waits();

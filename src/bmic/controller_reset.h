@@ -6,5 +6,5 @@
 
 extern interlocked<uint8_t> controller_reset_in_progress;
 
-// Answers the command and never returns.
-[[noreturn]] handler_result bmic_reset_controller(lreq_struct& request);
+// Answers the command and doesn't return, unless it has to give up.
+handler_result bmic_reset_controller(lreq_struct& request);

@@ -185,7 +185,7 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
 
   // What a write leaves in a drive's cache after the flush would go with the drive's power.
   const host_io_drain drain(&request, cached_writes::keep);
-  const bool flushed = flush_cache(parameters);
+  const bool flushed = flush_cache(parameters) && drain.is_at_rest();
   flush_everything_and_wait(request);
   if (!flushed) refuse(request, sense_data_lost);
 
@@ -195,6 +195,7 @@ handler_result flush_for_host(lreq_struct& request, const flush_parameters& para
   // kept. A sleep has a pause of its own.
   std::optional<background_rest> background;
   const bool is_final = final_stop(parameters.system_power_action).has_value();
+  if (!drain.is_at_rest() && !is_final) return handler_result::done;
   if (spins_down(parameters) || is_final) background.emplace();
   if (is_final) keep_background_progress();
   if (spins_down(parameters)) spin_down_internal_drives_for_host();

@@ -34,6 +34,7 @@ constexpr sense_code sense_medium_failed = {sense_medium_error, 0x11};
 constexpr sense_code sense_invalid_opcode = {sense_illegal_request, 0x20};
 constexpr sense_code sense_out_of_range = {sense_illegal_request, 0x21};
 constexpr sense_code sense_invalid_field = {sense_illegal_request, 0x24};
+constexpr sense_code sense_busy = {sense_not_ready, 0x04, 0x07};  // with another operation
 constexpr sense_code sense_no_such_unit = {sense_illegal_request, 0x25};
 constexpr sense_code sense_no_configuration = {sense_illegal_request, 0x68};
 constexpr sense_code sense_invalid_parameter = {sense_illegal_request, 0x26};

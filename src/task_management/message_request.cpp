@@ -285,7 +285,7 @@ uint16_t MsgReq_ScsiReset(const message& message) {
   }
   // The host may take the memory of its commands back once it has the answer.
   const host_io_drain drain(&message.request, cached_writes::keep);
-  return command_success;
+  return drain.is_at_rest() ? command_success : command_timed_out;
 }
 
 // When it was sent, the request may be gone already.
@@ -329,6 +329,7 @@ uint16_t vScsiReset(const message& message) {
   switch (message.type) {
     case reset_the_controller:
       bmic_reset_controller(request);
+      return command_timed_out;  // else it doesn't come back
     case reset_a_bus:
       return MsgReq_ScsiReset(message);
     case reset_target:

@@ -11,6 +11,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/rest_limit.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -90,10 +91,15 @@ bool cease_cache_activity(bool retry_activity) {
     return false;
   }
   set_cache_flags(cache_waiting_for_buffers);
+  const rest_limit limit;
   uint32_t stuck_passes = 0;
   // Without an image nothing is flushed.
   while (transfers_pending() || cache.flush_requests_pending || (dirtyq_length() && global_ris) ||
          (retry_activity && cache_queued_retries())) {
+    if (limit.is_over()) {
+      clear_cache_flags(cache_waiting_for_buffers);
+      return false;
+    }
     dispatch_own_work(retry_activity);
     if (cache.lines_perm_locked && stuck_passes++ < passes_for_stuck_lines) {
       release_stuck_cache_lines();

@@ -311,17 +311,13 @@ bool bypass_request_is_current(const preq_struct& request) {
   return request.bypass_withdrawals == gates[request.bypass_unit].withdrawals;
 }
 
-bool bypass_is_idle(uint32_t unit) { return gates[unit].commands == 0; }
+bool bypass_is_idle(uint32_t unit) {
+  const auto is_idle = [](const unit_gate& gate) { return gate.commands == 0; };
+  return unit == any_unit ? std::ranges::all_of(gates, is_idle) : is_idle(gates[unit]);
+}
 
 void bypass_stop() { OS_atomic_increment(&pauses); }
 bool bypass_hold_unit(uint32_t unit, bool hold) { return gates[unit].held.exchange(hold); }
 
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }
-
-void bypass_pause::wait_for_commands_of(uint32_t wanted) const {
-  for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (wanted != any_unit && wanted != unit) continue;
-    wait_serving_deferred_work([unit] { return bypass_is_idle(unit); });
-  }
-}

@@ -25,7 +25,7 @@ void bypass_stop();
 // so requests that haven't reached their drives yet are no longer current, and must not get there.
 void bypass_withdraw_unit(uint32_t unit);
 bool bypass_request_is_current(const preq_struct& request);
-// It has no command of the unit.
+// It has no command of the unit, or with any_unit of none. What it hands back is queued before.
 bool bypass_is_idle(uint32_t unit);
 
 // For a wait that no scope spans: the bypass takes no new commands of the unit. Returns whether
@@ -39,7 +39,4 @@ class bypass_pause {
   ~bypass_pause();
   bypass_pause(const bypass_pause&) = delete;
   bypass_pause& operator=(const bypass_pause&) = delete;
-
-  // Also for those that still wait for a stripe lock or in a drive's queue. Takes `any_unit`.
-  void wait_for_commands_of(uint32_t unit) const;
 };

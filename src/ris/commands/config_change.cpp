@@ -17,7 +17,7 @@
 #include "src/tasks/io_path.h"
 
 units_at_rest::units_at_rest(const lreq_struct* own, uint32_t unit)
-    : drain_(own, cached_writes::flush) {
+    : drain_(own, cached_writes::flush, limit_), background_(limit_) {
   aio_allow_units(unit, false);
 }
 

@@ -15,16 +15,19 @@
 
 struct logical_cfg;
 
-// For whoever changes what units consist of: while one exists, no host command but `own` is under
-// way, the background rests, and the unit, or any_unit, has no direct path. In this order: a host's
-// write may wait for a save, and the background's work for a write.
+// For whoever changes what units consist of: while one exists that is reached, no host command but
+// `own` is under way, the background rests, and the unit, or any_unit, has no direct path. In this
+// order: a host's write may wait for a save, and the background's work for a write.
 class units_at_rest {
  public:
   units_at_rest(const lreq_struct* own, uint32_t unit);
   ~units_at_rest();
+  // False: they don't come to rest, and nothing may be changed.
+  bool is_reached() const { return drain_.is_at_rest() && background_.is_reached(); }
   bool cache_is_written() const { return drain_.is_complete(); }
 
  private:
+  rest_limit limit_;
   host_io_drain drain_;
   background_rest background_;
 };

@@ -168,7 +168,7 @@ handler_result bmic_reorder_units(lreq_struct& request) {
   bool applied;
   {
     const units_at_rest rest(&request, any_unit);
-    applied = rest.cache_is_written() && apply(order, *scratch);
+    applied = rest.is_reached() && rest.cache_is_written() && apply(order, *scratch);
   }
   __mem_free(LPRAM, scratch);
   return applied ? good(request) : refuse(request, sense_invalid_parameter);

@@ -241,9 +241,10 @@ bool is_valid(uint8_t command, config_buffer buffer) {
 
 // The copies on drives that leave the configuration are wiped only after the others have the new
 // one: a power cut in between must find one of the two.
-bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
+handler_result apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   const uint32_t unit = request.unit;
   const units_at_rest rest(&request, controller_encryption_enabled ? any_unit : unit);
+  if (!rest.is_reached()) return refuse(request, sense_busy);
   uint32_t drives_before = ris_unit_drive_bitmap(unit);
   const bool applied = set_cfg_apply(request.command, unit, buffer);
   if (applied && ris_unit(unit).volume_state == volume_UNUSED) {
@@ -251,7 +252,7 @@ bool apply_with_units_at_rest(lreq_struct& request, config_buffer& buffer) {
   }
   ris_clear_unconfigured_drives(drives_before);
   surface_reset_unit(unit);
-  return applied;
+  return applied ? good(request) : refuse(request, sense_invalid_parameter, command_invalid);
 }
 
 }  // namespace
@@ -275,8 +276,8 @@ handler_result bmic_set_configuration(lreq_struct& request) {
   }
   // What the host leaves out counts as zero, and zero drives would delete the unit.
   const bool whole = length >= offsetof(config_buffer, ft_mode);
-  if (!whole || !is_valid(request.command, buffer) || !apply_with_units_at_rest(request, buffer)) {
+  if (!whole || !is_valid(request.command, buffer)) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
-  return good(request);
+  return apply_with_units_at_rest(request, buffer);
 }

@@ -291,7 +291,7 @@ bool split_or_join(lreq_struct& request, const config_buffer& buffer) {
   }
   const units_at_rest rest(&request, any_unit);
   // Drives and spares may have come and gone meanwhile.
-  return check_and_apply(request, buffer, change_step::apply);
+  return rest.is_reached() && check_and_apply(request, buffer, change_step::apply);
 }
 
 }  // namespace

@@ -57,6 +57,7 @@ bool ris_late_disks_are_complete() {
 void ris_load_late_disks() {
   if (!ris_late_disks_are_complete()) return;
   const units_at_rest rest(nullptr, any_unit);
+  if (!rest.is_reached()) return void(last_arrival = OS_time_get());  // tried again later
   {
     stack_lock_guard lock;
     if (!ris_late_disks_are_complete()) return;

@@ -86,7 +86,7 @@ void replace_members(uint32_t unit, bool (*has_need)(const logical_cfg&, uint32_
 bool exchange_ailing_member(uint32_t unit, uint32_t member) {
   if (select_spare_for_member(unit, member, ailing_spares::refused) == no_such_drive) return false;
   const units_at_rest rest(nullptr, unit);
-  return takes_spares(unit) && is_ailing(ris_unit(unit), member) &&
+  return rest.is_reached() && takes_spares(unit) && is_ailing(ris_unit(unit), member) &&
          exchange_spare_into_unit(unit, member, ailing_spares::refused, rebuild_source::old_member);
 }
 

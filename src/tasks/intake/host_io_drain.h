@@ -5,21 +5,25 @@
 #include <cstdint>
 
 #include "src/core/bypass/bypass.h"
+#include "src/tasks/intake/rest_limit.h"
 
 struct lreq_struct;
 
 enum class cached_writes : uint8_t { keep, flush };
 
-// For handlers, which keep the PARSE task from taking in further commands. While one exists, no
-// host command is under way but `own`, which may be null: neither in the ordinary way nor on the
-// bypass, nor as the second try of what failed there.
+// For handlers, which keep the PARSE task from taking in further commands. While one exists that is
+// at rest, no host command is under way but `own`, which may be null: neither in the ordinary way
+// nor on the bypass, nor as the second try of what failed there.
 class host_io_drain {
  public:
-  host_io_drain(const lreq_struct* own, cached_writes cached);
-  // False: the cache couldn't write everything.
+  host_io_drain(const lreq_struct* own, cached_writes cached, const rest_limit& limit = {});
+  // False: the limit was over first, and the handler has to give up.
+  bool is_at_rest() const { return at_rest_; }
+  // The cache could write everything, too.
   bool is_complete() const { return complete_; }
 
  private:
   bypass_pause no_new_commands_;
   bool complete_;
+  bool at_rest_;
 };

@@ -5,6 +5,7 @@
 
 #include "src/base/interlocked.h"
 
+class rest_limit;  // src/tasks/intake/rest_limit.h
 struct lreq_struct;
 
 // Takes in host commands until none is left, or no request for one. For the PARSE task.
@@ -17,7 +18,8 @@ void take_mailbox_command();
 void begin_put_off_commands();
 extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
 // Takes in only what the bypass has handed back, for a handler that waits for earlier commands.
-void dispatch_second_tries();
+// False: the limit was over before there was a request for each.
+[[nodiscard]] bool dispatch_second_tries(const rest_limit& limit);
 // For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
 // The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();

@@ -46,7 +46,14 @@ void wake_parse_task() {
   OS_event_flags_set(&IoPathVars.parse_events, event_parse, event_set);
 }
 
-uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
+bool host_io_rests(const lreq_struct* own) {
+  const uint32_t expected = own && counts_as_outstanding(*own) ? 1 : 0;
+  // In this order: a flagged command that completes in between only makes us look again.
+  const uint32_t outstanding = outstanding_logical_io();
+  return outstanding <= expected || outstanding <= lreq_count_in_use_flagged() + expected;
+}
+
+uint8_t quiesce_logical_io(const lreq_struct* request, bool flush, const rest_limit& limit) {
   quiesce_wait_logical = request;
   uint8_t result = 1;
   bool flushed = false;
@@ -54,18 +61,13 @@ uint8_t quiesce_logical_io(const lreq_struct* request, bool flush) {
     result = cease_cache_activity(1);
     flushed = true;
   };
-  const uint32_t own = request && counts_as_outstanding(*request) ? 1 : 0;
-  const auto quiet = [own] {
-    // In this order: a flagged command that completes in between only makes us look again.
-    const uint32_t outstanding = outstanding_logical_io();
-    return outstanding <= own || outstanding <= lreq_count_in_use_flagged() + own;
-  };
-  while (!quiet()) {
+  const bool rests = limit.wait_until([&] {
+    if (host_io_rests(request)) return true;
     if (flush) flush_cache();
-    sleep_serving_deferred_work();
-  }
+    return false;
+  });
   if (flush && !flushed) flush_cache();
   check_power_up_flush_complete();
   quiesce_wait_logical = nullptr;
-  return result;
+  return rests && result;
 }

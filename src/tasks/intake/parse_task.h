@@ -4,6 +4,8 @@
 
 #include <cstdint>
 
+#include "src/tasks/intake/rest_limit.h"
+
 struct lreq_struct;
 
 void parse_task(uintptr_t);
@@ -11,6 +13,8 @@ void parse_task(uintptr_t);
 void wake_parse_task();
 
 // Waits until no other host command is outstanding than `request`, which may be null. With `flush`
-// the cache writes out what it holds, and the result says whether it could.
-uint8_t quiesce_logical_io(const lreq_struct* request, bool flush);
+// the cache writes out what it holds. False: it couldn't, or the limit was over first.
+uint8_t quiesce_logical_io(const lreq_struct* request, bool flush, const rest_limit& limit = {});
+// That is so now.
+bool host_io_rests(const lreq_struct* own);
 extern const lreq_struct* quiesce_wait_logical;  // the request that such a wait is for
