@@ -6,8 +6,6 @@
 #include "src/cache/host_requests.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/discovery.h"
-#include "src/drive/common/display/device_display.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -55,14 +53,14 @@ bool end_hold_without_rescan() {
   return true;
 }
 
-void find_missed_devices() {
+// False: the scan was refused, and the hold goes on.
+bool find_missed_devices() {
   debug_printf(0, "Starting back-end device discovery\n");
-  if (!rescan_devices()) {
+  const rescan_result result = rescan_devices();
+  if (result == rescan_result::failed) {
     debug_printf(0, "Back-end device discovery failed; aborting...\n");
-    return;
   }
-  show_devices();
-  drive_led_request_update(every_drive);
+  return result != rescan_result::refused;
 }
 
 handler_result answer_when_background_rests(lreq_struct& request) {
@@ -133,7 +131,7 @@ handler_result host_background_suspend(lreq_struct& request) {
 handler_result host_background_resume(lreq_struct& request) {
   debug_printf(0, "host_background_resume (disable_hot_plug=0x%X, sep_scan=%u)\n",
                disable_hotplug_events, sep_scan);
-  if (!end_hold_without_rescan()) find_missed_devices();
+  if (!end_hold_without_rescan() && !find_missed_devices()) return refuse(request, sense_busy);
   sep_scan = 0;
   bkgnd_set_host_pause(false);
   return leave_to_management_task(request, [](lreq_struct& enabled) {

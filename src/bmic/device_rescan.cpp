@@ -74,15 +74,16 @@ void rescan(uint32_t device) {
 
 }  // namespace
 
-void perform_device_rescan(uint32_t device) {
-  // The PAL_EVENT task asks for enclosure processors only, which serve no unit.
-  if (current_task() == task_PAL_EVENT) return rescan(device);
-  set_up_devices_again(rescan, device);
+bool perform_device_rescan(uint32_t device) {
+  if (current_task() != task_PAL_EVENT) return set_up_devices_again(rescan, device);
+  rescan(device);  // only enclosure processors, which serve no unit
+  return true;
 }
 
 handler_result bmic_perform_device_management(lreq_struct& request) {
   device_management_parameters parameters;
   if (!fetch(request, parameters, sense_medium_failed)) return handler_result::done;
-  if (parameters.detail & identify_again) perform_device_rescan(parameters.device);
-  return good(request);
+  const bool done =
+      !(parameters.detail & identify_again) || perform_device_rescan(parameters.device);
+  return done ? good(request) : refuse(request, sense_busy);
 }

@@ -16,7 +16,8 @@ FIELD_TABLE(device_management_parameters, FIELD(detail), FIELD(device));
 
 constexpr uint32_t rescan_every_device = 0xFFFFFFFF;  // and every box
 
-// Waits for the drives. A member that isn't the same usable disk any more is failed.
-void perform_device_rescan(uint32_t device);
+// Waits for the drives. A member that isn't the same usable disk any more is failed. False: a drive
+// is busy, and nothing has changed.
+bool perform_device_rescan(uint32_t device);
 
 handler_result bmic_perform_device_management(lreq_struct& request);

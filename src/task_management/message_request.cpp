@@ -10,8 +10,6 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/discovery.h"
-#include "src/drive/common/display/device_display.h"
-#include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
@@ -370,25 +368,20 @@ handler_result message_to_unit(const message& message) {
 // Scans
 
 // The host may hold hot-plug events back, or all devices may be disabled: then nothing may change.
-void MsgReq_ScanAll() {
-  if (disable_hotplug_events || !devices_enabled || !startup_discovery_done) {
-    return;
-  }
-  wait_serving_deferred_work([] { return !IoPathVars.bus_reset_occurred; });
+uint16_t MsgReq_ScanAll() {
+  if (disable_hotplug_events || !devices_enabled || !startup_discovery_done) return command_success;
+  const rest_limit limit;
+  if (!limit.wait_until([] { return !IoPathVars.bus_reset_occurred; })) return command_timed_out;
   debug_printf(0, "%s: Scanning devices\n", __func__);
-  if (!rescan_devices()) {
-    debug_printf(0, "Scanning devices failed; aborting...\n");
-    return;
-  }
-  show_devices();
-  drive_led_request_update(every_drive);
+  const rescan_result result = rescan_devices();
+  if (result == rescan_result::failed) debug_printf(0, "Scanning devices failed; aborting...\n");
+  return result == rescan_result::refused ? command_timed_out : command_success;
 }
 
 uint16_t scan(uint8_t type) {
   switch (type) {
     case scan_all:
-      MsgReq_ScanAll();
-      return command_success;
+      return MsgReq_ScanAll();
     case scan_bus:
       debug_printf(0, "MsgReq_ScanSpecifiedBus NOT IMPLEMENTED YET\n");
       return command_invalid;
@@ -429,6 +422,12 @@ handler_result report_failure(const message& message, uint16_t status) {
 }
 
 }  // namespace
+
+bool is_device_scan(const lreq_struct& request) {
+  if (!(request.request_type & req_message)) return false;
+  const uint8_t(&cdb)[16] = request.CmdCdb;
+  return cdb[0] == message_scan && cdb[1] == scan_all;
+}
 
 handler_result bmic_message_req(lreq_struct& request) {
   if (!(request.request_type & req_message) || request.host_object.type != transport_ciss) {

@@ -4,3 +4,4 @@
 #include "src/parse/command_handler.h"
 
 handler_result bmic_message_req(lreq_struct& request);
+bool is_device_scan(const lreq_struct& request);

@@ -16,7 +16,9 @@
 #include "src/core/bypass/bypass.h"
 #include "src/core/device_port.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/issue.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/display/device_display.h"
 #include "src/drive/common/display/subcomponents.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
@@ -29,6 +31,7 @@
 #include "src/encl/common/enclosures.h"
 #include "src/encl/common/hot_plug.h"
 #include "src/hw/board/board.h"
+#include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"
 #include "src/pal/event_task.h"
@@ -46,10 +49,11 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
 #include "src/task_management/task_management.h"
-#include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/intake/rest_limit.h"
 
 interlocked<uint8_t> startup_discovery_done;
 interlocked<uint8_t> discovery_in_progress;
+interlocked<uint8_t> rescan_under_way;
 uint8_t devices_enabled = 1;
 uint8_t dual_domain_detected;
 uint8_t swapped_cables;
@@ -86,12 +90,29 @@ void set_discovery_in_progress(bool on) {
   discovery_in_progress = on;
 }
 
+// What a tool has sent a drive may take hours, such as an erase.
+enum class tool_commands : uint8_t { spare, end };
+
 // Their handles are about to become meaningless. No deferred work is done meanwhile: it could come
 // to wait for memory that only the requests in the stopped queues can give back.
-void await_drive_commands() {
-  for (const drive_queue_struct& queue : drive_queues) {
-    while (queue.outstanding != 0) sleep_ticks(1);
+bool drives_come_to_rest(const rest_limit& limit, tool_commands long_ones) {
+  constexpr uint32_t time_for_a_download = 10 * ticks_per_second;
+  const uint32_t begun = OS_time_get();
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    for (bool was_reset = false; drive_queues[drive].outstanding != 0; sleep_ticks(1)) {
+      if (limit.is_over()) return false;
+      if (was_reset || !drive_runs_long_host_command(drive)) continue;
+      if (long_ones == tool_commands::spare) return false;
+      if (OS_time_get() - begun < time_for_a_download) continue;
+      PAL_API_ResetDevice(drive, the_active_path);
+      was_reset = true;
+    }
   }
+  return true;
+}
+
+void restart_drive_queues() {
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
 }
 
 // Requests that wait for their drives keep their buffers until the discovery is over.
@@ -100,12 +121,9 @@ bool has_memory_for_discovery() {
   return XRRAM_Largest_Free() >= most_bytes_at_once / block_size;
 }
 
-enum class hotplug_hold_end : uint8_t { stays, ends };
-
 // The other tasks that work on drives by their indexes come to rest first, since an index may soon
-// stand for another drive. From here on the events of devices wait. When a hold of them ends, none
-// is dropped any more.
-bool try_to_take_drives_over(hotplug_hold_end hold) {
+// stand for another drive. From here on the events of devices wait.
+bool try_to_stop_drives() {
   stack_lock_guard lock;
   if (!has_memory_for_discovery()) return false;
   // Last, since that look may leave the lock: a removal that came before the pause would hold our
@@ -115,9 +133,29 @@ bool try_to_take_drives_over(hotplug_hold_end hold) {
     return false;
   }
   pause_event_task();
-  if (hold == hotplug_hold_end::ends) disable_hotplug_events = 0;
   set_discovery_in_progress(true);
   return true;
+}
+
+void let_others_go_on() {
+  bkgnd_resume_after_config();
+  rescan_under_way = 0;
+}
+
+// False: nothing has changed. A drive is busy for a tool, or something never ends.
+bool take_drives_over(tool_commands long_ones) {
+  const rest_limit limit;
+  rescan_under_way = 1;
+  // The host's pause may be over: waking from sleep ends it, but not the hold on events.
+  if (bkgnd_pause_for_config(limit) && limit.wait_until(try_to_stop_drives)) {
+    if (drives_come_to_rest(limit, long_ones)) return true;
+    set_discovery_in_progress(false);
+    restart_drive_queues();
+    resume_event_task();
+  }
+  let_others_go_on();
+  log_error("The devices can't be scanned: a drive is busy\n");
+  return false;
 }
 
 // What a discovery has to remember of a configured drive's index. While events were held back,
@@ -198,7 +236,7 @@ void let_units_use_the_drives() {
     set_discovery_in_progress(false);
     ris_evaluate_units_after_discovery();
   }
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) restart_drive_queue(drive);
+  restart_drive_queues();
 }
 
 // What the events would have brought about, and what setting the drives up has undone.
@@ -337,7 +375,6 @@ void startup_device_discovery() {
 bool discover_devices() {
   const bool is_rescan = startup_discovery_done;
   set_discovery_in_progress(true);
-  await_drive_commands();
   bay_records bays = empty_tables_but_remember_bays();
   if (PAL_API_DiscoverDevices() != 0) {
     set_discovery_in_progress(false);
@@ -357,42 +394,42 @@ bool discover_devices() {
   return true;
 }
 
-interlocked<uint8_t> rescan_under_way;
-
-bool rescan_devices() {
-  rescan_under_way = 1;
-  // The host's pause may be over: waking from sleep ends it, but not the hold on events.
-  bkgnd_pause_for_config();
+rescan_result rescan_devices() {
   const bypass_pause no_new_commands;
-  wait_serving_deferred_work([] { return try_to_take_drives_over(hotplug_hold_end::ends); });
+  // While events are missed, units may wait for members that are back.
+  const bool is_urgent = disable_hotplug_events & hotplug_event_missed;
+  if (!take_drives_over(is_urgent ? tool_commands::end : tool_commands::spare)) {
+    return rescan_result::refused;
+  }
+  {
+    stack_lock_guard lock;
+    disable_hotplug_events = 0;  // none is dropped any more
+  }
   const bool found = discover_devices();
   if (found) mp_read_raid_drive_logs();
   resume_event_task();
-  bkgnd_resume_after_config();
-  rescan_under_way = 0;
-  return found;
+  let_others_go_on();
+  if (!found) return rescan_result::failed;
+  show_devices();
+  drive_led_request_update(every_drive);
+  return rescan_result::done;
 }
 
-void set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device) {
-  rescan_under_way = 1;
-  bkgnd_pause_for_config();
+bool set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device) {
+  const bypass_pause no_new_commands;
+  if (!take_drives_over(tool_commands::spare)) return false;
+  bay_records bays;
   {
-    const bypass_pause no_new_commands;
-    wait_serving_deferred_work([] { return try_to_take_drives_over(hotplug_hold_end::stays); });
-    await_drive_commands();
-    bay_records bays;
-    {
-      stack_lock_guard lock;
-      bays = remember_configured_bays_locked();
-    }
-    set_up(device);
-    fail_drives_not_found_again(bays);
-    let_units_use_the_drives();
-    drive_set_write_cache_all();
-    resume_event_task();
+    stack_lock_guard lock;
+    bays = remember_configured_bays_locked();
   }
-  bkgnd_resume_after_config();
-  rescan_under_way = 0;
+  set_up(device);
+  fail_drives_not_found_again(bays);
+  let_units_use_the_drives();
+  drive_set_write_cache_all();
+  resume_event_task();
+  let_others_go_on();
+  return true;
 }
 
 void disable_all_devices() {

@@ -28,13 +28,18 @@ extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid
 
 // Forgets all devices and looks for them again. False when it could not: all are disabled then.
 bool discover_devices();
+enum class rescan_result : uint8_t {
+  done,
+  refused,  // nothing has changed: a drive is busy with what a tool has sent it
+  failed,   // all devices are disabled
+};
 // The same while the other tasks run; the drives get their counters back. It ends a hold of
-// hot-plug events.
-bool rescan_devices();
+// hot-plug events. If one was missed, it also ends what a tool has sent a drive.
+rescan_result rescan_devices();
 // Has `set_up(device)` work on drives that are in use, undisturbed as in a rescan. Members that are
 // the same usable disks afterwards go on in their units; any other is failed. Hot-plug events that
-// are held back stay so.
-void set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device);
+// are held back stay so. False: refused, as a rescan may be.
+[[nodiscard]] bool set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device);
 // From the moment a rescan asks others to rest until it has ended: the tables are half built, and
 // no debug command or diagnostic test may begin.
 extern interlocked<uint8_t> rescan_under_way;

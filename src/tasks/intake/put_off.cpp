@@ -19,6 +19,7 @@
 #include "src/ris/image/carriers.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -34,6 +35,11 @@ constexpr management_code commands_for_all_drives[] = {
 constexpr management_code commands_that_follow[] = {
     BMIC_LABEL_UNIT, BMIC_SET_MP_DELAY, BMIC_SET_CTLR_PARAMS, BMIC_SET_SURFACE_ANALYSIS_CONFIG};
 
+// They set all drives up anew. BKGND_ENABLE does so, too, when units may wait for it.
+bool scans_devices(const lreq_struct& request) {
+  return request.command == BMIC_PERFORM_DEVICE_MANAGEMENT || is_device_scan(request);
+}
+
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
 bool shuts_down;  // one of them is a shutdown
@@ -43,7 +49,7 @@ interlocked<uint32_t> silent;  // hasn't answered since the wait began or it was
 interlocked<uint32_t> dead;    // hasn't answered in the whole wait.
 
 bool has_to_wait(const lreq_struct& request) {
-  return std::ranges::count(commands_for_all_drives, request.command) ||
+  return std::ranges::count(commands_for_all_drives, request.command) || scans_devices(request) ||
          (!commands.empty() && std::ranges::count(commands_that_follow, request.command));
 }
 
@@ -110,6 +116,11 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
+  // A scan would be refused then, and most such commands end soon.
+  if (scans_devices(*commands.head) &&
+      drives_where(present_drives(), drive_runs_long_host_command)) {
+    return false;
+  }
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
 

@@ -69,6 +69,37 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
   }
 }
 
+// It waits a minute for the other tool, and then gives way.
+TEST_F(EveryWaitEndsTest, AScanWhileAToolChecksADisk) {
+  create({.members = {0}});
+  write(0, 8);
+  for (const nanoseconds check : {30s, 100s}) {
+    server.drive(3).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
+    const pending_reply checked = controller->begin(check_medium(3));
+    const pending_reply scanned = controller->begin(scan_for_devices());
+    EXPECT_LT(slowest_read(0, check), 1s);
+    server.drive(3).release();
+    EXPECT_TRUE(controller->await(checked).good());
+    EXPECT_EQ(controller->await(scanned).good(), check < 60s);
+  }
+}
+
+// Units may wait for the disk that was away.
+TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
+  create({.members = {0}});
+  write(0, 8);
+  ASSERT_TRUE(controller->run(hold_hot_plug_events()).good());
+  server.drive(2).lose_contact(2500ms);
+  sleep_for(10s);
+  server.drive(3).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
+  const pending_reply checked = controller->begin(check_medium(3));
+  sleep_for(1s);
+  const pending_reply scanned = controller->begin(release_hot_plug_events());
+  EXPECT_LT(slowest_read(0, 60s), 20s);
+  EXPECT_TRUE(controller->await(scanned).good());
+  EXPECT_FALSE(controller->await(checked).good());
+}
+
 // A disk loses a write, and is reset. Before it gets that write again, the devices are scanned,
 // since a disk came and went while a tool held such events back.
 TEST_F(EveryWaitEndsTest, AScanBeforeASecondTry) {
