@@ -42,7 +42,8 @@ bool scans_devices(const lreq_struct& request) {
 
 intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> commands;
 uint32_t wait_began;
-bool shuts_down;  // one of them is a shutdown
+uint32_t first_scan_came;  // of those in the queue: they wait for a tool together
+bool shuts_down;           // one of them is a shutdown
 // A bit for each drive that
 interlocked<uint32_t> asked;   // has a question,
 interlocked<uint32_t> silent;  // hasn't answered since the wait began or it was reset,
@@ -107,6 +108,19 @@ void give_dead_drive_up() {
     fail_device(drive, nullptr, failure_missing_in_save);
 }
 
+bool scan_waits() {
+  for (const lreq_struct& each : commands) {
+    if (scans_devices(each)) return true;
+  }
+  return false;
+}
+
+// A scan is refused while a tool has a drive busy, and most such commands end soon.
+bool tool_may_end_soon() {
+  return OS_time_get() - first_scan_came < longest_wait &&
+         drives_where(present_drives(), drive_runs_long_host_command);
+}
+
 // A flickering link lets some answers pass, so the drives must have answered everything for a
 // moment.
 bool wait_is_over() {
@@ -116,11 +130,7 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
-  // A scan would be refused then, and most such commands end soon.
-  if (scans_devices(*commands.head) &&
-      drives_where(present_drives(), drive_runs_long_host_command)) {
-    return false;
-  }
+  if (scans_devices(*commands.head) && tool_may_end_soon()) return false;
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
 
@@ -130,6 +140,7 @@ bool put_off(lreq_struct& request) {
   const bool shutdown = request.command == BMIC_FLUSH_CACHE && flush_ends_service(request);
   if (shutdown ? commands.empty() : !has_to_wait(request)) return false;
   if (commands.empty()) begin_wait();
+  if (!scan_waits()) first_scan_came = OS_time_get();
   shuts_down |= shutdown;
   commands.push_back(request);
   request_deferred_work();
