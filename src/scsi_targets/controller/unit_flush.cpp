@@ -219,8 +219,10 @@ void begin_parts(lreq_struct& whole) {
   {
     stack_lock_guard lock;
     if (global_ris) units = existing_units();
+    // A flush would wait behind an erase, and end it.
     lone_drives = drives_where(present_drives(), [](uint32_t drive) {
-      return drive_cache_is_on(drive) && !belongs_to_unit(drive);
+      return drive_cache_is_on(drive) && !belongs_to_unit(drive) &&
+             (loses_data(drive) || !drive_runs_long_host_command(drive));
     });
   }
   whole.physical_count = 1;

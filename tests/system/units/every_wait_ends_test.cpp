@@ -69,18 +69,19 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
   }
 }
 
-// It waits a minute for the other tool, and then gives way.
-TEST_F(EveryWaitEndsTest, AScanWhileAToolChecksADisk) {
+// They wait a minute for the other tool, and then give way.
+TEST_F(EveryWaitEndsTest, ScansWhileAToolChecksADisk) {
   create({.members = {0}});
   write(0, 8);
   for (const nanoseconds check : {30s, 100s}) {
     server.drive(3).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
     const pending_reply checked = controller->begin(check_medium(3));
-    const pending_reply scanned = controller->begin(scan_for_devices());
+    std::vector<pending_reply> scans;
+    for (int i = 0; i < 4; i++) scans.push_back(controller->begin(scan_for_devices()));
     EXPECT_LT(slowest_read(0, check), 1s);
     server.drive(3).release();
     EXPECT_TRUE(controller->await(checked).good());
-    EXPECT_EQ(controller->await(scanned).good(), check < 60s);
+    for (const pending_reply& each : scans) EXPECT_EQ(controller->await(each).good(), check < 60s);
   }
 }
 
@@ -141,6 +142,27 @@ TEST_F(EveryWaitEndsTest, TheResetOfAUnitWaitsForItsOwnOlderCommandsAlone) {
     EXPECT_EQ(answered, "lrR");
     EXPECT_TRUE(unit().remove().good());
   }
+}
+
+class OwnCachesTest : public EveryWaitEndsTest {
+ protected:
+  OwnCachesTest()
+      : EveryWaitEndsTest(
+            server_with_disks(4, 16384, {.solid_state = true, .keeps_cache_on = true})) {}
+};
+
+TEST_F(OwnCachesTest, AFlushOfEverythingWhileAToolChecksADisk) {
+  create({.members = {0}});
+  server.drive(3).add_rule({.opcodes = {ata_read_verify}, .action = rule_action::hold});
+  const pending_reply checked = controller->begin(check_medium(3));
+  sleep_for(1s);
+  const buffer plain(std::vector<uint8_t>(4));
+  const pending_reply flushed =
+      controller->begin(management_command(BMIC_FLUSH_CACHE, 0, plain, true));
+  sleep_for(100s);
+  server.drive(3).release();
+  EXPECT_TRUE(controller->await(flushed).good());
+  EXPECT_TRUE(controller->await(checked).good()) << "the flush has ended it";
 }
 
 class CachedStripsTest : public EveryWaitEndsTest {
