@@ -5,6 +5,8 @@
 #include "project_ostrel/interface.h"
 #include "tests/system/fixtures/config_fixture.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
+#include "tests/system/fixtures/long_command.h"
+#include "tests/system/fixtures/messages.h"
 #include "tests/system/storm/storm.h"
 
 using namespace host;
@@ -33,6 +35,7 @@ void StormRun::operate() {
       {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
       {12, &StormRun::lose_two_in_turn},   {12, &StormRun::lose_too_much},
       {20, &StormRun::lose_all_at_once},   {15, &StormRun::wear_out},
+      {12, &StormRun::work_beside_damage},
   };
   take_one_of(steps);
 }
@@ -584,6 +587,38 @@ bool StormRun::rescan(disk_array& array) {
   const pending_reply answer = controller->begin(release_hot_plug_events());
   load_.run(dice_.below(60));
   require(controller->await(answer).good(), "hot-plug events stay held back");
+  return true;
+}
+
+// The operator and his tools have the controller do much at once, while disks can't read some
+// blocks. Each of these commands ends, however long the erase takes.
+bool StormRun::work_beside_damage(disk_array& array) {
+  const uint8_t number = array.unit.number;
+  const command verify = {.lun = unit_lun(number), .cdb = {0x2F, 0, 0, 0, 0, 0, 0, 1, 0, 0}};
+  std::vector<pending_reply> answers;
+  std::optional<unsigned> erased;
+  for (unsigned disk = 0; disk < disk_count; disk++) {
+    if (is_fit(disk) && !is_in_use(disk)) erased = disk;
+  }
+  if (erased) {
+    note("disks erased", *erased);
+    server.drive(*erased).add_rule({.opcodes = {ata_erase}, .action = rule_action::hold});
+    answers.push_back(controller->begin(erase_disk(static_cast<uint8_t>(*erased))));
+  }
+  make_blocks_unreadable(array);
+  note("tools at work beside bad blocks", array.unit.name());
+  for (auto count = dice_.between(2, 6); count > 0; count--) {
+    answers.push_back(
+        controller->begin(dice_.of({verify, verify, reset_unit(number), scan_for_devices()})));
+    load_.run(dice_.below(30));
+  }
+  if (erased) {
+    sleep_for(dice_.of<nanoseconds>({1ms, 5s, 100s}));
+    server.drive(*erased).release();
+  }
+  for (const pending_reply& each : answers) {
+    require(!controller->await(each).lost, "a tool's command is lost");
+  }
   return true;
 }
 

@@ -161,6 +161,7 @@ class StormRun : public UnitTest {
   void fall_asleep();
   void wake_up();
   bool rescan(disk_array& array);
+  bool work_beside_damage(disk_array& array);
   bool lose_serving_spare(disk_array& array);
   bool predict_failure(disk_array& array);
   bool lose_two_in_turn(disk_array& array);

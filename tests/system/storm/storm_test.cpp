@@ -51,6 +51,8 @@ const std::vector<std::string> faults_and_changes = {
     "disk caches switched",
     "sleeps under load",
     "rescans under load",
+    "disks erased",
+    "tools at work beside bad blocks",
     "predicted failures",
     "members lost after a rebuild",
     "sources lost in a rebuild",
