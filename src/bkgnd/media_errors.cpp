@@ -10,6 +10,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
@@ -28,6 +29,8 @@
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
+#include "src/tasks/runtime/timeout_list.h"
 
 namespace {
 
@@ -38,6 +41,17 @@ struct media_error {
 
   bool is_in(uint32_t of_drive, uint64_t first, uint64_t count) const {
     return flags & media_error_in_use && drive == of_drive && block - first < count;
+  }
+  // What can't be read.
+  block_run extent() const {
+    return flags & media_error_damaged ? physical_block_of(drive, block) : block_run{block, 1};
+  }
+  bool touches(uint32_t of_drive, const block_run& blocks) const {
+    return flags & media_error_in_use && drive == of_drive && extent().overlaps(blocks);
+  }
+  bool fails_read_of(const block_run& blocks) const {
+    return flags & media_error_fails_reads ||
+           (flags & media_error_damaged && !extent().contains(blocks));
   }
 };
 
@@ -101,8 +115,9 @@ struct addition {
 addition add_locked(const media_error& error) {
   media_error* entry = find_locked(
       [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
-  if (entry) entry->flags |= error.flags & media_error_damaged;
+  const uint8_t damage = (entry ? entry->flags | error.flags : error.flags) & media_error_damaged;
   if (entry && !(error.flags & ~entry->flags & media_error_fails_reads)) {
+    entry->flags |= damage;
     return {addition::nothing_new};
   }
   addition result = {addition::added};
@@ -117,8 +132,28 @@ addition add_locked(const media_error& error) {
   }
   if (entry->flags) drive_decrement_media_errors_locked(entry->drive);
   *entry = error;
+  entry->flags |= damage;
   ++drive_params[error.drive].media_error_count;
   return result;
+}
+
+// A block that was only marked unreadable fails at once, maybe after others in a long queue. A
+// drive that tries to read a damaged one finishes nothing meanwhile.
+bool has_tried_for_long(const preq_struct& read) {
+  const uint32_t last_answer = drive_queues[read.actual_drive].last_answer;
+  return heartbeat_seconds - read.sent_at > 1 && heartbeat_seconds - last_answer > 1;
+}
+
+// The drive does that next, or has done it. So it's too late to say that the blocks can't be read.
+bool is_being_written(uint32_t drive, const block_run& blocks) {
+  spin_guard guard(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive && is_drive_write(request) &&
+        blocks_of(request).overlaps(blocks)) {
+      return true;
+    }
+  }
+  return false;
 }
 
 // Commands whose effect on the medium we can't follow.
@@ -131,31 +166,39 @@ bool may_rewrite_any_block(const preq_struct& request) {
          (request.transfer.flags & transfer_to_drive && request.transfer.bytes_to_transfer);
 }
 
+// The first of the blocks that must not be read, if any.
+std::optional<uint64_t> find_declared(uint32_t drive, const block_run& asked, bool any_listed) {
+  std::optional<uint64_t> first;
+  spin_guard guard(list_lock);
+  for (media_error& entry : media_error_list) {
+    if (!entry.touches(drive, asked) || !(any_listed || entry.fails_read_of(asked))) continue;
+    const bool passes = entry.flags & media_error_pass_once;
+    entry.flags &= ~media_error_pass_once;
+    const uint64_t block = std::max(asked.first, entry.extent().first);
+    if (!passes) first = std::min(block, first.value_or(block));
+  }
+  return first;
+}
+
 bool fail_if_declared(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  const uint64_t first = cdb_lba(request);
-  const uint32_t count = cdb_blocks(request);
+  const block_run asked = blocks_of(request);
   // The drive has just told the bypass that it can't read them, and would try for seconds once
   // more. If nothing can stand in for them, the command is repeated, and does ask the drive.
   const bool any_listed = is_second_try(request) && !(request_type_of(request) & req_repeated);
-  const auto found = change_one(
-      [=](const media_error& entry) {
-        return entry.is_in(drive, first, count) &&
-               (any_listed || entry.flags & media_error_fails_reads);
-      },
-      [](media_error& entry) { entry.flags &= ~media_error_pass_once; });
-  if (!found || found->flags & media_error_pass_once) return false;
+  const std::optional<uint64_t> found = find_declared(drive, asked, any_listed);
+  if (!found) return false;
 
   request.driver_status = FATAL_ERROR;
   request.code.reject_code = reject_none;
   set_block_sense(request, {sense_medium_error, asc_unrecovered_read, ascq_declared_unreadable},
-                  found->block);
+                  *found);
   const uint32_t type = is_bypass(request) ? 0 : request_type_of(request);
   debug_printf(0,
                "Failing read of a listed block, orig=%u op=%u type=0x%08X D%03u block=0x%llX "
                "count=0x%X bad_block=0x%llX\n",
-               uint32_t{request.code.originator_code}, request.operation_type, type, drive, first,
-               count, found->block);
+               uint32_t{request.code.originator_code}, request.operation_type, type, drive,
+               asked.first, asked.count, *found);
   return true;
 }
 
@@ -258,8 +301,6 @@ void log_media_error(const preq_struct& request) {
   const decoded_sense sense = preq_decode_sense(request);
   if (sense.key != sense_medium_error || !sense.valid || !asc_names_bad_block(sense.asc)) return;
   if (drive >= MAX_BMIC_DRIVES) return;
-  // What the bypass meets is listed for the second try.
-  if (drive_params[drive].accel_io_path_enabled && !is_bypass(request)) return;
 
   const uint32_t count = cdb_blocks(request);
   if (sense.information - cdb_lba(request) >= count) {
@@ -267,15 +308,16 @@ void log_media_error(const preq_struct& request) {
               cdb_lba(request), count, sense.information);
     return;
   }
+  const bool is_damage = is_drive_read(request) && has_tried_for_long(request);
+  if (is_damage && is_being_written(drive, physical_block_of(drive, sense.information))) return;
   // A SATA drive names the right block for sure only when it has read nothing else.
-  const bool certain = pal_device(drive).DeviceType == device_SAS ||
-                       (count == 1 && drive_params[drive].write_cache_status & disable_read_ahead);
-  // The drive has got this command, and perhaps others, before that time.
-  const bool tried_for_long =
-      OS_time_get() - drive_params[drive].last_access_time > ticks_per_second;
-  media_error_log_add(drive, sense.information,
-                      (certain ? media_error_fails_reads : 0) |
-                          (tried_for_long && is_drive_read(request) ? media_error_damaged : 0));
+  const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
+  const bool certain =
+      pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
+      (is_damage && physical_block_of(drive, sense.information).contains(blocks_of(request)));
+  media_error_log_add(
+      drive, sense.information,
+      (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
 }
 
 void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
@@ -333,7 +375,7 @@ bool media_error_fail_listed_read(preq_struct& request) {
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   if (!has_entries(drive)) return;
   const auto is_written = [=](const media_error& entry) {
-    return entry.is_in(drive, block, count) && entry.flags & verdict_flags;
+    return entry.touches(drive, {block, count}) && entry.flags & verdict_flags;
   };
   const auto forget_verdict = [](media_error& entry) { entry.flags &= ~verdict_flags; };
   while (const auto was = change_one(is_written, forget_verdict)) {

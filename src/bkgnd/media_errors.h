@@ -1,5 +1,9 @@
 // The list of blocks that drives could not read. Reads of a block that was declared unreadable fail
 // without reaching the drive; the background tries to repair the others.
+//
+// A drive may try for most of a minute to read a bad block, and serves nobody meanwhile. So it does
+// that once: the whole physical block then counts as damaged, and reads of that fail here until it
+// is written. Nobody has to ask the list first, since every read passes it on its way to a drive.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +19,9 @@ enum media_error_flags : uint8_t {
   media_error_fails_reads = 0x10,
   media_error_marked = 0x20,     // made unreadable by us; sets the next flag, too
   media_error_pass_once = 0x40,  // the next read goes to the drive all the same
-  media_error_damaged = 0x80,    // the drive tried for long: so the whole physical block is bad
+  // The drive tried for long: so the whole physical block is bad. Without media_error_fails_reads
+  // the drive has named it among others, and is asked once more for this one alone.
+  media_error_damaged = 0x80,
 };
 constexpr uint8_t media_error_given_flags = 0xBC;
 

@@ -344,14 +344,6 @@ void set_final_status(resolution& work) {
   }
 }
 
-known_damage damage_met_by(const preq_struct& request) {
-  const decoded_sense sense = preq_decode_sense(request);
-  const uint32_t drive = request.actual_drive;
-  if (sense.key != sense_medium_error || !sense.valid) return {};
-  if (!media_error_is_damage(drive, sense.information)) return {};
-  return {drive, physical_block_of(drive, sense.information)};
-}
-
 progress resolve(preq_struct& request) {
   lreq_struct& parent = *request.logical;
   logical_cfg* unit = global_ris && parent.unit < unit_count ? parent.volume_data : nullptr;
@@ -359,7 +351,6 @@ progress resolve(preq_struct& request) {
   request.driver_status = FATAL_ERROR;
   parent.code_path_debug |= went_through_error_task;
   recovery().member_medium_error = false;
-  recovery().unreadable = damage_met_by(request);
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 

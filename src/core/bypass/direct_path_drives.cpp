@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
-#include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/bypass/direct_path_state.h"
@@ -69,10 +68,7 @@ void aio_reset_stuck_drive(uint32_t drive) {
 
 bool aio_mark_drive_access(uint32_t drive, bool grant) {
   stack_lock_guard lock;
-  if (drive_params[drive].accel_io_path_enabled.exchange(grant) == grant) return false;
-  // The host's own writes would leave the list out of date.
-  if (grant) media_error_clear_drive(drive);
-  return true;
+  return drive_params[drive].accel_io_path_enabled.exchange(grant) != grant;
 }
 
 bool aio_set_drive_access(uint32_t drive, bool grant) {

@@ -14,6 +14,7 @@ using preq_queue = intrusive_queue<preq_struct, &preq_struct::elevator_down>;
 struct alignas(64) drive_queue_struct {
   interlocked<uint32_t> outstanding;  // with the device layer
   interlocked<uint32_t> queued;       // in the queues below
+  interlocked<uint32_t> last_answer;  // the heartbeat second in which a request last ended
   preq_queue int_q;                   // urgent
   preq_queue elev_q;                  // the current pass, then the next one, each in block order
   preq_queue lowP_q;

@@ -243,33 +243,17 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
   return {.opcode = opcode, .drive = drive, .buffer = buffer, .lba = block, .length = length};
 }
 
-uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort) {
-  constexpr uint32_t longest_failure_of_marked = ticks_per_second;
-  auto& [given_up_by, given_up] = recovery().unreadable;
-  if (drive == given_up_by && run.overlaps(given_up)) {
-    preq_struct& own = recovery_take_own_request();
-    set_block_sense(own, {sense_medium_error, asc_unrecovered_read, 0},
-                    std::max(run.first, given_up.first));
-    return own.driver_status = FATAL_ERROR;
-  }
-  internal_command_desc read =
-      drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive));
-  if (effort == read_effort::one_try) read.flags = keep_retry_count;
-  const uint32_t began = OS_time_get();
-  const uint8_t status = internal_command_retry(read, block_attempts);
-  const decoded_sense sense = preq_decode_sense(*recovery().own);
-  if (command_failed(status) && sense.key == sense_medium_error && sense.valid &&
-      OS_time_get() - began > longest_failure_of_marked) {
-    recovery().unreadable = {drive, physical_block_of(drive, sense.information)};
-  }
-  return status;
+uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer) {
+  return internal_command_retry(
+      drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive)),
+      block_attempts);
 }
 
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how) {
   const uint32_t length = drive_block_size(drive);
   const bool xors = how == block_read::xor_into_buffer;
   uint8_t* const place = xors ? recovery().area : recovery().buffer;
-  const uint8_t status = drive_read_run(drive, {block, 1}, place, read_effort::usual);
+  const uint8_t status = drive_read_run(drive, {block, 1}, place);
   if (xors && !command_failed(status)) HalDmaSoftXor(recovery().buffer, place, length);
   return status;
 }
@@ -284,7 +268,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
                              lreq_struct& owner) {
   const uint8_t type = pal_device(drive).DeviceType;
   if (type != device_SATA && type != device_SAS && type != device_NVMe) return FATAL_ERROR;
-  if (media_error_fails_reads_of(drive, block)) return 0;
+  // A damaged block may give back its old data one day.
+  if (media_error_fails_reads_of(drive, block) && !media_error_is_damage(drive, block)) return 0;
 
   // The ERROR task must not wait for memory.
   const size_t at_hand = is_error_task(current_task()) ? recovery_buffer_sectors * block_size : 0;

@@ -40,11 +40,8 @@ internal_command_desc drive_read_command(uint32_t drive, uint64_t block, void* b
 internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* buffer,
                                           uint32_t length);
 
-// With the ERROR task's own requests. The drive names one that it can't read at once if the block
-// was only marked unreadable. When it has tried for long, the whole physical block is damaged: for
-// the rest of the recovery, reads of that fail here.
-enum class read_effort : uint8_t { one_try, usual };
-uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer, read_effort effort);
+// With the ERROR task's own requests, in up to three attempts.
+uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer);
 
 // One block between the drive and `recovery().buffer`, with the ERROR task's own requests and up to
 // three attempts.

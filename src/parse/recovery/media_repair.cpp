@@ -341,7 +341,6 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
                                                    run.count * drive_block_size(drive)),
                                command_attempts);
     if (command_failed(status)) continue;
-    recovery().unreadable = {};
     last_repair[drive] = heartbeat_seconds;
     media_error_mark_fixed(drive, bad_block, 1);
     remap().remapped_blocks[drive]++;

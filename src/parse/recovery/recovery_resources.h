@@ -4,8 +4,6 @@
 
 #include <cstdint>
 
-#include "src/parse/recovery/bad_blocks.h"
-
 struct internal_command_desc;  // src/core/internal/internal_command.h
 struct lreq_struct;            // src/resource/lreq.h
 struct preq_struct;            // src/resource/preq.h
@@ -15,12 +13,6 @@ constexpr uint32_t recovery_area_sectors = 8192;  // the largest full stripe
 constexpr uint32_t regeneration_buffer_sectors = 256;
 constexpr uint32_t recovery_work_sectors = 8;
 constexpr uint32_t recovery_member_requests = 32;
-
-// A physical block that its drive has tried for long to read.
-struct known_damage {
-  uint32_t drive;
-  block_run blocks;
-};
 
 struct recovery_resources {
   lreq_struct* logical;  // the parent of all the others
@@ -33,7 +25,6 @@ struct recovery_resources {
   uint8_t* work_buffer;
   // Set by a regeneration that failed because another member is unreadable there, too.
   bool member_medium_error;
-  known_damage unreadable;  // met by the request in hand, or while it is resolved
 };
 
 // The calling task's. The first ERROR task shares its own with the configuration load, which comes

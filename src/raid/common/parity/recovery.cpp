@@ -117,34 +117,49 @@ bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, 
   uint8_t* const scratch = recovery().area + all.count * block_size;
   // The drive that failed the read may have been replaced since, and may be while we wait.
   const uint16_t drive = service_of(unit, failed.drive).reader();
+  const auto read = [&](block_run run) {
+    if (command_failed(drive_read_run(drive, run, scratch))) return false;
+    memcpy(recovery().area + (run.first - all.first) * block_size, scratch, run.count * block_size);
+    return true;
+  };
   std::optional<uint64_t> bad;
   if (drive == failed.actual_drive) bad = named_block(failed, all);
   uint32_t most = all.count;
-  bool all_are_read = true;
+  uint32_t regenerated = 0;
+  block_run skipped = {};  // the latest of them, side by side
   for (uint64_t block = all.first; block < all.end();) {
     if (block == bad) {
-      all_are_read = false;
-      bad = {};
+      if (skipped.end() != block) skipped = {block, 0};
+      skipped.count++;
+      regenerated++;
       block++;
       continue;
     }
-    const uint64_t end = bad.value_or(all.end());
+    const uint64_t end = bad && *bad > block ? *bad : all.end();
     const block_run run = {block, std::min(static_cast<uint32_t>(end - block), most)};
     if (drive != service_of(unit, failed.drive).reader() ||
         !serves_blocks(unit, drive, failed.drive, run.first, run.count)) {
       return false;
     }
-    if (!command_failed(drive_read_run(drive, run, scratch, read_effort::one_try))) {
-      memcpy(recovery().area + (block - all.first) * block_size, scratch, run.count * block_size);
+    if (read(run)) {
       block = run.end();
       most = all.count;
-    } else if (!reports_medium_error(*recovery().own)) {
-      return false;  // the drive has worse trouble
-    } else if (bad = named_block(*recovery().own, run); !bad) {
-      most = run.count / 2;
+      continue;
     }
+    if (!reports_medium_error(*recovery().own)) return false;  // the drive has worse trouble
+    const std::optional<uint64_t> named = named_block(*recovery().own, run);
+    if (!named) {
+      most = run.count / 2;
+      continue;
+    }
+    // Asked for many blocks, the drive may have named a good one in front of this bad one.
+    if (skipped.count && !physical_block_of(drive, skipped.first).contains(*named)) {
+      if (read(skipped)) regenerated -= skipped.count;
+      skipped = {};
+    }
+    bad = named;
   }
-  return all_are_read;
+  return regenerated == 0;
 }
 
 // To where the drive would have put it. A read that is XORed on completion still is.
