@@ -124,6 +124,12 @@ bool worth_sending_again(const resolution& work) {
   return state != drive_failed;
 }
 
+// A rebuild compares its target with the others, and writes what can't be read there.
+bool is_about_to_be_written(const resolution& work) {
+  return work.unit && work.unit->drive_state[work.drive] == drive_rebuilding &&
+         is_drive_read(work.request) && !is_host_io(work.request);
+}
+
 // Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
 bool recovery_stripe_lock(resolution& work) {
   preq_struct& request = work.request;
@@ -162,7 +168,8 @@ progress use_redundancy(resolution& work) {
       recover_read(request, work.parent.unit, *work.unit, work.redundant_write);
     }
   }
-  if (work.unsettled() && !is_drive_write(request) && !work.unit_failed()) {
+  if (work.unsettled() && !is_drive_write(request) && !work.unit_failed() &&
+      !is_about_to_be_written(work)) {
     work.avoid_drive = true;
     if (request.iop_error == SMGR_ERR_NOT_SENT) handle_ure_overwrite(request);
   }
@@ -204,7 +211,7 @@ void give_drive_up(resolution& work, monitoring_counter counter, failure_reason 
 bool is_too_slow(const resolution& work) {
   return work.request.iop_error == SMGR_ERR_CMD_TMO && keeps_timing_out_alone(work.drive) &&
          drive_params[work.drive].drive_present && ris_drive_is_configured(work.drive) &&
-         !removal_loses_data(work.drive);
+         !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 
 void resume_after_repair(resolution& work) {
