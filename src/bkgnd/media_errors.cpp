@@ -404,10 +404,17 @@ void media_error_clear_drive(uint32_t drive) {
       [=](const media_error& entry) { return entry.is_in(drive, 0, UINT64_MAX); });
 }
 
-bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count) {
-  if (!has_entries(drive)) return false;
+std::optional<uint64_t> media_error_first_in(uint32_t drive, uint64_t first, uint64_t end) {
+  if (!has_entries(drive)) return {};
+  std::optional<uint64_t> found;
   spin_guard guard(list_lock);
-  return find_locked([=](const media_error& entry) { return entry.is_in(drive, block, count); });
+  for (const media_error& entry : media_error_list) {
+    if (!(entry.flags & media_error_in_use) || entry.drive != drive) continue;
+    const block_run bad = entry.extent();
+    if (bad.end() <= first || bad.first >= found.value_or(end)) continue;
+    found = std::max(first, bad.first);
+  }
+  return found;
 }
 
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 struct preq_struct;  // src/resource/preq.h
 
@@ -39,7 +40,8 @@ bool media_error_fail_listed_read(preq_struct& request);
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count);
 void media_error_mark_unfixable(uint32_t drive, uint64_t block);
 void media_error_clear_drive(uint32_t drive);
-bool media_error_listed_in(uint32_t drive, uint64_t block, uint64_t count);
+// The first block of the range that is listed, or lies in a damaged physical block.
+std::optional<uint64_t> media_error_first_in(uint32_t drive, uint64_t first, uint64_t end);
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
 bool media_error_is_damage(uint32_t drive, uint64_t block);
 

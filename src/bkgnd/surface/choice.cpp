@@ -48,7 +48,8 @@ uint32_t media_error_sum(const logical_cfg& unit) {
 
 bool media_look_suspect(const logical_cfg& unit, const surface_unit_record& scan) {
   for (const uint32_t drive : set_bits(working_drives(unit))) {
-    if (media_error_listed_in(drive, unit.offset_to_data, unit.blocks_per_drive)) return true;
+    const uint64_t end = unit.offset_to_data + unit.blocks_per_drive;
+    if (media_error_first_in(drive, unit.offset_to_data, end)) return true;
   }
   return media_error_sum(unit) != scan.media_errors_when_started;
 }

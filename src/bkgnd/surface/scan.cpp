@@ -1,6 +1,7 @@
 // A pass over a unit: its start, its operations and its end. The BKGND task starts one operation
 // for each running unit; the completions move the position. After an operation that found anything
 // wrong, one block is checked while the task waits, since only then can the RAID level repair it.
+// So is each block that is known to be bad: the operations end in front of it.
 #include <algorithm>
 #include <bit>
 #include <optional>
@@ -8,10 +9,12 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/set_bits.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/pause.h"
 #include "src/bkgnd/scheduler.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/event/event_log.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/redundancy.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -156,6 +159,15 @@ uint32_t blocks_at_once_locked(const logical_cfg& unit, uint64_t offset, uint32_
   return whole * static_cast<uint32_t>(std::min<uint64_t>(surface_pieces_at_once_locked(), left));
 }
 
+// A drive may try for seconds to read a bad one, and then names it.
+uint32_t blocks_to_bad_one(const logical_cfg& unit, uint64_t block, uint32_t count) {
+  uint64_t end = block + count;
+  for (const uint16_t member : unit.members()) {
+    end = media_error_first_in(service_of(unit, member).reader(), block, end).value_or(end);
+  }
+  return static_cast<uint32_t>(end - block);
+}
+
 std::optional<operation> prepare_operation(uint32_t number, surface_step_size size) {
   stack_lock_guard lock;
   surface_unit_record& scan = sa.vol[number];
@@ -175,13 +187,14 @@ std::optional<operation> prepare_operation(uint32_t number, surface_step_size si
     surface_apply_iteration_size_locked(scan);
   }
   const raid_methods& level = raid_methods_of(unit);
-  if (scan.error_encountered || !level.has_redundancy()) {
+  const uint32_t whole = scan.iteration_block_count;
+  const uint32_t wanted = size == surface_step_size::many_pieces
+                              ? blocks_at_once_locked(unit, offset, whole)
+                              : blocks_to_boundary(unit, offset, whole);
+  const uint32_t count = blocks_to_bad_one(unit, block, wanted);
+  if (scan.error_encountered || !level.has_redundancy() || count == 0) {
     return operation{number, block, 1, 1, check_timing::synchronous, level.check_range};
   }
-  const uint32_t whole = scan.iteration_block_count;
-  const uint32_t count = size == surface_step_size::many_pieces
-                             ? blocks_at_once_locked(unit, offset, whole)
-                             : blocks_to_boundary(unit, offset, whole);
   const operation next = {number,           block, count, whole, check_timing::asynchronous,
                           level.check_range};
   scan.operation_end = block + count;
