@@ -19,6 +19,7 @@
 #include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/media_repair.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/parse/recovery/sector_locks.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/pieces.h"
@@ -95,7 +96,7 @@ struct resolution {
 
 enum class progress : uint8_t {
   done,
-  postponed,   // somebody else holds the request's stripes, and may need this task to get on
+  postponed,   // somebody else holds blocks that it needs, and may need this task to get on
   sent_again,  // nobody else has to wait for its drive
 };
 
@@ -235,12 +236,18 @@ void resume_after_repair(resolution& work) {
 }
 
 // A write is sent again after its repair. It may begin in one damaged physical block and end in
-// another.
-repair_result repair_named_blocks(resolution& work) {
+// another. Empty: others write to the rest of one.
+std::optional<repair_result> repair_named_blocks(resolution& work) {
   preq_struct& request = work.request;
   constexpr uint32_t most_damaged_ends = 2;
   for (uint32_t repairs = 1;; repairs++) {
     const uint64_t block = preq_decode_sense(request).information;
+    sector_locks rest;
+    if (is_drive_write(request)) {
+      const rest_of_sector state = rest.take(request, *work.unit, block);
+      if (state == rest_of_sector::being_written) return {};
+      if (state == rest_of_sector::damaged_elsewhere) return repair_result::data_lost;
+    }
     const repair_result result =
         recover_media_error(work.drive, block, request, work.parent.unit, *work.unit);
     if (result != repair_result::repaired || !is_drive_write(request)) return result;
@@ -270,7 +277,9 @@ progress repair_bad_block(resolution& work) {
   }
 
   if (!recovery_stripe_lock(work)) return progress::postponed;
-  repair_result result = repair_named_blocks(work);
+  const std::optional<repair_result> repair = repair_named_blocks(work);
+  if (!repair) return progress::postponed;
+  repair_result result = *repair;
   // A unit rather keeps a bad block than lose one of its last drives.
   if (result == repair_result::failed && removal_loses_data(work.drive)) {
     result = repair_result::data_lost;
@@ -417,6 +426,11 @@ void wait_for_stripe(preq_struct& request) {
   lock_stripe_and_schedule(request);
 }
 
+// A write has its own blocks, and waits here for others that write beside them.
+bool queues_for_stripe(const preq_struct& postponed) {
+  return is_host_io(postponed) && !is_drive_write(postponed);
+}
+
 // False when the queue is empty.
 bool serve_next_request() {
   preq_struct* request;
@@ -432,7 +446,8 @@ bool serve_next_request() {
       active_recover_request[own_place()] = nullptr;
       if (std::exchange(in_hand[own_place()], {}).answer_is_missing) note_missing_answer();
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
-      if (result == progress::postponed && !is_host_io(*request)) recover_q.push_back(*request);
+      if (result == progress::postponed && !queues_for_stripe(*request))
+        recover_q.push_back(*request);
       note_errors_in_hand_locked();
     }
   }
@@ -441,7 +456,7 @@ bool serve_next_request() {
     physical_post_process(*request);
   } else if (result == progress::sent_again) {
     queue_drive_request(*request);
-  } else if (request && is_host_io(*request)) {
+  } else if (request && queues_for_stripe(*request)) {
     wait_for_stripe(*request);
   } else {
     sleep_ticks(1);

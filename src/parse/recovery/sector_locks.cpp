@@ -1,0 +1,67 @@
+#include "src/parse/recovery/sector_locks.h"
+
+#include <algorithm>
+
+#include "src/core/sense_data.h"
+#include "src/core/stripe_locks/stripe_lock.h"
+#include "src/parse/error_task.h"
+#include "src/parse/recovery/bad_blocks.h"
+#include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
+#include "src/resource/lreq.h"
+#include "src/resource/preq.h"
+
+namespace {
+
+// A holder that has failed on the same drive writes its blocks there once more after the repair.
+rest_of_sector judge_holder(const lreq_struct* holder, uint32_t drive, const block_run& sector) {
+  for (const preq_struct& failed : recover_q) {
+    if (failed.logical != holder) continue;
+    if (failed.actual_drive == drive && blocks_of(failed).overlaps(sector)) {
+      return rest_of_sector::at_rest;
+    }
+    const decoded_sense sense = preq_decode_sense(failed);
+    if (sense.key == sense_medium_error && sense.valid && sector.contains(sense.information)) {
+      return rest_of_sector::damaged_elsewhere;
+    }
+  }
+  return rest_of_sector::being_written;
+}
+
+}  // namespace
+
+rest_of_sector sector_locks::take_block(const preq_struct& write, const logical_cfg& unit,
+                                        uint64_t block) {
+  lreq_struct& owner = *write.logical;
+  const uint32_t position = raid_member_position(unit, write.actual_drive);
+  if (position == no_position || count_ == handles_.size()) return rest_of_sector::at_rest;
+  const unit_range range = raid_member_lba_adjust(unit, position, block, 1);
+  const std::optional<stripe_conflict> conflict =
+      try_lock_stripe_range(range.start, range.length, owner.unit, owner, handles_[count_]);
+  if (!conflict) {
+    count_++;
+  } else if (conflict->owner != &owner) {
+    return judge_holder(conflict->owner, write.actual_drive,
+                        physical_block_of(write.actual_drive, block));
+  }
+  return rest_of_sector::at_rest;
+}
+
+rest_of_sector sector_locks::take(const preq_struct& write, const logical_cfg& unit,
+                                  uint64_t named) {
+  const block_run own = blocks_of(write);
+  const block_run sector = with_whole_physical_blocks(write.actual_drive, {named, 1}, unit);
+  unit_ = write.logical->unit;
+  for (uint64_t block = sector.first; block < sector.end(); block++) {
+    const rest_of_sector state =
+        own.contains(block) ? rest_of_sector::at_rest : take_block(write, unit, block);
+    if (state == rest_of_sector::at_rest) continue;
+    release();
+    return state;
+  }
+  return rest_of_sector::at_rest;
+}
+
+void sector_locks::release() {
+  while (count_ != 0) unlock_stripe(unit_, handles_[--count_]);
+}

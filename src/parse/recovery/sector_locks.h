@@ -1,0 +1,36 @@
+// A damaged physical block is repaired as a whole, while the write that it refused has locked its
+// own blocks alone. Writes to the rest may have reached the damaged copy, and be open on the one
+// that the repair reads: then it would bring back what they have replaced.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+struct logical_cfg;  // src/ris/logical_cfg.h
+struct preq_struct;  // src/resource/preq.h
+
+enum class rest_of_sector : uint8_t {
+  at_rest,  // and stays so until the locks are released
+  being_written,
+  damaged_elsewhere,  // a write to the rest met damage on another copy: neither can repair the
+                      // other
+};
+
+// Under the stack lock.
+class sector_locks {
+ public:
+  sector_locks() = default;
+  sector_locks(const sector_locks&) = delete;
+  ~sector_locks() { release(); }
+
+  // For the physical block with the one that the failed write's drive has named.
+  rest_of_sector take(const preq_struct& write, const logical_cfg& unit, uint64_t named);
+
+ private:
+  rest_of_sector take_block(const preq_struct& write, const logical_cfg& unit, uint64_t block);
+  void release();
+
+  std::array<uint16_t, 64> handles_;  // drives have no larger physical blocks
+  uint32_t count_ = 0;
+  uint32_t unit_ = 0;
+};
