@@ -19,7 +19,6 @@
 #include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/media_repair.h"
 #include "src/parse/recovery/recovery_resources.h"
-#include "src/parse/recovery/sector_locks.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/pieces.h"
@@ -40,7 +39,6 @@ event_group error_events;
 recover_queue recover_q;
 preq_struct* active_recover_request[error_task_count];
 uint32_t recover_requests_total;
-interlocked<uint8_t> errors_in_hand;
 
 namespace {
 
@@ -70,10 +68,6 @@ void note_missing_answer() {
 // drive that tries for seconds would let them time out, were they all sent together. Guarded by the
 // stack lock.
 uint32_t drives_at_second_try;
-
-void note_errors_in_hand_locked() {
-  errors_in_hand = !recover_q.empty() || error_tasks_are_busy() || drives_at_second_try;
-}
 
 constexpr uint8_t went_through_error_task = 0x80;  // in `code_path_debug`
 
@@ -236,18 +230,12 @@ void resume_after_repair(resolution& work) {
 }
 
 // A write is sent again after its repair. It may begin in one damaged physical block and end in
-// another. Empty: others write to the rest of one.
-std::optional<repair_result> repair_named_blocks(resolution& work) {
+// another.
+repair_result repair_named_blocks(resolution& work) {
   preq_struct& request = work.request;
   constexpr uint32_t most_damaged_ends = 2;
   for (uint32_t repairs = 1;; repairs++) {
     const uint64_t block = preq_decode_sense(request).information;
-    sector_locks rest;
-    if (is_drive_write(request)) {
-      const rest_of_sector state = rest.take(request, *work.unit, block);
-      if (state == rest_of_sector::being_written) return {};
-      if (state == rest_of_sector::damaged_elsewhere) return repair_result::data_lost;
-    }
     const repair_result result =
         recover_media_error(work.drive, block, request, work.parent.unit, *work.unit);
     if (result != repair_result::repaired || !is_drive_write(request)) return result;
@@ -261,10 +249,6 @@ std::optional<repair_result> repair_named_blocks(resolution& work) {
 progress repair_bad_block(resolution& work) {
   preq_struct& request = work.request;
   if (!needs_block_repair(work)) return progress::done;
-  if (is_drive_write(request) && was_sent_before_last_repair(request)) {
-    const bool settled = reissue_settles(request, *recovery().own);
-    if (settled || !needs_block_repair(work)) return progress::done;
-  }
   const bool data_is_lost = is_drive_read(request) && work.unsettled() && !work.has_redundancy();
   if (data_is_lost && !is_weak_block(work, preq_decode_sense(request))) return progress::done;
   if (!find_first_unrecovered_lba(request)) return progress::done;
@@ -277,9 +261,7 @@ progress repair_bad_block(resolution& work) {
   }
 
   if (!recovery_stripe_lock(work)) return progress::postponed;
-  const std::optional<repair_result> repair = repair_named_blocks(work);
-  if (!repair) return progress::postponed;
-  repair_result result = *repair;
+  repair_result result = repair_named_blocks(work);
   // A unit rather keeps a bad block than lose one of its last drives.
   if (result == repair_result::failed && removal_loses_data(work.drive)) {
     result = repair_result::data_lost;
@@ -296,6 +278,8 @@ progress repair_bad_block(resolution& work) {
     case repair_result::failed:
       give_drive_up(work, mp_format_errors, failure_error_task_gave_up);
       break;
+    case repair_result::postponed:
+      return progress::postponed;
   }
   return progress::done;
 }
@@ -426,9 +410,9 @@ void wait_for_stripe(preq_struct& request) {
   lock_stripe_and_schedule(request);
 }
 
-// A write has its own blocks, and waits here for others that write beside them.
+// What is a part of a write has its own blocks, and waits here for others that write beside them.
 bool queues_for_stripe(const preq_struct& postponed) {
-  return is_host_io(postponed) && !is_drive_write(postponed);
+  return is_host_io(postponed) && !is_drive_write(postponed) && !postponed.sequence;
 }
 
 // False when the queue is empty.
@@ -448,7 +432,6 @@ bool serve_next_request() {
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
       if (result == progress::postponed && !queues_for_stripe(*request))
         recover_q.push_back(*request);
-      note_errors_in_hand_locked();
     }
   }
   if (result == progress::done) {
@@ -476,7 +459,6 @@ void recover_queue_physical(preq_struct& request) {
       end_second_try(request);
     } else {
       recover_q.push_back(request);
-      note_errors_in_hand_locked();
     }
   }
   stack_lock_pause outside;
@@ -487,7 +469,6 @@ void recover_queue_physical(preq_struct& request) {
 void end_second_try(const preq_struct& request) {
   stack_lock_guard lock;
   drives_at_second_try &= ~(1u << request.actual_drive);
-  note_errors_in_hand_locked();
   note_missing_answer();
 }
 

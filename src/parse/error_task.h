@@ -35,7 +35,4 @@ extern preq_struct* active_recover_request[error_task_count];  // null between r
 bool error_tasks_are_busy();
 // The second one rests while the host writes a crash dump, since the pools are small then.
 uint32_t error_tasks_at_work();
-// A failed command waits for the tasks, is with one, or has been sent again by it. Read without the
-// lock.
-extern interlocked<uint8_t> errors_in_hand;
 extern uint32_t recover_requests_total;  // failed physical requests taken up since start

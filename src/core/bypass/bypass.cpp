@@ -161,8 +161,6 @@ inline preq_struct* take_request_of(const CommandList_struct& command) {
 // Both copies are written under one stripe lock, and each pays one unlock.
 [[gnu::noinline]] bool send_mirror_write(const host_transfer& transfer, logical_cfg& unit,
                                          const stripe_location& location) {
-  // Its lock would let it write beside a sector that is being repaired.
-  if (errors_in_hand) return false;
   preq_struct* const second = take_from_pool();
   preq_struct* const first = second ? take_request_of(transfer.command) : nullptr;
   if (!first) {

@@ -260,14 +260,6 @@ bool stripe_is_locked(uint32_t unit, const logical_cfg& layout, uint64_t start, 
   return find_stripe_lock_locked(claim) != nullptr;
 }
 
-bool owner_holds_stripe_range(const lreq_struct& owner, uint64_t start, uint32_t length) {
-  const stripe_claim claim({start, length}, owner.unit, *owner.volume_data);
-  spin_guard guard(stripe_lock_spin_lock);
-  const stripe_lock_entry* const lock = find_stripe_lock_locked(claim);
-  return lock && lock->owner == &owner && lock->start <= start &&
-         start + length <= lock->start + lock->length;
-}
-
 void unlock_stripe(uint32_t unit, uint16_t handle) {
   require(handle < stripe_lock_count && stripe_lock_pool[handle].in_use,
           LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, lock_not_held);

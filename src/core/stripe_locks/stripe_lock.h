@@ -54,9 +54,6 @@ uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, 
 // Somebody holds a lock on blocks of the range.
 bool stripe_is_locked(uint32_t unit, const logical_cfg& layout, uint64_t start, uint32_t length);
 
-// One lock of the owner covers the whole range.
-bool owner_holds_stripe_range(const lreq_struct& owner, uint64_t start, uint32_t length);
-
 // Pays one unlock. The last one releases the range. Those that waited for it are scheduled in here,
 // or by a thread that is already scheduling others of the unit.
 void unlock_stripe(uint32_t unit, uint16_t handle);

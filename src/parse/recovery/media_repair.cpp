@@ -25,6 +25,7 @@
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/parse/recovery/sector_locks.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
@@ -38,7 +39,6 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/runtime/heartbeat.h"
 
 namespace {
 
@@ -50,8 +50,6 @@ constexpr uint32_t search_time_limit = 30 * ticks_per_second;
 
 // The unit of the latest repair. Guarded by the stack lock.
 std::optional<uint32_t> last_repaired_unit;
-// When a drive's blocks were last rewritten, in heartbeat seconds. Guarded by the stack lock.
-std::optional<uint32_t> last_repair[MAX_BMIC_DRIVES];
 
 ris_remap& remap() { return global_ris->array.remap; }
 
@@ -265,13 +263,6 @@ uint8_t regenerate_block(const preq_struct& failed, uint64_t block, logical_cfg&
   return status;
 }
 
-bool parent_has_locked(const preq_struct& failed, block_run run, const logical_cfg& unit) {
-  const uint32_t position = raid_member_position(unit, failed.actual_drive);
-  if (position == no_position) return false;
-  const unit_range range = raid_member_lba_adjust(unit, position, run.first, run.count);
-  return owner_holds_stripe_range(*failed.logical, range.start, range.length);
-}
-
 // No unit has data in these blocks, nor has the controller.
 bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
   for (uint64_t block = first; block < end; block++) {
@@ -283,9 +274,7 @@ bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
   return true;
 }
 
-// The physical block, if none of its neighbours can be written while we hold their old data. A
-// write may have locked its own blocks alone. But since it has failed, others get their locks for
-// whole physical blocks only (start_chain), and so wait for it.
+// The physical block, if it can be had and its neighbours are locked.
 block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
                             const logical_cfg& unit) {
   const uint32_t drive = failed.actual_drive;
@@ -294,9 +283,9 @@ block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
   const bool fits =
       whole.count * drive_block_size(drive) <= regeneration_buffer_sectors * block_size &&
       in_member_extent(unit, whole.first) && are_unused(drive, used.end(), whole.end());
-  const bool is_safe = fits && (is_drive_write(failed) || blocks_of(failed).contains(used) ||
-                                parent_has_locked(failed, used, unit));
-  return is_safe ? whole : block_run{bad_block, 1};
+  const bool is_safe =
+      !(request_type_of(failed) & req_own_stripe_locks) || blocks_of(failed).contains(used);
+  return fits && is_safe ? whole : block_run{bad_block, 1};
 }
 
 // Into the regeneration buffer. Narrows `run` to the bad block itself when only that can be had.
@@ -332,6 +321,15 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
     if (brings_all || !is_drive_write(failed)) return repair_result::repaired;
   }
   if (unit.fault_tolerance_mode >= raid_method_table.size()) return repair_result::failed;
+  sector_locks rest;
+  switch (rest.take(failed, unit, run)) {
+    case rest_of_sector::at_rest:
+      break;
+    case rest_of_sector::being_written:
+      return repair_result::postponed;
+    case rest_of_sector::damaged_elsewhere:
+      return repair_result::data_lost;
+  }
   const uint32_t whole = run.count;
   uint8_t status = obtain_run(failed, bad_block, run, unit);
   const bool obtained = !command_failed(status);
@@ -341,7 +339,6 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
                                                    run.count * drive_block_size(drive)),
                                command_attempts);
     if (command_failed(status)) continue;
-    last_repair[drive] = heartbeat_seconds;
     media_error_mark_fixed(drive, bad_block, 1);
     remap().remapped_blocks[drive]++;
     return repair_result::repaired;
@@ -400,11 +397,6 @@ void end_repair(uint32_t unit) {
 }
 
 }  // namespace
-
-bool was_sent_before_last_repair(const preq_struct& request) {
-  const std::optional<uint32_t> repaired = last_repair[request.actual_drive];
-  return repaired && static_cast<int32_t>(*repaired - request.sent_at) >= 0;
-}
 
 bool find_first_unrecovered_lba(preq_struct& request) {
   const uint32_t drive = request.actual_drive;

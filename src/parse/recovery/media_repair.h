@@ -12,14 +12,11 @@ enum class repair_result : uint8_t {
   repaired = 0,
   data_lost = 1,  // the drive is not to blame for more than the block
   failed = 2,     // the drive does not take the repair
+  postponed,      // somebody writes to the rest of the physical block
 };
 
 // Makes the request's sense data name the first unreadable block; false when that can't be found.
 bool find_first_unrecovered_lba(preq_struct& request);
-
-// Of a write. The damage that it names may be repaired already, and others write to the rest of
-// that physical block: to repair it once more could undo their writes.
-bool was_sent_before_last_repair(const preq_struct& request);
 
 repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,
                                   uint32_t unit, logical_cfg& cfg);

@@ -30,10 +30,10 @@ rest_of_sector judge_holder(const lreq_struct* holder, uint32_t drive, const blo
 
 }  // namespace
 
-rest_of_sector sector_locks::take_block(const preq_struct& write, const logical_cfg& unit,
+rest_of_sector sector_locks::take_block(const preq_struct& failed, const logical_cfg& unit,
                                         uint64_t block) {
-  lreq_struct& owner = *write.logical;
-  const uint32_t position = raid_member_position(unit, write.actual_drive);
+  lreq_struct& owner = *failed.logical;
+  const uint32_t position = raid_member_position(unit, failed.actual_drive);
   if (position == no_position || count_ == handles_.size()) return rest_of_sector::at_rest;
   const unit_range range = raid_member_lba_adjust(unit, position, block, 1);
   const std::optional<stripe_conflict> conflict =
@@ -41,20 +41,20 @@ rest_of_sector sector_locks::take_block(const preq_struct& write, const logical_
   if (!conflict) {
     count_++;
   } else if (conflict->owner != &owner) {
-    return judge_holder(conflict->owner, write.actual_drive,
-                        physical_block_of(write.actual_drive, block));
+    return judge_holder(conflict->owner, failed.actual_drive,
+                        physical_block_of(failed.actual_drive, block));
   }
   return rest_of_sector::at_rest;
 }
 
-rest_of_sector sector_locks::take(const preq_struct& write, const logical_cfg& unit,
-                                  uint64_t named) {
-  const block_run own = blocks_of(write);
-  const block_run sector = with_whole_physical_blocks(write.actual_drive, {named, 1}, unit);
-  unit_ = write.logical->unit;
-  for (uint64_t block = sector.first; block < sector.end(); block++) {
+rest_of_sector sector_locks::take(const preq_struct& failed, const logical_cfg& unit,
+                                  block_run blocks) {
+  const block_run own = blocks_of(failed);
+  unit_ = failed.logical->unit;
+  blocks = without_blocks_behind(unit, blocks);
+  for (uint64_t block = blocks.first; block < blocks.end(); block++) {
     const rest_of_sector state =
-        own.contains(block) ? rest_of_sector::at_rest : take_block(write, unit, block);
+        own.contains(block) ? rest_of_sector::at_rest : take_block(failed, unit, block);
     if (state == rest_of_sector::at_rest) continue;
     release();
     return state;

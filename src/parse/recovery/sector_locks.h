@@ -1,10 +1,12 @@
-// A damaged physical block is repaired as a whole, while the write that it refused has locked its
-// own blocks alone. Writes to the rest may have reached the damaged copy, and be open on the one
-// that the repair reads: then it would bring back what they have replaced.
+// A damaged physical block is repaired as a whole, while the command that failed there has locked
+// its own blocks alone. Writes to the rest may have reached the damaged copy, and be open on the
+// one that the repair reads: then it would bring back what they have replaced.
 #pragma once
 
 #include <array>
 #include <cstdint>
+
+#include "src/parse/recovery/bad_blocks.h"
 
 struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;  // src/resource/preq.h
@@ -23,11 +25,11 @@ class sector_locks {
   sector_locks(const sector_locks&) = delete;
   ~sector_locks() { release(); }
 
-  // For the physical block with the one that the failed write's drive has named.
-  rest_of_sector take(const preq_struct& write, const logical_cfg& unit, uint64_t named);
+  // Of these blocks, what the failed request doesn't hold.
+  rest_of_sector take(const preq_struct& failed, const logical_cfg& unit, block_run blocks);
 
  private:
-  rest_of_sector take_block(const preq_struct& write, const logical_cfg& unit, uint64_t block);
+  rest_of_sector take_block(const preq_struct& failed, const logical_cfg& unit, uint64_t block);
   void release();
 
   std::array<uint16_t, 64> handles_;  // drives have no larger physical blocks

@@ -9,8 +9,6 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/scatter_gather.h"
 #include "src/core/stripe_locks/stripe_lock.h"
-#include "src/parse/error_task.h"
-#include "src/parse/recovery/bad_blocks.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/resource/xrram.h"
@@ -26,27 +24,6 @@ constexpr uint32_t req_bus_addresses =
     req_host_addresses | req_flush | req_transformation | req_write_region;
 
 constexpr uint32_t count_not_known = UINT32_MAX;
-
-// The repair of a damaged physical block writes all of it, and would undo a write to another part
-// of the block meanwhile. So the lock keeps such writes away, too. At other times they have to run
-// side by side: the host's may all begin in the middle of a physical block.
-void lock_whole_physical_blocks(preq_struct& first, const request_chain& writes) {
-  const logical_cfg& unit = *unit_record_of(first);
-  uint64_t start = first.stripe;
-  uint64_t end = start + first.stripe_length;
-  for (const preq_struct* each = writes.first; each; each = each->next_request) {
-    const uint32_t position = raid_member_position(unit, each->drive);
-    if (position == no_position) continue;
-    // A spare may take the write as well, and have larger ones.
-    for (const uint32_t drive : {uint32_t{each->drive}, uint32_t{ris_drive_for(each->drive)}}) {
-      const block_run whole = with_whole_physical_blocks(drive, blocks_of(*each), unit);
-      const unit_range range = raid_member_lba_adjust(unit, position, whole.first, whole.count);
-      start = std::min(start, range.start);
-      end = std::max(end, range.start + range.length);
-    }
-  }
-  set_stripe_range(first, {start, static_cast<uint32_t>(end - start)});
-}
 
 }  // namespace
 
@@ -146,8 +123,6 @@ void start_chain(preq_struct& first, const request_chain& releasers, stripe_orde
     for (preq_struct* each = releasers.first; each; each = each->next_request) {
       each->sequence = each;
     }
-    if (errors_in_hand) [[unlikely]]
-      lock_whole_physical_blocks(first, releasers);
     first.code.stripe_operation = 1;
     first.unlock_count = static_cast<uint8_t>(releasers.length);
   }
