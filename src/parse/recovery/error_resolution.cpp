@@ -18,6 +18,7 @@
 #include "src/pal/device_table.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/drive_errors.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/geometry.h"
 #include "src/resource/lreq.h"
@@ -281,11 +282,21 @@ next_step resolve_link_error(preq_struct& request, failure_reason reason) {
 
 // The time-out itself has reset the drive.
 next_step resolve_timeout(preq_struct& request) {
+  constexpr uint8_t most_time_outs = 4;
   mp_increment_counter(request.actual_drive, mp_timeouts);
-  if (time_out_is_excused(request.actual_drive)) return next_step::reissue;
-  if (request.reset_count >= most_resets) return give_drive_up(request, failure_timeout);
-  request.reset_count++;
-  return next_step::reissue;
+  if (time_out_is_excused(request.actual_drive) || request.reset_count++ == 0) {
+    return next_step::reissue;
+  }
+  switch (find_time_out_cause(request)) {
+    case time_out_cause::drive:
+      return give_drive_up(request, failure_timeout);
+    case time_out_cause::block:
+      return next_step::stop;
+    case time_out_cause::unknown:
+      break;
+  }
+  if (request.reset_count < most_time_outs) return next_step::reissue;
+  return give_drive_up_unless_needed(request, failure_timeout);
 }
 
 next_step resolve_completion_code(preq_struct& request) {

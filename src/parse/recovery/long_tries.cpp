@@ -1,0 +1,51 @@
+#include "src/parse/recovery/long_tries.h"
+
+#include "src/bkgnd/media_errors.h"
+#include "src/core/internal/internal_command.h"
+#include "src/core/queues/schedule.h"
+#include "src/core/read_write_cdb.h"
+#include "src/drive/common/drive_params.h"
+#include "src/parse/recovery/bad_blocks.h"
+#include "src/parse/recovery/drive_errors.h"
+#include "src/parse/recovery/recovery_resources.h"
+
+namespace {
+
+// In the little time that a disk takes for a good block, even in a long queue.
+bool reads_promptly(uint32_t drive, const block_run& run) {
+  constexpr uint32_t longest_read = 7;  // seconds
+  internal_command_desc read =
+      drive_read_command(drive, run.first, recovery().area, run.count * drive_block_size(drive));
+  read.wait = 1;
+  read.logical = recovery().logical;
+  read.physical = &recovery_take_own_request();
+  read.physical->retry_count = 0;
+  read.physical->collected.update_timeout = 1;
+  read.physical->timeout_seconds = longest_read;
+  const bool is_read = !command_failed(internal_command(read));
+  read.physical->collected.update_timeout = 0;
+  read.physical->timeout_seconds = 0;
+  return is_read;
+}
+
+}  // namespace
+
+time_out_cause find_time_out_cause(preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const uint64_t elsewhere = drive_params[drive].metadata_start;
+  if (elsewhere == 0 || !reads_promptly(drive, {elsewhere, 1})) return time_out_cause::drive;
+  if (!is_drive_read(request)) return time_out_cause::unknown;
+
+  const block_run asked = blocks_of(request);
+  const bool is_one_sector = physical_block_of(drive, asked.first).contains(asked);
+  for (uint64_t block = asked.first; block < asked.end();) {
+    const block_run sector = physical_block_of(drive, block);
+    if (is_one_sector || !reads_promptly(drive, sector)) {
+      media_error_log_add(drive, block, media_error_fails_reads | media_error_damaged);
+      set_block_sense(request, {sense_medium_error, asc_unrecovered_read, 0}, block);
+      return time_out_cause::block;
+    }
+    block = sector.end();
+  }
+  return time_out_cause::unknown;
+}
