@@ -15,6 +15,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
 #include "src/ris/logical_cfg.h"
+#include "src/ris/ris.h"
 #include "src/tasks/completion/cmplt_task.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -113,6 +114,12 @@ void xor_into_parity(preq_struct& request) {
   return unit.volume_state == volume_FAILED;
 }
 
+// The drive stood in for a member when the read was sent. Meanwhile that one may have got its data
+// back, and the drive another one's.
+bool came_from_released_spare(const preq_struct& read) {
+  return read.actual_drive != read.drive && ris_drive_for(read.drive) != read.actual_drive;
+}
+
 // The completions of these may take long or wait, which the device layer's threads must not.
 constexpr uint32_t completed_by_task = req_flush | req_cache | req_task_waits | req_listed;
 
@@ -145,7 +152,8 @@ void physical_post_process(preq_struct& request) {
       return queue_drive_request(request);
     }
     const logical_cfg& unit = *unit_record_of(request);
-    if (unit.volume_state != volume_OK && is_drive_read(request) && unit_has_failed(unit)) {
+    if (is_drive_read(request) && (came_from_released_spare(request) ||
+                                   (unit.volume_state != volume_OK && unit_has_failed(unit)))) {
       request.driver_status = FATAL_ERROR | RETRY;
     }
   }

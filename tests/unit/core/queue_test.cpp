@@ -173,6 +173,18 @@ TEST_F(DriveQueueTest, AWriteReachesASubstituteUnderConstructionAndThenItsMember
   EXPECT_THAT(completed, ElementsAre(0, 0));
 }
 
+// Meanwhile the member has its data back, and the drive may have been rebuilt for another one.
+TEST_F(DriveQueueTest, NobodyGetsWhatASubstituteReadsAfterItsRelease) {
+  for (const uint16_t now_for_member : {3, 0}) {
+    image->disk.global_spare_map[0] = 3;
+    read(1, req_physical_device);
+    image->disk.global_spare_map[0] = now_for_member;
+    finish();
+  }
+  OS_thread_sleep(1);
+  EXPECT_THAT(completed, ElementsAre(0, FATAL_ERROR));
+}
+
 TEST_F(DriveQueueTest, OnlyRebuiltBlocksAreReadAndWritesToALostMemberAreDropped) {
   unit.drive_state[0] = drive_rebuilding;
   unit.drive_state[1] = drive_failed;
