@@ -561,6 +561,23 @@ TEST_F(WholeSectorsTest, ARepairUndoesNoWriteThatTheSectorHasTakenMeanwhile) {
   }
 }
 
+TEST_F(WholeSectorsTest, ARepairWaitsForAWriteThatIsStillOpenOnTheCopyThatItReads) {
+  start();
+  create_written(raid_level::raid1, {0, 1});
+  disk& source = server.drive(1);
+  source.add_rule({.opcodes = ata_writes, .first = 68, .count = 1, .action = rule_action::hold});
+  const pending_reply open = begin_write(68);
+  sleep_for(seconds(1));
+  server.drive(0).make_unreadable(block{64});
+  const pending_reply refused = begin_write(64);
+  sleep_for(seconds(5));
+  source.release();
+  EXPECT_TRUE(controller->await(open).good());
+  EXPECT_TRUE(controller->await(refused).good());
+  EXPECT_TRUE(holds(68, 1, 2));
+  EXPECT_TRUE(xor_is_zero({0, 1}, 64, 8)) << "the copies differ";
+}
+
 class RealTimeSectorsTest : public RecoveryTest {
  protected:
   RealTimeSectorsTest()

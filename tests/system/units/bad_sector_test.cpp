@@ -1,0 +1,176 @@
+// Rotating disks try for long to read a bad sector, and serve nobody meanwhile. One such sector may
+// hold its own unit up for less than a minute in all, whoever comes across it.
+#include <gmock/gmock.h>
+
+#include "tests/system/fixtures/raid_fixture.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr uint64_t bad = 3472;  // of its disks, in the middle of a strip
+constexpr uint64_t written = 8192;
+constexpr uint64_t in_sector = 8;
+
+class BadSectorTest : public RaidFixture {
+ protected:
+  explicit BadSectorTest(nanoseconds read_effort = 7s)
+      : RaidFixture(server_with_disks(
+            3, 16384,
+            {.takes_real_time = true, .physical_block_size = 4096, .read_effort = read_effort})) {
+    start();
+  }
+
+  void create_scanned(const unit_layout& layout) {
+    create(layout);
+    write(0, written);
+    while (layout.level != raid_level::raid0 && !unit().scans()->initialised) sleep_for(10s);
+  }
+
+  nanoseconds time_of(const command& command) {
+    const nanoseconds begun = now();
+    controller->run(command);
+    return now() - begun;
+  }
+
+  // How long a host that reads something else now and then is held up meanwhile.
+  template <class Deed>
+  nanoseconds waits_during(Deed deed) {
+    nanoseconds waits = 0s;
+    bool over = false;
+    server.kernel().spawn("host", [&] {
+      for (uint64_t at = 0; !over; at = (at + 1000) % 3000, sleep_for(5s)) {
+        const nanoseconds time = time_of(unit().read_command(at, buffer(4096)));
+        EXPECT_LT(time, 30s);
+        if (time > 1s) waits += time;
+      }
+    });
+    deed();
+    over = true;
+    server.kernel().join_spawned();
+    return waits;
+  }
+
+  void scan() {
+    controller->cli("set continuous_scan 1");
+    const uint32_t before = unit().scans()->passes;
+    while (unit().scans()->passes == before) sleep_for(1s);
+    controller->cli("set continuous_scan 0");
+  }
+  void verify() {
+    constexpr uint8_t high = written >> 8;
+    EXPECT_LT(time_of({.lun = unit_lun(0), .cdb = {0x2F, 0, 0, 0, 0, 0, 0, high, 0, 0}}), 30s);
+  }
+  void read_all() {
+    for (uint64_t at = 0; at < written; at += 128)
+      EXPECT_LT(time_of(unit().read_command(at, buffer(64 * 1024))), 30s);
+  }
+  void rebuild(unsigned drive) {
+    pull(drive);
+    server.drive(drive).replace();
+    wait_for(unit_state::ok);
+  }
+  uint64_t unreadable_blocks() {
+    uint64_t count = 0;
+    std::vector<uint8_t> data(unit_block_size);
+    for (uint64_t at = 0; at < written; at++) {
+      if (!unit().read(at, data).good()) {
+        count++;
+      } else {
+        EXPECT_EQ(data, pattern(at, 1)) << at;
+      }
+    }
+    return count;
+  }
+};
+
+struct bad_sector_case {
+  const char* name;
+  unit_layout layout;
+  drive_set bad_disks;
+  uint64_t lost_blocks;
+};
+
+class BadSectorCostTest : public BadSectorTest,
+                          public testing::WithParamInterface<bad_sector_case> {};
+
+TEST_P(BadSectorCostTest, IsLessThanAMinuteWhoeverComesAcrossIt) {
+  const auto& [name, layout, bad_disks, lost_blocks] = GetParam();
+  create_scanned(layout);
+  for (const unsigned disk : bad_disks) server.drive(disk).make_unreadable(block{bad});
+  nanoseconds waits = waits_during([&] { scan(); });
+  waits += waits_during([&] { verify(); });
+  waits += waits_during([&] { read_all(); });
+  waits += waits_during([&] { rebuild(bad_disks.back()); });
+  waits += waits_during([&] { scan(); });
+  EXPECT_LT(waits, 1min);
+  EXPECT_EQ(unreadable_blocks(), lost_blocks);
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Levels, BadSectorCostTest,
+    testing::Values(
+        bad_sector_case{"AMirrorWithOneCopyLeft",
+                        {.level = raid_level::raid1, .members = {0, 1}, .strip = 512},
+                        {0},
+                        0},
+        bad_sector_case{"AMirrorThatHasLostBoth",
+                        {.level = raid_level::raid1, .members = {0, 1}, .strip = 512},
+                        {0, 1},
+                        in_sector},
+        bad_sector_case{"ParityThatHasLostTwo",
+                        {.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512},
+                        {0, 1},
+                        2 * in_sector},
+        bad_sector_case{
+            "PastTheCache",
+            {.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false},
+            {0, 1},
+            2 * in_sector}),
+    [](const auto& test) { return test.param.name; });
+
+// Longer than a command may take.
+class DesktopDiskTest : public BadSectorTest {
+ protected:
+  DesktopDiskTest() : BadSectorTest(40s) {}
+};
+
+TEST_F(DesktopDiskTest, CostsNoUnitThatCannotDoWithoutIt) {
+  for (const bool degraded : {false, true}) {
+    SCOPED_TRACE(degraded ? "the last half of a mirror" : "a unit without redundancy");
+    if (degraded) {
+      create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512});
+      pull(1);
+    } else {
+      create_scanned({.members = {0}, .strip = 512});
+    }
+    server.drive(0).make_unreadable(block{bad});
+    const nanoseconds begun = now();
+    const pending_reply read =
+        controller->begin(unit().read_command(bad / 128 * 128, buffer(64 * 1024)));
+    sleep_for(1s);
+    const pending_reply behind = controller->begin(unit().write_command(0, buffer(pattern(0, 8))));
+    EXPECT_FALSE(controller->await(read).good());
+    EXPECT_TRUE(controller->await(behind).good());
+    EXPECT_LT(now() - begun, 90s);
+    sleep_for(1min);
+    EXPECT_LT(waits_during([&] { EXPECT_EQ(unreadable_blocks(), in_sector); }), 1s);
+    EXPECT_EQ(unit().state(), degraded ? unit_state::degraded : unit_state::ok);
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(0).heal();
+  }
+}
+
+TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512});
+  pull(0);
+  for (const uint64_t each : {bad, uint64_t{256}}) server.drive(0).make_unreadable(block{each});
+  server.drive(0).plug();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(server.drive(0).readable(block{0}, written));
+  EXPECT_EQ(unreadable_blocks(), 0u);
+}
+
+}  // namespace
