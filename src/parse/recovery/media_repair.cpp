@@ -294,7 +294,11 @@ uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run
   const uint32_t drive = failed.actual_drive;
   uint8_t status = FATAL_ERROR;
   const bool drive_could_read_it = preq_decode_sense(failed).key == sense_recovered_error;
-  if (drive_could_read_it) {
+  // Asked for many blocks, a drive may name a good one in front of the bad one. That mustn't be
+  // made from parity, which may be wrong after a power cut.
+  const bool may_be_good = is_drive_read(failed) && is_parity_level(unit.fault_tolerance_mode) &&
+                           !media_error_fails_reads_of(drive, bad_block);
+  if (drive_could_read_it || may_be_good) {
     status =
         internal_command_retry(drive_read_command(drive, run.first, recovery().regeneration_buffer,
                                                   run.count * drive_block_size(drive)),

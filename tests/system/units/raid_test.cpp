@@ -282,6 +282,33 @@ TEST_F(RaidTest, Raid5ServesAndRepairsUnreadableBlocks) {
   EXPECT_TRUE(holds(128, 640));
 }
 
+// As after a power cut. The drive reads ahead, and names another block than the one it can't read.
+TEST_F(RaidTest, OnlyTheBlockThatADriveCannotReadIsTakenFromWrongParity) {
+  create_raid5();
+  write(0, 384);
+  for (const unsigned each : four) {
+    disk& drive = server.drive(each);
+    const std::vector<uint8_t> strip = drive.dump(block{0}, 128);
+    if (strip == pattern(0, 128)) {
+      drive.make_unreadable(block{60});
+      drive.add_rule({.opcodes = ata_reads,
+                      .first = 57,
+                      .count = 4,
+                      .times = 2,
+                      .error = error_uncorrectable});
+    } else if (strip != pattern(128, 128) && strip != pattern(256, 128)) {
+      drive.overwrite(block{0}, pattern(0, 128, 9));
+    }
+  }
+  std::vector<uint8_t> found(128 * unit_block_size);
+  EXPECT_TRUE(unit().read(0, found).good());
+  EXPECT_TRUE(holds(0, 60));
+  EXPECT_TRUE(holds(61, 67));
+  found.resize(60 * unit_block_size);
+  EXPECT_TRUE(found == pattern(0, 60)) << "good blocks came from the parity, too";
+  write(0, 384, 2);  // with right parity
+}
+
 // The lost strip is regenerated under a lock, which ends while the next one is being repaired.
 TEST_F(RaidTest, AnUnreadableBlockBesideALostStripIsRepairedUnderItsOwnLock) {
   constexpr uint64_t strip = 16, row = 3 * strip, rows = 20;
