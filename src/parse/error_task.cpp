@@ -17,6 +17,7 @@
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/media_repair.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/geometry.h"
@@ -209,6 +210,10 @@ bool is_too_slow(const resolution& work) {
          !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 
+bool tries_for_long_at_one_block(preq_struct& request) {
+  return is_drive_read(request) && find_time_out_cause(request) == time_out_cause::block;
+}
+
 void resume_after_repair(resolution& work) {
   preq_struct& request = work.request;
   work.block_repaired = true;
@@ -354,7 +359,9 @@ progress resolve(preq_struct& request) {
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
-  if (is_too_slow(work)) give_drive_up(work, mp_timeouts, failure_timeout);
+  if (is_too_slow(work) && !tries_for_long_at_one_block(request)) {
+    give_drive_up(work, mp_timeouts, failure_timeout);
+  }
   if (flush_spoils_copy(request)) {
     give_drive_up(work, mp_write_errors_hard, failure_deferred_write);
   }

@@ -4,10 +4,12 @@
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
+#include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
@@ -38,14 +40,19 @@ time_out_cause find_time_out_cause(preq_struct& request) {
 
   const block_run asked = blocks_of(request);
   const bool is_one_sector = physical_block_of(drive, asked.first).contains(asked);
-  for (uint64_t block = asked.first; block < asked.end();) {
-    const block_run sector = physical_block_of(drive, block);
-    if (is_one_sector || !reads_promptly(drive, sector)) {
-      media_error_log_add(drive, block, media_error_fails_reads | media_error_damaged);
-      set_block_sense(request, {sense_medium_error, asc_unrecovered_read, 0}, block);
-      return time_out_cause::block;
-    }
-    block = sector.end();
+  uint64_t block = asked.first;
+  while (!is_one_sector && block < asked.end() &&
+         reads_promptly(drive, physical_block_of(drive, block))) {
+    block = physical_block_of(drive, block).end();
   }
-  return time_out_cause::unknown;
+  if (block >= asked.end()) return time_out_cause::unknown;
+  // One that the drive reports itself is listed as it deserves.
+  const bool is_reported =
+      !is_one_sector && preq_decode_sense(*recovery().own).key == sense_medium_error;
+  if (!is_reported) {
+    media_error_log_add(drive, block, media_error_fails_reads | media_error_damaged);
+  }
+  excuse_time_outs(drive);
+  set_block_sense(request, {sense_medium_error, asc_unrecovered_read, 0}, block);
+  return time_out_cause::block;
 }

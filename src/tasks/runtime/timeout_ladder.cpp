@@ -300,6 +300,8 @@ bool time_out_is_excused(uint32_t drive) {
   return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr == 0;
 }
 
+void excuse_time_outs(uint32_t drive) { PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr = 0; }
+
 void note_unreadable_block(uint32_t drive) {
   timeout_list_extend(drive, usual_timeout, timeout_handler_stage1_abort);
 }

@@ -26,6 +26,8 @@ bool keeps_timing_out_alone(uint32_t drive);
 // The drive's latest time-out is put down to a long command of the host, and others waited behind
 // that.
 bool time_out_is_excused(uint32_t drive);
+// All of them were for one block that the drive can't read.
+void excuse_time_outs(uint32_t drive);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
 // Marks the device for the action; the next tick of the heartbeat starts it.

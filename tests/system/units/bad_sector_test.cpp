@@ -163,6 +163,17 @@ TEST_F(DesktopDiskTest, CostsNoUnitThatCannotDoWithoutIt) {
   }
 }
 
+TEST_F(DesktopDiskTest, StaysInItsMirrorWhichRepairsTheSector) {
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512});
+  server.drive(0).make_unreadable(block{bad});
+  const nanoseconds begun = now();
+  EXPECT_TRUE(holds(bad, in_sector));
+  EXPECT_LT(now() - begun, 1min);
+  EXPECT_TRUE(server.drive(0).readable(block{bad}));
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512});
   pull(0);
