@@ -210,8 +210,12 @@ bool is_too_slow(const resolution& work) {
          !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 
+// Once. It has worse trouble if the repair doesn't last.
 bool tries_for_long_at_one_block(preq_struct& request) {
-  return is_drive_read(request) && find_time_out_cause(request) == time_out_cause::block;
+  const block_run asked = blocks_of(request);
+  return is_drive_read(request) &&
+         !media_error_first_in(request.actual_drive, asked.first, asked.end()) &&
+         find_time_out_cause(request) == time_out_cause::block;
 }
 
 void resume_after_repair(resolution& work) {
