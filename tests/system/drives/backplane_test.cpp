@@ -409,7 +409,7 @@ TEST_P(FailingDiskTest, LightsEventsAndTheProcessorNameTheSameDisk) {
   sleep_for(1min);
   expect_all_to_name(1, true, "it hangs", " SN=" + server.drive(1).serial_number());
   restart();
-  sleep_for(1min);
+  sleep_for(70s);  // the first look for missing links comes after a minute
   expect_all_to_name(1, true, "after a restart");
   server.drive(1).replace();
   sleep_for(5s);
