@@ -25,6 +25,7 @@
 #include "src/ris/image/save.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
@@ -54,22 +55,28 @@ void distrust_image_of(logical_cfg& cfg) {
   if (is_parity_level(cfg.fault_tolerance_mode)) surface_initialise_anew(cfg);
 }
 
-// Members that had missed writes, or waited for their data, when the unit failed. They count as
-// failed now, unless the others with data aren't enough.
-uint32_t set_outdated_members_aside(logical_cfg& cfg) {
-  const uint32_t outdated = drives_where(member_bitmap(cfg), [&cfg](uint32_t drive) {
-    return cfg.drive_state[drive] == drive_good && ris_drive_for(drive) == drive &&
-           !has_bit(cfg.members_with_data, raid_member_position(cfg, drive));
+// Members that had missed writes, or waited for their data, when the unit failed, and disks that
+// are new to it. They count as failed now. If the others aren't enough, some have to help out,
+// former members first.
+uint32_t set_outdated_members_aside(uint32_t unit) {
+  if (!ris_knows_data_holders(unit)) return 0;
+  logical_cfg& cfg = ris_unit(unit);
+  uint32_t outdated = drives_where(member_bitmap(cfg), [&](uint32_t drive) {
+    return cfg.drive_state[drive] == drive_good && ris_held_data(unit, drive) != held_data::newest;
   });
   for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
-  const uint32_t needed = drives_where(outdated, [&cfg](uint32_t drive) {
-    cfg.drive_state[drive] = drive_good;
-    const bool is_needed = unit_needs_drive(cfg, drive);
-    cfg.drive_state[drive] = drive_failed;
-    return is_needed;
-  });
-  for (const uint32_t drive : set_bits(needed)) cfg.drive_state[drive] = drive_good;
-  return outdated & ~needed;
+  for (const held_data next_best : {held_data::earlier, held_data::none}) {
+    for (const uint32_t drive : set_bits(outdated)) {
+      if (ris_held_data(unit, drive) != next_best) continue;
+      cfg.drive_state[drive] = drive_good;
+      if (unit_needs_drive(cfg, drive)) {
+        outdated &= ~(1u << drive);
+      } else {
+        cfg.drive_state[drive] = drive_failed;
+      }
+    }
+  }
+  return outdated;
 }
 
 // With an exchanged medium there may be nothing left to rebuild from.
@@ -83,7 +90,7 @@ void take_data_as_it_is(uint32_t unit) {
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   distrust_image_of(cfg);
   drop_clean_lines_of_unit(unit);  // they may be of a moment that the drives don't know
-  const uint32_t outdated = set_outdated_members_aside(cfg);
+  const uint32_t outdated = set_outdated_members_aside(unit);
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
   if (!outdated) return;
   for (const uint32_t drive : set_bits(outdated)) {  // now there is something to rebuild them from

@@ -99,9 +99,18 @@ void renumber(uint8_t& unit, const unit_order& order) {
     unit = static_cast<uint8_t>(std::ranges::find(order, unit) - order.begin());
 }
 
+void reorder_data_holders(const unit_order& order) {
+  auto& holders = global_ris->disk.data_holders;
+  const auto before = std::to_array(holders);
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    holders[unit] = order[unit] < before.size() ? before[order[unit]] : ris_data_holders{};
+  }
+}
+
 void reorder_image(const unit_order& order, ris_logical& scratch) {
   ris_array& array = global_ris->array;
   reorder(array.logical, order, scratch);
+  reorder_data_holders(order);
   reorder_bits(global_ris->ctlr.cache.cache_failure_map, order);
   reorder_bits(global_ris->ctlr.cache.logical_drive_disable_map, order);
   reorder_bits(array.expand_failure_map, order);

@@ -23,6 +23,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
@@ -146,7 +147,7 @@ void store_common_fields(const mirror_change& change) {
   cfg.split_config_sig = buffer.split_cfg_sig;
   memcpy(cfg.scratch_pad, buffer.scratch_pad, sizeof cfg.scratch_pad);
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
-  cfg.members_with_data = 0;
+  for (const uint32_t unit : {change.unit, change.other}) ris_forget_data_holders(unit);
   // A spare that is at work stays there until the unit can do without.
   set_spare_bitmap(cfg, spare_bitmap(cfg) & change.params.spares);
   cfg.spare_status = spare_bitmap(cfg) ? spare_assigned : 0;

@@ -257,6 +257,14 @@ FIELD_TABLE(ris_box, FIELD(sas_address).as_block(), FIELD(protocol), FIELD(conne
             FIELD(starting_drive_index), FIELD(box_on_port), FIELD(flags),
             FIELD(num_drive_entries));
 
+// Who had a unit's newest data when it last served (src/ris/state/data_holders.h). A disk is known
+// by a digest of its serial number; 0: it has none.
+struct ris_data_holders {
+  uint32_t members_with_data;  // a bit for each position
+  uint32_t changed_at;         // the count of saves
+  uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
+};
+
 struct ris_disk {
   uint8_t header[32];
   ris_device device[image_drive_slots];
@@ -264,9 +272,12 @@ struct ris_disk {
   interlocked<uint16_t>
       global_spare_map[image_drive_slots];  // the drive that stands in; itself when none
   ris_box box[ris_box_count];
-  uint8_t reserved[3680];
+  ris_data_holders data_holders[max_configured_units];  // by unit
+  uint32_t data_holders_saved_at;  // the last save by firmware that keeps them
+  uint8_t reserved[1772];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);
+static_assert(sizeof(ris_disk) == 36864);
 FIELD_TABLE(ris_disk, FIELD(header).as_block(), FIELD(device).shown_as(field_display::drives),
             FIELD(erase).drives_except(0),
             FIELD(global_spare_map).shown_as(field_display::drives_except_index), FIELD(box));

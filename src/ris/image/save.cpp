@@ -146,6 +146,7 @@ void count_pass() {
   require(count == ris_write_buffer->array.updates_since_set_config + 1,
           LOCKUP_UNEXPECTED_PROGRAM_ERROR);
   ris_write_buffer->array.updates_since_set_config = count;
+  ris_write_buffer->disk.data_holders_saved_at = count;
   cache_store_update_count(count);
 }
 

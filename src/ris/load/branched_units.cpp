@@ -16,6 +16,7 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/volume_state.h"
 
 namespace {
@@ -267,6 +268,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
   ours.volume_identifier = theirs.volume_identifier;
   ours.cfg = theirs.cfg;
+  global_ris->disk.data_holders[unit] = ris_data_holders_of(from.copy, origin);
   translate_members(from, theirs.cfg, members, ours.cfg);
   find_moved_spares(from, unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;

@@ -343,18 +343,6 @@ bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive
   return saves_of(own) <= saves_of(copy) && !any_unit_of(own, lists_successor);
 }
 
-bool has_data_of_its_position(const logical_cfg& unit, const drive_ris_data& record,
-                              uint32_t drive) {
-  const logical_cfg* const own = record.ris ? find_unit(*record.ris, unit) : nullptr;
-  const uint32_t position = position_of(unit, drive);
-  return own && position != no_position && position == position_of(*own, record.bmic_index);
-}
-
-void forget_data_of_member(logical_cfg& unit, uint32_t drive) {
-  const uint32_t position = position_of(unit, drive);
-  if (position != no_position) unit.members_with_data &= ~(uint32_t{1} << position);
-}
-
 bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive) {
   return any_unit_of(copy, [&](const logical_cfg& unit) {
     const logical_cfg* const own = find_unit(*record.ris, unit);

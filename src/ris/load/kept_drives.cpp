@@ -12,6 +12,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/history.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
 
@@ -66,16 +67,6 @@ bool some_unit_has_failed() {
   return false;
 }
 
-// For the drive's failed units, unless it brings back what they have lost.
-void forget_replaced_members(uint32_t drive, const stored_configuration& stored) {
-  for (const uint32_t unit : existing_units()) {
-    logical_cfg& cfg = ris_unit(unit);
-    if (cfg.volume_state != volume_FAILED) continue;
-    if (stored.exists() && has_data_of_its_position(cfg, stored.record, drive)) continue;
-    forget_data_of_member(cfg, drive);
-  }
-}
-
 // The live image is on the drives that are in service.
 bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
   drive_ris_data drives[MAX_BMIC_DRIVES] = {};
@@ -122,7 +113,7 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   } else if (is_given_up) {
     *kept = 0;
   }
-  if (!result) forget_replaced_members(drive, stored);
+  if (stored.exists()) ris_learn_data_holders(*own.ris);
   return result;
 }
 

@@ -35,6 +35,7 @@
 #include "src/ris/load/vote.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
@@ -68,6 +69,9 @@ bool adopt(const ris_metadata& winner) {
     return false;
   }
   memcpy(image, &winner, sizeof winner);
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    image->disk.data_holders[unit] = ris_data_holders_of(winner, unit);
+  }
   ris_set_live_image(image);
   event_notifier_sync_log_index(event_notifier_count);
   ris_load_status = 0;
@@ -132,6 +136,9 @@ void move_new_drives_to_missing_positions(config_load& load) {
 // Drops an image that cannot be right.
 void reconcile(config_load& load, const ris_metadata& winner) {
   make_room_for_missing_boxes(load, winner);
+  for (const drive_ris_data& record : load.drives) {
+    if (record.ris && record.ris != &winner) ris_learn_data_holders(*record.ris);
+  }
   locate_drives_in_image(load, winner);
   repair_copies(load, winner);
   refresh_drive_identities(load);
@@ -168,7 +175,6 @@ void derive_unit_fields(logical_cfg& cfg) {
 // if one of them has only been declared good.
 void reconsider_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
-  const uint32_t members_with_data = cfg.members_with_data;
   ris_state_event_suppressed = 1;
   ris_evaluate_unit(unit, host_paths::leave);
   ris_state_event_suppressed = 0;
@@ -182,7 +188,6 @@ void reconsider_failed_unit(config_load& load, uint32_t unit) {
   cfg.unit_flags |= unit_media_exchanged;
   debug_printf(0, "%s: marking U%03u with MEx\n", "handle_volumes_in_failed_state", unit);
   unit_pending_flags[unit].media_exchanged = 1;
-  cfg.members_with_data = members_with_data;
   ris_say_how_to_accept(unit);
   ris_set_volume_state(unit, volume_FAILED);
 }
@@ -269,6 +274,9 @@ void bring_image_up_to_date(config_load& load) {
   for (const uint32_t unit : existing_units()) finish_unit(load, unit);
   global_ris->array.bmic_index_of_missing_drive = 0;
   if (load.ris_update_needed) ris_update_device_record(all_ris_devices);
+  for (const uint32_t unit : existing_units()) {
+    if (state_serves_data(ris_unit(unit).volume_state)) ris_note_data_holders(unit);
+  }
 }
 
 void print_why_there_is_no_image(const config_load& load) {

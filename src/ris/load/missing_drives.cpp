@@ -57,9 +57,6 @@ void take_as_replacement(config_load& load, uint32_t drive) {
     if (ris_drive_serves_only_others(drive, unit)) continue;
     if (member ? has_data_of_unit(load, drive, unit) : load.holds_data(drive)) continue;
     ris_unit(unit).drive_state[drive] = drive_rebuilding;
-    if (member && !has_data_of_its_position(ris_unit(unit), load.drives[drive], drive)) {
-      forget_data_of_member(ris_unit(unit), drive);
-    }
     load.units_to_evaluate |= uint64_t{1} << unit;
     load.ris_update_needed |= member;
   }
@@ -85,7 +82,6 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
     if (!ris_drive_is_member(drive, unit)) continue;
     ris_set_volume_state(unit, volume_WRONG_REPLACE);
     ris_unit(unit).drive_state[drive] = drive_wrong_replacement;
-    forget_data_of_member(ris_unit(unit), drive);
   }
   enter_abnormal_volume_state(wrong_replacement);
   global_state_of(drive) = drive_wrong_replacement;

@@ -23,6 +23,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/substitutes.h"
 #include "src/scsi_targets/controller/unit_attention.h"
@@ -119,15 +120,6 @@ void fail_for_lost_data(uint32_t unit, uint8_t judged) {
   _log_event(event_media_exchanged, {unit});
 }
 
-// Once the unit has failed, this tells which of its drives have the newest data.
-void note_members_with_data(logical_cfg& unit) {
-  unit.members_with_data = 0;
-  for (uint32_t position = 0; position < unit.physical_drive_count; position++) {
-    const bool has_data = unit.drive_state[unit.drive_map[position]] == drive_good;
-    unit.members_with_data |= uint32_t{has_data} << position;
-  }
-}
-
 bool is_unreachable(uint8_t state) {
   return is_one_of(state,
                    {volume_WRONG_REPLACE, volume_NOT_AVAILABLE, volume_EJECTED, volume_ERASING});
@@ -151,7 +143,8 @@ void store_state(uint32_t unit, verdict judged) {
     if (was_gone && !is_unreachable(judged.state))
       set_unit_attention(unit, attention_drives_changed);
     media_exchanged = 0;
-    if (state_serves_data(judged.state)) note_members_with_data(ris_unit(unit));
+    // Of a failed unit that a start only tries, some drives may just have been declared good.
+    if (state_serves_data(judged.state) && !ris_state_event_suppressed) ris_note_data_holders(unit);
     ris_set_volume_state(unit, judged.state);
   }
 }

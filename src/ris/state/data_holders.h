@@ -1,0 +1,30 @@
+// Which disks have a unit's data. While the unit serves, every evaluation notes who has the newest
+// data: members, and spares that stand in for them. So once it has failed, its record tells which
+// disks it waits for, wherever they are by then. One that was only tried in a member's bay has no
+// part in the unit, and has none later.
+//
+// The records are part of the image (ris_data_holders). They need it and the stack lock.
+#pragma once
+
+#include <cstdint>
+
+struct ris_data_holders;
+struct ris_metadata;
+
+// For a unit that serves.
+void ris_note_data_holders(uint32_t unit);
+void ris_forget_data_holders(uint32_t unit);
+
+// What a stored copy says of its unit. Other firmware carries the records along without keeping
+// them. Then the drives' states tell for a unit that serves, and nothing does for one that has
+// failed.
+ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
+// A disk's copy may know more about a failed unit than ours: a start may only have had a disk that
+// the unit had gone on without.
+void ris_learn_data_holders(const ris_metadata& stored);
+
+enum class held_data : uint8_t { newest, earlier, none };
+// What a member of a failed unit has of it.
+held_data ris_held_data(uint32_t unit, uint32_t member);
+// False if the unit failed under other firmware.
+bool ris_knows_data_holders(uint32_t unit);
