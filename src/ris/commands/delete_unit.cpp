@@ -16,6 +16,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/substitutes.h"
@@ -61,6 +62,7 @@ void ris_clear_unit_entry(uint32_t unit) {
   map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
   map_remove(global_ris->array.expand_failure_map, unit);
   forget_identity(entry);
+  ris_forget_data_holders(unit);
   clear_unit_attention(unit);
   set_unit_has_lost_data(unit, false);
   invalidate_unit_cache(unit);

@@ -107,13 +107,6 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
-// Of the member itself, whatever stands in for it by now.
-uint32_t position_of(const logical_cfg& unit, uint32_t index) {
-  const auto members = unit.members();
-  const auto found = std::ranges::find(members, index);
-  return found == members.end() ? no_position : static_cast<uint32_t>(found - members.begin());
-}
-
 // A new disk that waits for its data has nothing that a spare could have got from it.
 bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) {
   const logical_cfg* const own = find_unit(*record.ris, unit);
@@ -341,16 +334,6 @@ bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive
            });
   };
   return saves_of(own) <= saves_of(copy) && !any_unit_of(own, lists_successor);
-}
-
-bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive) {
-  return any_unit_of(copy, [&](const logical_cfg& unit) {
-    const logical_cfg* const own = find_unit(*record.ris, unit);
-    const uint32_t position = own ? position_of(*own, record.bmic_index) : no_position;
-    if (unit.volume_state != volume_FAILED || position == no_position) return false;
-    const uint32_t index = unit.drive_map[position];
-    return index != drive && unit.drive_state[index] != drive_good;
-  });
 }
 
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record) {

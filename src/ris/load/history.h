@@ -55,8 +55,6 @@ const ris_metadata* latest_copy(drive_records drives);
 bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive);
 // It knows none of the drives that serve its unit by now: they went on from its data.
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
-// A failed unit has to get the drive's data back, and looks for it at another index.
-bool is_missed_elsewhere(const ris_metadata& copy, const drive_ris_data& record, uint32_t drive);
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
 // It has data of a unit that has failed since, and has no place there any more. `drive` is its
 // index in the copy.

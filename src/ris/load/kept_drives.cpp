@@ -60,13 +60,6 @@ bool may_be_written(uint32_t drive) {
   return false;
 }
 
-bool some_unit_has_failed() {
-  for (const uint32_t unit : existing_units()) {
-    if (ris_unit(unit).volume_state == volume_FAILED) return true;
-  }
-  return false;
-}
-
 // The live image is on the drives that are in service.
 bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
   drive_ris_data drives[MAX_BMIC_DRIVES] = {};
@@ -87,12 +80,9 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 
 bool ris_drive_belongs_elsewhere(uint32_t drive) {
   stack_lock_guard lock;
-  if (!ris_drive_is_configured(drive) || !some_unit_has_failed()) return false;
-  const stored_configuration stored(drive);
-  if (!global_ris || !stored.exists()) return false;
+  if (!ris_drive_is_configured(drive) || !ris_drive_is_mixed_up(drive)) return false;
   const bool is_given_up = std::ranges::count(kept_drives, drive_fingerprint(drive)) != 0;
-  return is_missed_elsewhere(*global_ris, stored.record, drive) &&
-         !(is_given_up && may_be_written(drive));
+  return !(is_given_up && may_be_written(drive)) && stored_configuration(drive).exists();
 }
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {
@@ -113,7 +103,11 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   } else if (is_given_up) {
     *kept = 0;
   }
-  if (stored.exists()) ris_learn_data_holders(*own.ris);
+  if (stored.exists()) {
+    ris_learn_data_holders(*own.ris);
+    ris_follow_cloned_disk(drive, own);
+  }
+  if (!result && !ris_drive_is_spare(drive, any_unit)) ris_give_up_data_on(drive);
   return result;
 }
 

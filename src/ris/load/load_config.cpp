@@ -139,6 +139,9 @@ void reconcile(config_load& load, const ris_metadata& winner) {
   for (const drive_ris_data& record : load.drives) {
     if (record.ris && record.ris != &winner) ris_learn_data_holders(*record.ris);
   }
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    ris_follow_cloned_disk(drive, load.drives[drive]);
+  }
   locate_drives_in_image(load, winner);
   repair_copies(load, winner);
   refresh_drive_identities(load);

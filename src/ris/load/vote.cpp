@@ -14,6 +14,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/history.h"
 #include "src/ris/load/load_config.h"
+#include "src/ris/state/data_holders.h"
 
 namespace {
 
@@ -77,6 +78,17 @@ void vote_on_signature(std::span<drive_ris_data> drives) {
   }
 }
 
+// Somebody tried them in the bay of a failed unit's member. They are new disks again.
+void forget_tried_disks(std::span<drive_ris_data> drives, const ris_metadata* winner) {
+  for (uint32_t drive = 0; drive < drives.size(); drive++) {
+    drive_ris_data& record = drives[drive];
+    if (!record.ris || record.ris != winner) continue;
+    if (!ris_forget_tried_disk(*record.ris, record.bmic_index)) continue;
+    log_info("D%03u was only tried in the place of a failed unit's disk\n", drive);
+    record.ris = nullptr;
+  }
+}
+
 // The copy can't tell which of them is which.
 bool is_claimed_twice(const ris_metadata& copy, std::span<const drive_ris_data> drives) {
   uint32_t claimed = 0;
@@ -124,6 +136,7 @@ const ris_metadata* elect_configuration(std::span<drive_ris_data> drives) {
   };
   if (std::ranges::none_of(drives, is_ours)) vote_on_signature(drives);
   const ris_metadata* const winner = latest_copy(drives);
+  forget_tried_disks(drives, winner);
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
     if (!drives[drive].ris || drives[drive].ris == winner) continue;
     debug_printf(0, "%s D%03u RIS doesn't match vote selection (ris set invalid)\n",

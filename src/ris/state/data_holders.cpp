@@ -8,7 +8,9 @@
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/members.h"
 #include "src/ris/commands/config_change.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/drive_ris_data.h"
 #include "src/ris/load/history.h"
 #include "src/ris/ris.h"
 
@@ -27,6 +29,9 @@ disk_name name_of(const void* serial) {
   return std::max(crc32_ieee(serial, length), disk_name{1});
 }
 disk_name name_of_drive(uint32_t drive) { return name_of(drive_params[drive].serial_number); }
+disk_name name_in(const ris_metadata& stored, uint32_t index) {
+  return name_of(stored.disk.device[index].identity);
+}
 
 // A member without data leaves the disk that had it before in the record.
 template <class Names>
@@ -48,6 +53,60 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
 
 ris_data_holders& holders_of(uint32_t unit) { return global_ris->disk.data_holders[unit]; }
 
+bool has_failed(const logical_cfg& unit) { return unit.volume_state == volume_FAILED; }
+
+// Calls `visit` with each unit that has a record, the position and the name there.
+template <class Visit>
+void for_each_holder(Visit visit) {
+  for (const uint32_t unit : existing_units()) {
+    if (unit >= max_configured_units) continue;
+    for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
+      visit(unit, position, holders_of(unit).disk[position]);
+    }
+  }
+}
+
+bool is_listed(const ris_metadata& stored, disk_name name) {
+  for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) {
+    if (name_in(stored, index) == name) return true;
+  }
+  return false;
+}
+
+// The disk that all units with this index have lost there, and that has no place any more; or
+// unknown_disk. A spare that was at work still has its own, and a former member may have this one.
+disk_name missed_at(const ris_metadata& stored, uint32_t index) {
+  disk_name missed = unknown_disk;
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    const logical_cfg& cfg = stored.array.logical[unit].cfg;
+    if (cfg.volume_state == volume_UNUSED) continue;
+    const ris_data_holders holders = ris_data_holders_of(stored, unit);
+    for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+      const uint32_t member = cfg.drive_map[position];
+      if (member != index && stored.disk.global_spare_map[member] != index) continue;
+      if (!has_failed(cfg) || !has_bit(holders.members_with_data, position)) return unknown_disk;
+      missed = holders.disk[position];
+    }
+  }
+  return is_listed(stored, missed) ? unknown_disk : missed;
+}
+
+void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
+  for (ris_logical& entry : std::span(stored.array.logical, ris_unit_slots)) {
+    if (!std::ranges::count(entry.cfg.members(), index)) continue;
+    entry.cfg.drive_state[index] = drive_failed;
+    map_remove(entry.cfg.replaced_marked_ok_map, index);
+  }
+  stored.array.global_drive_state[index] = drive_failed;
+  ris_device& listed = stored.disk.device[index];
+  std::memset(listed.identity, 0, sizeof listed.identity);
+  const uint32_t awaited = drives_where(
+      present_drives(), [name](uint32_t drive) { return name_of_drive(drive) == name; });
+  for (const uint32_t drive : set_bits(awaited)) {
+    std::memcpy(listed.identity, drive_params[drive].serial_number, sizeof listed.identity);
+  }
+}
+
 }  // namespace
 
 void ris_note_data_holders(uint32_t unit) {
@@ -63,18 +122,29 @@ void ris_forget_data_holders(uint32_t unit) {
   if (unit < max_configured_units) holders_of(unit) = {};
 }
 
+void ris_give_up_data_on(uint32_t drive) {
+  const disk_name name = name_of_drive(drive);
+  for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
+    const logical_cfg& cfg = ris_unit(unit);
+    if (!has_failed(cfg) || holder != name || cfg.drive_map[position] == drive) return;
+    ris_data_holders& holders = holders_of(unit);
+    holders.members_with_data &= ~(1u << position);
+    holders.disk[position] = unknown_disk;
+    holders.changed_at = ris_updates_since_set_config() + 1;
+  });
+}
+
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) {
   if (unit >= max_configured_units) return {};
   if (stored.disk.data_holders_saved_at == saves_of(stored)) return stored.disk.data_holders[unit];
-  if (!state_serves_data(stored.array.logical[unit].cfg.volume_state)) return {};
-  return find_holders(stored, unit, {.changed_at = saves_of(stored)}, [&stored](uint32_t index) {
-    return name_of(stored.disk.device[index].identity);
-  });
+  if (has_failed(stored.array.logical[unit].cfg)) return {};
+  return find_holders(stored, unit, {.changed_at = saves_of(stored)},
+                      [&stored](uint32_t index) { return name_in(stored, index); });
 }
 
 void ris_learn_data_holders(const ris_metadata& stored) {
   for (const uint32_t unit : existing_units()) {
-    if (unit >= max_configured_units || ris_unit(unit).volume_state != volume_FAILED) continue;
+    if (unit >= max_configured_units || !has_failed(ris_unit(unit))) continue;
     for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
       const logical_cfg& cfg = stored.array.logical[theirs].cfg;
       if (cfg.volume_state == volume_UNUSED || !is_same_unit(cfg, ris_unit(unit))) continue;
@@ -82,6 +152,17 @@ void ris_learn_data_holders(const ris_metadata& stored) {
       if (holders.changed_at > holders_of(unit).changed_at) holders_of(unit) = holders;
     }
   }
+}
+
+void ris_follow_cloned_disk(uint32_t drive, const drive_ris_data& own) {
+  if (!own.ris || !own.driveid_hash_changed) return;
+  const disk_name original = name_in(*own.ris, own.bmic_index);
+  const bool is_there = drives_where(
+      present_drives(), [original](uint32_t other) { return name_of_drive(other) == original; });
+  if (original == unknown_disk || is_there) return;
+  for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
+    if (holder == original) holders_of(unit).disk[position] = name_of_drive(drive);
+  });
 }
 
 held_data ris_held_data(uint32_t unit, uint32_t member) {
@@ -97,5 +178,31 @@ held_data ris_held_data(uint32_t unit, uint32_t member) {
 }
 
 bool ris_knows_data_holders(uint32_t unit) {
-  return unit < max_configured_units && holders_of(unit).members_with_data != 0;
+  return unit < max_configured_units && holders_of(unit).changed_at != 0;
+}
+
+bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index) {
+  const disk_name missed = missed_at(stored, index);
+  if (missed == unknown_disk) return false;
+  list_missing_disk(stored, index, missed);
+  return true;
+}
+
+bool ris_drive_is_mixed_up(uint32_t drive) {
+  const disk_name name = name_of_drive(drive);
+  if (name == unknown_disk) return false;
+  bool is_awaited = false;
+  bool belongs_to_others = false;
+  bool hides_another = false;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    const logical_cfg& cfg = ris_unit(unit);
+    const bool is_missed = has_failed(cfg) && has_bit(holders_of(unit).members_with_data, position);
+    if (cfg.drive_map[position] == drive) {
+      hides_another |= is_missed && holder != name;
+    } else if (holder == name && !ris_drive_is_spare(drive, unit)) {
+      is_awaited |= is_missed;
+      belongs_to_others = true;
+    }
+  });
+  return is_awaited || (belongs_to_others && hides_another);
 }

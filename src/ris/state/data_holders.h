@@ -8,12 +8,16 @@
 
 #include <cstdint>
 
+struct drive_ris_data;
 struct ris_data_holders;
 struct ris_metadata;
 
 // For a unit that serves.
 void ris_note_data_holders(uint32_t unit);
 void ris_forget_data_holders(uint32_t unit);
+// The disk is about to be written as a member or spare of other units than those failed ones that
+// wait for it.
+void ris_give_up_data_on(uint32_t drive);
 
 // What a stored copy says of its unit. Other firmware carries the records along without keeping
 // them. Then the drives' states tell for a unit that serves, and nothing does for one that has
@@ -22,9 +26,18 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
 // A disk's copy may know more about a failed unit than ours: a start may only have had a disk that
 // the unit had gone on without.
 void ris_learn_data_holders(const ris_metadata& stored);
+// A disk whose copy was written for another one is its clone, and has the same data.
+void ris_follow_cloned_disk(uint32_t drive, const drive_ris_data& own);
 
 enum class held_data : uint8_t { newest, earlier, none };
 // What a member of a failed unit has of it.
 held_data ris_held_data(uint32_t unit, uint32_t member);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
+
+// True if whatever carries the copy under this index has only been tried there: all units with the
+// index have failed, and wait for another disk. Then the copy lists that one again, as missing.
+bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index);
+// A failed unit waits for this disk in another bay; or it waits for another disk in this bay, and
+// this one belongs to a unit elsewhere.
+bool ris_drive_is_mixed_up(uint32_t drive);

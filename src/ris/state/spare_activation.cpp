@@ -18,6 +18,7 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
 #include "src/tasks/intake/parse_task.h"
@@ -253,6 +254,7 @@ bool substitute_spare_for_member(uint32_t member, uint32_t spare) {
     served |= uint64_t{1} << unit;
   }
   if (!served) return false;
+  ris_give_up_data_on(spare);
 
   // The map is one for all units, but the spare has no data of those that it doesn't serve. One
   // that has just exchanged the member may still have requests for it.

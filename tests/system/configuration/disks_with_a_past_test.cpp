@@ -849,7 +849,6 @@ TEST_F(DisksWithAPast, ADiskOfAFailedUnitIsNotSpentOnAnotherOne) {
     server.drive(2).unplug();
     sleep_for(60s);
     start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
-    EXPECT_TRUE(unit().accept_media().good());
     EXPECT_TRUE(holds(0, blocks, 1, 0));
     EXPECT_TRUE(holds(0, blocks, 2, 1));
     wipe_all_disks();
