@@ -230,13 +230,6 @@ auto seniority_of(const ris_metadata& copy, drive_records drives) {
   return std::tuple(saves_of(copy), count_carriers(copy, drives), drives.end() - first);
 }
 
-bool shares_its_name(uint32_t drive) {
-  const uint32_t namesakes = drives_where(present_drives(), [drive](uint32_t other) {
-    return std::ranges::equal(drive_params[other].serial_number, drive_params[drive].serial_number);
-  });
-  return !std::has_single_bit(namesakes);
-}
-
 }  // namespace
 
 bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
@@ -256,6 +249,13 @@ bool is_same_unit(const logical_cfg& a, const logical_cfg& b) {
          a.offset_to_data == b.offset_to_data && a.blocks_per_drive == b.blocks_per_drive &&
          a.blocks_on_volume == b.blocks_on_volume && a.bytes_per_group == b.bytes_per_group &&
          (same_groups || a.data_distribution_mode != distribution_parity_groups);
+}
+
+bool shares_its_name(uint32_t drive) {
+  const uint32_t namesakes = drives_where(present_drives(), [drive](uint32_t other) {
+    return std::ranges::equal(drive_params[other].serial_number, drive_params[drive].serial_number);
+  });
+  return !std::has_single_bit(namesakes);
 }
 
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive) {

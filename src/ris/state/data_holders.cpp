@@ -28,9 +28,12 @@ disk_name name_of(const void* serial) {
   }
   return std::max(crc32_ieee(serial, length), disk_name{1});
 }
-disk_name name_of_drive(uint32_t drive) { return name_of(drive_params[drive].serial_number); }
 disk_name name_in(const ris_metadata& stored, uint32_t index) {
   return name_of(stored.disk.device[index].identity);
+}
+
+disk_name name_of_drive(uint32_t drive) {
+  return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
 
 // A member without data leaves the disk that had it before in the record.
@@ -124,6 +127,7 @@ void ris_forget_data_holders(uint32_t unit) {
 
 void ris_give_up_data_on(uint32_t drive) {
   const disk_name name = name_of_drive(drive);
+  if (name == unknown_disk) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
     const logical_cfg& cfg = ris_unit(unit);
     if (!has_failed(cfg) || holder != name || cfg.drive_map[position] == drive) return;
@@ -170,11 +174,9 @@ held_data ris_held_data(uint32_t unit, uint32_t member) {
   if (unit >= max_configured_units || position == no_position) return held_data::none;
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
-  const bool is_holder = holder == name_of_drive(member);
-  if (has_bit(holders.members_with_data, position)) {
-    return is_holder || holder == unknown_disk ? held_data::newest : held_data::none;
-  }
-  return is_holder ? held_data::earlier : held_data::none;
+  const disk_name name = name_of_drive(member);
+  if (holder != name && holder != unknown_disk && name != unknown_disk) return held_data::none;
+  return has_bit(holders.members_with_data, position) ? held_data::newest : held_data::earlier;
 }
 
 bool ris_knows_data_holders(uint32_t unit) {
