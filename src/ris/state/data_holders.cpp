@@ -58,6 +58,10 @@ ris_data_holders& holders_of(uint32_t unit) { return global_ris->disk.data_holde
 
 bool has_failed(const logical_cfg& unit) { return unit.volume_state == volume_FAILED; }
 
+bool is_missed(uint32_t unit, uint32_t position) {
+  return has_failed(ris_unit(unit)) && has_bit(holders_of(unit).members_with_data, position);
+}
+
 // Calls `visit` with each unit that has a record, the position and the name there.
 template <class Visit>
 void for_each_holder(Visit visit) {
@@ -179,6 +183,15 @@ held_data ris_held_data(uint32_t unit, uint32_t member) {
   return has_bit(holders.members_with_data, position) ? held_data::newest : held_data::earlier;
 }
 
+bool ris_failed_unit_awaits(uint32_t drive) {
+  const disk_name name = name_of_drive(drive);
+  bool is_awaited = false;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    is_awaited |= holder == name && is_missed(unit, position);
+  });
+  return is_awaited && name != unknown_disk;
+}
+
 bool ris_knows_data_holders(uint32_t unit) {
   return unit < max_configured_units && holders_of(unit).changed_at != 0;
 }
@@ -197,12 +210,10 @@ bool ris_drive_is_mixed_up(uint32_t drive) {
   bool belongs_to_others = false;
   bool hides_another = false;
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    const logical_cfg& cfg = ris_unit(unit);
-    const bool is_missed = has_failed(cfg) && has_bit(holders_of(unit).members_with_data, position);
-    if (cfg.drive_map[position] == drive) {
-      hides_another |= is_missed && holder != name;
+    if (ris_unit(unit).drive_map[position] == drive) {
+      hides_another |= holder != name && is_missed(unit, position);
     } else if (holder == name && !ris_drive_is_spare(drive, unit)) {
-      is_awaited |= is_missed;
+      is_awaited |= is_missed(unit, position);
       belongs_to_others = true;
     }
   });

@@ -32,6 +32,8 @@ void ris_follow_cloned_disk(uint32_t drive, const drive_ris_data& own);
 enum class held_data : uint8_t { newest, earlier, none };
 // What a member of a failed unit has of it.
 held_data ris_held_data(uint32_t unit, uint32_t member);
+// It has the newest data of a failed unit, wherever it is.
+bool ris_failed_unit_awaits(uint32_t drive);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 

@@ -542,6 +542,27 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
+// The spare has replaced disk 0, disk 1 is dead, and disk 2 was pulled by mistake.
+TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
+  for (const bool has_neighbour : {false, true}) {
+    SCOPED_TRACE(has_neighbour ? "beside another array" : "alone");
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+    if (has_neighbour) make(1, {.members = {4}}, 2);
+    for (const unsigned lost : {0, 1, 2}) {
+      server.drive(lost).unplug();
+      sleep_for(60s);
+      if (lost < 2) write(0, blocks, 7 + lost);
+    }
+    start_with({{2, 2}, {3, 3}, {4, 4}});
+    if (unit().state() == unit_state::failed) {
+      EXPECT_TRUE(unit().accept_media().good());
+    }
+    expect_to_keep(8);
+    wipe_all_disks();
+  }
+}
+
 // Two disks are pulled under power, and each comes back into the other one's bay.
 TEST_F(DisksWithAPast, DisksThatWereMixedUpUnderPowerServeInAnyBayAfterTheNextStart) {
   for (const unit_layout& layout :
