@@ -29,6 +29,7 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
+#include "src/ris/state/substitutes.h"
 #include "src/ris/state/volume_state.h"
 
 namespace {
@@ -82,6 +83,7 @@ uint32_t set_outdated_members_aside(uint32_t unit) {
 // With an exchanged medium there may be nothing left to rebuild from.
 void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
+  const uint32_t recalled = ris_recall_substitutes(unit);
   for (const uint32_t member : cfg.members()) {
     auto& state = cfg.drive_state[ris_drive_for(member)];
     const bool is_new = state == drive_rebuilding || state == drive_wrong_replacement;
@@ -91,6 +93,7 @@ void take_data_as_it_is(uint32_t unit) {
   distrust_image_of(cfg);
   drop_clean_lines_of_unit(unit);  // they may be of a moment that the drives don't know
   const uint32_t outdated = set_outdated_members_aside(unit);
+  ris_dismiss_recalled(unit, recalled);  // until the evaluation recalls them
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
   if (!outdated) return;
   for (const uint32_t drive : set_bits(outdated)) {  // now there is something to rebuild them from

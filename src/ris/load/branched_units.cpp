@@ -353,13 +353,6 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
   }
 }
 
-// When its unit failed, the spare stood in for a member, as the copy says. It was released then,
-// and hasn't been written since.
-bool was_at_work(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  return drives[drive].ris_inactive_spare && counts_on(copy, drives, drive) &&
-         ris_failed_unit_awaits(drive);
-}
-
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
@@ -373,11 +366,8 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     branch from = {*copy, is_later(winner, *copy, load.drives), load, {}};
     from.now.fill(no_such_drive);
     uint32_t carriers = 0;
-    for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-      if (has_bit(handled, drive)) continue;
-      if (!holds_data_of(*copy, load.drives, drive) && !was_at_work(*copy, load.drives, drive)) {
-        continue;
-      }
+    for (uint32_t drive = first; drive < load.drives.size(); drive++) {
+      if (has_bit(handled, drive) || !holds_data_of(*copy, load.drives, drive)) continue;
       from.now[index_in(*copy, load.drives, drive)] = static_cast<uint16_t>(drive);
       carriers |= 1u << drive;
     }

@@ -103,10 +103,7 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   } else if (is_given_up) {
     *kept = 0;
   }
-  if (stored.exists()) {
-    ris_learn_data_holders(*own.ris);
-    ris_follow_cloned_disk(drive, own);
-  }
+  ris_learn_data_holders(drive, own);
   if (!result && !ris_drive_is_spare(drive, any_unit)) ris_give_up_data_on(drive);
   return result;
 }

@@ -24,6 +24,7 @@
 #include "src/raid/common/members.h"
 #include "src/resource/memory.h"
 #include "src/ris/commands/config_change.h"
+#include "src/ris/image/carriers.h"
 #include "src/ris/image/device_records.h"
 #include "src/ris/image/drive_id.h"
 #include "src/ris/image/listings.h"
@@ -136,11 +137,8 @@ void move_new_drives_to_missing_positions(config_load& load) {
 // Drops an image that cannot be right.
 void reconcile(config_load& load, const ris_metadata& winner) {
   make_room_for_missing_boxes(load, winner);
-  for (const drive_ris_data& record : load.drives) {
-    if (record.ris && record.ris != &winner) ris_learn_data_holders(*record.ris);
-  }
-  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-    ris_follow_cloned_disk(drive, load.drives[drive]);
+  for (const uint32_t drive : set_bits(present_drives())) {
+    ris_learn_data_holders(drive, load.drives[drive]);
   }
   locate_drives_in_image(load, winner);
   repair_copies(load, winner);

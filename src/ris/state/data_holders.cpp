@@ -114,6 +114,35 @@ void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
   }
 }
 
+void give_up(uint32_t unit, uint32_t position) {
+  if (!has_failed(ris_unit(unit))) return;
+  ris_data_holders& holders = holders_of(unit);
+  holders.members_with_data &= ~(1u << position);
+  holders.disk[position] = unknown_disk;
+  holders.changed_at = ris_updates_since_set_config() + 1;
+}
+
+void learn_from_copy(const ris_metadata& stored) {
+  for (const uint32_t unit : existing_units()) {
+    if (unit >= max_configured_units || !has_failed(ris_unit(unit))) continue;
+    for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
+      const logical_cfg& cfg = stored.array.logical[theirs].cfg;
+      if (cfg.volume_state == volume_UNUSED || !is_same_unit(cfg, ris_unit(unit))) continue;
+      const ris_data_holders holders = ris_data_holders_of(stored, theirs);
+      if (holders.changed_at > holders_of(unit).changed_at) holders_of(unit) = holders;
+    }
+  }
+}
+
+void follow_clone(uint32_t drive, disk_name original) {
+  const bool is_there = drives_where(
+      present_drives(), [original](uint32_t other) { return name_of_drive(other) == original; });
+  if (original == unknown_disk || is_there) return;
+  for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
+    if (holder == original) holders_of(unit).disk[position] = name_of_drive(drive);
+  });
+}
+
 }  // namespace
 
 void ris_note_data_holders(uint32_t unit) {
@@ -134,11 +163,7 @@ void ris_give_up_data_on(uint32_t drive) {
   if (name == unknown_disk) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
     const logical_cfg& cfg = ris_unit(unit);
-    if (!has_failed(cfg) || holder != name || cfg.drive_map[position] == drive) return;
-    ris_data_holders& holders = holders_of(unit);
-    holders.members_with_data &= ~(1u << position);
-    holders.disk[position] = unknown_disk;
-    holders.changed_at = ris_updates_since_set_config() + 1;
+    if (holder == name && cfg.drive_map[position] != drive) give_up(unit, position);
   });
 }
 
@@ -150,26 +175,14 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) 
                       [&stored](uint32_t index) { return name_in(stored, index); });
 }
 
-void ris_learn_data_holders(const ris_metadata& stored) {
-  for (const uint32_t unit : existing_units()) {
-    if (unit >= max_configured_units || !has_failed(ris_unit(unit))) continue;
-    for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
-      const logical_cfg& cfg = stored.array.logical[theirs].cfg;
-      if (cfg.volume_state == volume_UNUSED || !is_same_unit(cfg, ris_unit(unit))) continue;
-      const ris_data_holders holders = ris_data_holders_of(stored, theirs);
-      if (holders.changed_at > holders_of(unit).changed_at) holders_of(unit) = holders;
-    }
-  }
-}
-
-void ris_follow_cloned_disk(uint32_t drive, const drive_ris_data& own) {
-  if (!own.ris || !own.driveid_hash_changed) return;
-  const disk_name original = name_in(*own.ris, own.bmic_index);
-  const bool is_there = drives_where(
-      present_drives(), [original](uint32_t other) { return name_of_drive(other) == original; });
-  if (original == unknown_disk || is_there) return;
-  for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
-    if (holder == original) holders_of(unit).disk[position] = name_of_drive(drive);
+void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
+  const ris_metadata* const copy = own.ris_valid ? own.ris : nullptr;
+  if (copy) learn_from_copy(*copy);
+  if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
+  const disk_name name = name_of_drive(drive);
+  if (name == unknown_disk || own.ris_inactive_spare) return;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    if (holder == name && !(copy && has_part_of(ris_unit(unit), own))) give_up(unit, position);
   });
 }
 
@@ -183,13 +196,15 @@ held_data ris_held_data(uint32_t unit, uint32_t member) {
   return has_bit(holders.members_with_data, position) ? held_data::newest : held_data::earlier;
 }
 
-bool ris_failed_unit_awaits(uint32_t drive) {
-  const disk_name name = name_of_drive(drive);
-  bool is_awaited = false;
-  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    is_awaited |= holder == name && is_missed(unit, position);
-  });
-  return is_awaited && name != unknown_disk;
+uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
+  if (unit >= max_configured_units) return no_such_drive;
+  const ris_data_holders& holders = holders_of(unit);
+  if (!has_bit(holders.members_with_data, position)) return no_such_drive;
+  const disk_name holder = holders.disk[position];
+  for (const uint32_t drive : set_bits(holder == unknown_disk ? 0 : present_drives())) {
+    if (name_of_drive(drive) == holder) return drive;
+  }
+  return no_such_drive;
 }
 
 bool ris_knows_data_holders(uint32_t unit) {

@@ -23,17 +23,17 @@ void ris_give_up_data_on(uint32_t drive);
 // them. Then the drives' states tell for a unit that serves, and nothing does for one that has
 // failed.
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
-// A disk's copy may know more about a failed unit than ours: a start may only have had a disk that
-// the unit had gone on without.
-void ris_learn_data_holders(const ris_metadata& stored);
-// A disk whose copy was written for another one is its clone, and has the same data.
-void ris_follow_cloned_disk(uint32_t drive, const drive_ris_data& own);
+// For each disk at a start, and for one that arrives later. Its copy may know more about a failed
+// unit than ours: the start may only have had a disk that the unit had gone on without. A copy that
+// was written for another disk is a clone's, which has the same data. And a disk that has lost its
+// part of a unit elsewhere has lost the data.
+void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own);
 
 enum class held_data : uint8_t { newest, earlier, none };
 // What a member of a failed unit has of it.
 held_data ris_held_data(uint32_t unit, uint32_t member);
-// It has the newest data of a failed unit, wherever it is.
-bool ris_failed_unit_awaits(uint32_t drive);
+// The drive that has the newest data of a position, wherever it is; or no_such_drive.
+uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 

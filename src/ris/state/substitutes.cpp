@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "src/base/set_bits.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/drive/common/drive_params.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
@@ -117,6 +120,31 @@ void ris_review_substitutes(logical_cfg& layout) {
     } else if (!works_for_others && rebuild_is_in_vain(layout, member)) {
       fail_device(member, nullptr, failure_predictive);
     }
+  }
+}
+
+uint32_t ris_recall_substitutes(uint32_t unit) {
+  logical_cfg& layout = ris_unit(unit);
+  uint32_t recalled = 0;
+  for (uint32_t position = 0; position < layout.physical_drive_count; position++) {
+    const uint32_t member = layout.drive_map[position];
+    const uint32_t spare = ris_newest_holder(unit, position);
+    if (spare == member || !ris_drive_is_spare(spare, unit)) continue;
+    const bool is_at_work = ris_drive_for(member) == spare;
+    if (!is_at_work && (ris_drive_for(member) != member || spare_serves_a_member(spare))) continue;
+    global_spare_map[member] = static_cast<uint16_t>(spare);
+    layout.drive_state[spare] = drive_good;
+    recalled |= 1u << member;
+  }
+  return recalled;
+}
+
+void ris_dismiss_recalled(uint32_t unit, uint32_t members) {
+  logical_cfg& layout = ris_unit(unit);
+  for (const uint32_t member : set_bits(members)) {
+    const bool works_for_others = serves_other_layout(layout, member);
+    layout.drive_state[ris_drive_for(member)] = works_for_others ? drive_failed : drive_rebuilding;
+    if (!works_for_others) global_spare_map[member] = static_cast<uint16_t>(member);
   }
 }
 

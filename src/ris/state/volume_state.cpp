@@ -169,7 +169,13 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
   if (!global_ris || layout.volume_state == volume_UNUSED) return old;
 
   refresh_member_states(unit, layout);
-  const verdict judged = judge(layout);
+  const bool has_failed = layout.volume_state == volume_FAILED;
+  uint32_t recalled = 0;  // members
+  if (kind == layout_kind::current && (has_failed || ris_volume_would_fail(layout))) {
+    recalled = ris_recall_substitutes(unit);
+  }
+  verdict judged = judge(layout);
+  judged.data_lost |= has_failed && recalled;
   if (kind == layout_kind::current) {
     ris_update_spare_status(any_unit);
     store_state(unit, with_old_layout(unit, judged, old));
@@ -181,6 +187,7 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
   if (!global_ris || layout.volume_state != volume_FAILED) return judged;
   constexpr uint8_t surface_status_ends_with_unit = 0x80;
   layout.surface.status &= ~surface_status_ends_with_unit;
+  ris_dismiss_recalled(unit, recalled);
   ris_review_substitutes(layout);
   return judged;
 }
