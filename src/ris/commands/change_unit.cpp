@@ -62,13 +62,16 @@ void distrust_image_of(logical_cfg& cfg) {
 uint32_t set_outdated_members_aside(uint32_t unit) {
   if (!ris_knows_data_holders(unit)) return 0;
   logical_cfg& cfg = ris_unit(unit);
+  const auto data_of = [&](uint32_t member) {
+    return ris_data_held_by(member, unit, raid_member_position(cfg, member));
+  };
   uint32_t outdated = drives_where(member_bitmap(cfg), [&](uint32_t drive) {
-    return cfg.drive_state[drive] == drive_good && ris_held_data(unit, drive) != held_data::newest;
+    return cfg.drive_state[drive] == drive_good && data_of(drive) != held_data::newest;
   });
   for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
   for (const held_data next_best : {held_data::earlier, held_data::none}) {
     for (const uint32_t drive : set_bits(outdated)) {
-      if (ris_held_data(unit, drive) != next_best) continue;
+      if (data_of(drive) != next_best || service_of(cfg, drive).has_data()) continue;
       cfg.drive_state[drive] = drive_good;
       if (unit_needs_drive(cfg, drive)) {
         outdated &= ~(1u << drive);

@@ -238,6 +238,18 @@ bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit
   return is_equal;
 }
 
+// Before it failed.
+bool unit_went_on_without(const branch& from, const logical_cfg& theirs, uint32_t unit) {
+  if (ris_unit(unit).volume_state != volume_FAILED || !ris_knows_data_holders(unit)) return false;
+  for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {
+    const uint32_t old = theirs.drive_map[position];
+    const uint32_t drive = from.now[old];
+    if (drive == no_such_drive || theirs.drive_state[old] != drive_good) continue;
+    if (ris_data_held_by(drive, unit, position) != held_data::newest) return true;
+  }
+  return false;
+}
+
 // Gives the unit's number in the image, or no_unit when nothing has changed.
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
@@ -245,6 +257,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   if (unit != no_unit) {
     if (theirs.cfg.volume_state == volume_FAILED) return no_unit;
     if (is_superseded(from.copy, from.load.drives, theirs.cfg)) return no_unit;
+    if (unit_went_on_without(from, theirs.cfg, unit)) return no_unit;
     // The later copy knows better, unless the unit has been away.
     if (from.is_earlier && ris_unit(unit).volume_state != volume_FAILED) {
       // The power may have gone before the unit's own drives had that copy.
@@ -343,9 +356,10 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     const drive_ris_data& record = load.drives[drive];
     if (!record.ris || load.standing[drive] != drive_standing::free) continue;
+    const bool has_data_of_failed_unit = may_have_last_copy(*global_ris, record) ||
+                                         was_left_by_failed_unit(*global_ris, record, drive);
     if (!may_have_newer_data(load.drives, serving, drive) &&
-        !may_have_last_copy(*global_ris, record) &&
-        !was_left_by_failed_unit(*global_ris, record, drive)) {
+        (!has_data_of_failed_unit || ris_spare_is_awaited(drive))) {
       continue;
     }
     load.standing[drive] = drive_standing::to_keep;

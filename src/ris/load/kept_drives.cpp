@@ -95,15 +95,16 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   const bool is_given_up = kept != std::end(kept_drives);
   const bool has_copy = stored.exists() && may_be_written(drive);
   // Whoever plugs it in again wants it rebuilt, but its unit has nothing left to rebuild it from.
-  const bool result = has_copy && (may_have_last_copy(*global_ris, own) ||
-                                   (!is_given_up && is_newer_than_ours(drive, own)));
+  ris_learn_data_holders(drive, own);
+  const bool has_last_copy = may_have_last_copy(*global_ris, own) && !ris_spare_is_awaited(drive);
+  const bool result =
+      has_copy && (has_last_copy || (!is_given_up && is_newer_than_ours(drive, own)));
   if (result) {  // what is served now is the later state from here on
     uint32_t& saves = global_ris->array.updates_since_set_config;
     saves = std::max(saves, saves_of(*own.ris));
   } else if (is_given_up) {
     *kept = 0;
   }
-  ris_learn_data_holders(drive, own);
   if (!result && !ris_drive_is_spare(drive, any_unit)) ris_give_up_data_on(drive);
   return result;
 }

@@ -13,11 +13,14 @@
 #include "src/ris/load/drive_ris_data.h"
 #include "src/ris/load/history.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/volume_state.h"
 
 namespace {
 
 using disk_name = uint32_t;
 constexpr disk_name unknown_disk = 0;
+constexpr disk_name overwritten_disk = 1;
+constexpr disk_name first_name = 2;
 
 // Of a serial number, as far as the image has it.
 disk_name name_of(const void* serial) {
@@ -26,7 +29,7 @@ disk_name name_of(const void* serial) {
   if (std::all_of(text, text + length, [](char c) { return c == 0 || c == ' '; })) {
     return unknown_disk;
   }
-  return std::max(crc32_ieee(serial, length), disk_name{1});
+  return std::max(crc32_ieee(serial, length), first_name);
 }
 disk_name name_in(const ris_metadata& stored, uint32_t index) {
   return name_of(stored.disk.device[index].identity);
@@ -118,7 +121,7 @@ void give_up(uint32_t unit, uint32_t position) {
   if (!has_failed(ris_unit(unit))) return;
   ris_data_holders& holders = holders_of(unit);
   holders.members_with_data &= ~(1u << position);
-  holders.disk[position] = unknown_disk;
+  holders.disk[position] = overwritten_disk;
   holders.changed_at = ris_updates_since_set_config() + 1;
 }
 
@@ -186,12 +189,11 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   });
 }
 
-held_data ris_held_data(uint32_t unit, uint32_t member) {
-  const uint32_t position = raid_member_position(ris_unit(unit), member);
-  if (unit >= max_configured_units || position == no_position) return held_data::none;
+held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
+  if (unit >= max_configured_units) return held_data::none;
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
-  const disk_name name = name_of_drive(member);
+  const disk_name name = name_of_drive(drive);
   if (holder != name && holder != unknown_disk && name != unknown_disk) return held_data::none;
   return has_bit(holders.members_with_data, position) ? held_data::newest : held_data::earlier;
 }
@@ -205,6 +207,22 @@ uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
     if (name_of_drive(drive) == holder) return drive;
   }
   return no_such_drive;
+}
+
+bool ris_spare_is_awaited(uint32_t spare) {
+  for (const uint32_t unit : existing_units()) {
+    logical_cfg cfg = ris_unit(unit);
+    if (!has_failed(cfg) || !ris_drive_is_spare(spare, unit)) continue;
+    bool has_its_data = false;
+    for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+      const uint32_t holder = ris_newest_holder(unit, position);
+      has_its_data |= holder == spare;
+      cfg.drive_state[cfg.drive_map[position]] =
+          holder == no_such_drive ? drive_failed : drive_good;
+    }
+    if (has_its_data && !ris_volume_would_fail(cfg)) return true;
+  }
+  return false;
 }
 
 bool ris_knows_data_holders(uint32_t unit) {

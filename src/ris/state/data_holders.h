@@ -30,10 +30,13 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own);
 
 enum class held_data : uint8_t { newest, earlier, none };
-// What a member of a failed unit has of it.
-held_data ris_held_data(uint32_t unit, uint32_t member);
+// What the drive has of the data that belongs at this position of a failed unit.
+held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position);
 // The drive that has the newest data of a position, wherever it is; or no_such_drive.
 uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
+// A failed unit could serve again, since enough disks with its newest data are there, and this spare
+// is one of them. So it isn't free for other units.
+bool ris_spare_is_awaited(uint32_t spare);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 

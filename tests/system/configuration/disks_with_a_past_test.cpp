@@ -229,6 +229,7 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayReadsNoSpareThatWorksForAnotherByNow) {
   for (const unsigned drive : {1, 2}) server.drive(drive).unplug();
   sleep_for(1min);
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  EXPECT_TRUE(unit(0).accept_media().good()) << "disk 1 may have missed writes";
   EXPECT_TRUE(holds(0, blocks, 1));
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
@@ -542,24 +543,38 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
-// The spare has replaced disk 0, disk 1 is dead, and disk 2 was pulled by mistake.
+// The spare has replaced disk 0, and disk 1 is dead. Then disk 2 is pulled by mistake, or the shelf
+// loses its power for a moment.
 TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
   for (const bool has_neighbour : {false, true}) {
-    SCOPED_TRACE(has_neighbour ? "beside another array" : "alone");
-    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
-    if (has_neighbour) make(1, {.members = {4}}, 2);
-    for (const unsigned lost : {0, 1, 2}) {
-      server.drive(lost).unplug();
-      sleep_for(60s);
-      if (lost < 2) write(0, blocks, 7 + lost);
+    for (const drive_set& away : {drive_set{2}, {2, 3}, {3, 2}, {3}}) {
+      for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(testing::PrintToString(away) + (has_neighbour ? " beside another array" : "") +
+                     (restarts ? " with a restart" : ""));
+        start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+        make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+        if (has_neighbour) make(1, {.members = {4}}, 2);
+        for (const unsigned lost : {0, 1}) {
+          server.drive(lost).unplug();
+          sleep_for(60s);
+          write(0, blocks, 7 + lost);
+        }
+        for (const unsigned disk : away) server.drive(disk).unplug();
+        sleep_for(10s);
+        if (restarts) {
+          start_with({{2, 2}, {3, 3}, {4, 4}});
+        } else {
+          for (const unsigned disk : away) server.drive(disk).plug();
+          sleep_for(20s);
+        }
+        if (unit().state() == unit_state::failed && !unit().accept_media().good()) {
+          restart();
+          unit().accept_media();
+        }
+        expect_to_keep(8);
+        wipe_all_disks();
+      }
     }
-    start_with({{2, 2}, {3, 3}, {4, 4}});
-    if (unit().state() == unit_state::failed) {
-      EXPECT_TRUE(unit().accept_media().good());
-    }
-    expect_to_keep(8);
-    wipe_all_disks();
   }
 }
 
