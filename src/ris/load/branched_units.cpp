@@ -367,6 +367,13 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
   }
 }
 
+void find_released_spares(config_load& load) {
+  for (const uint32_t drive : set_bits(present_drives())) {
+    const bool is_free = load.standing[drive] == drive_standing::free;
+    if (is_free && ris_spare_is_awaited(drive)) load.standing[drive] = drive_standing::holds_data;
+  }
+}
+
 }  // namespace
 
 // A copy that an interrupted save left behind is no branch: its units may be ones that the host has
@@ -410,5 +417,6 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     }
   }
   keep_drives_that_may_have_newer_data(load);
+  find_released_spares(load);
   if (load.merged_units) load.ris_update_needed = true;
 }
