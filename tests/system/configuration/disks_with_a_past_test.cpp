@@ -543,6 +543,38 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
+// Other firmware carries along what it doesn't know, but doesn't keep it up to date. The shelf
+// loses its power soon after the upgrade.
+TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
+  constexpr uint32_t unknown_to_others = 49568, end_of_unknown = 53248;
+  for (const unsigned stale : {0, 1}) {
+    SCOPED_TRACE(stale);
+    const unsigned current = 1 - stale;
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    save(1);
+    controller.reset();
+    const bytes before = StoredCopy(server.drive(current)).bytes;
+    start();
+    server.drive(stale).unplug();
+    sleep_for(20s);
+    write(0, blocks, 9);
+    controller.reset();
+    patch_copies(server.drive(current), [&](StoredCopy& copy) {
+      std::copy(&before[unknown_to_others], &before[end_of_unknown],
+                &copy.bytes[unknown_to_others]);
+    });
+    start();
+    server.drive(current).unplug();
+    sleep_for(5s);
+    for (const unsigned disk : {0, 1}) server.drive(disk).plug();
+    sleep_for(20s);
+    ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+    expect_to_keep(9);
+    wipe_all_disks();
+  }
+}
+
 // The spare has replaced disk 0, and disk 1 is dead. Then disk 2 is pulled by mistake, or the shelf
 // loses its power for a moment.
 TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
