@@ -76,15 +76,15 @@ void for_each_holder(Visit visit) {
   }
 }
 
-bool is_listed(const ris_metadata& stored, disk_name name) {
-  for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) {
-    if (name_in(stored, index) == name) return true;
-  }
-  return false;
+// In its own place, or as a spare that stood in for that one.
+bool is_listed(const ris_metadata& stored, const logical_cfg& unit, uint32_t index,
+               disk_name name) {
+  const uint32_t places = spare_bitmap(unit) | 1u << index;
+  return drives_where(places, [&](uint32_t place) { return name_in(stored, place) == name; });
 }
 
-// The disk that all units with this index have lost there, and that has no place any more; or
-// unknown_disk. A spare that was at work still has its own, and a former member may have this one.
+// The disk that all units with this index have lost there, and that whatever is there hides; or
+// unknown_disk.
 disk_name missed_at(const ris_metadata& stored, uint32_t index) {
   disk_name missed = unknown_disk;
   for (uint32_t unit = 0; unit < max_configured_units; unit++) {
@@ -94,11 +94,14 @@ disk_name missed_at(const ris_metadata& stored, uint32_t index) {
     for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
       const uint32_t member = cfg.drive_map[position];
       if (member != index && stored.disk.global_spare_map[member] != index) continue;
-      if (!has_failed(cfg) || !has_bit(holders.members_with_data, position)) return unknown_disk;
       missed = holders.disk[position];
+      if (!has_failed(cfg) || !has_bit(holders.members_with_data, position) ||
+          is_listed(stored, cfg, index, missed)) {
+        return unknown_disk;
+      }
     }
   }
-  return is_listed(stored, missed) ? unknown_disk : missed;
+  return missed;
 }
 
 void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
