@@ -79,13 +79,14 @@ void vote_on_signature(std::span<drive_ris_data> drives) {
 }
 
 // Somebody tried them in the bay of a failed unit's member. They are new disks again.
-void forget_tried_disks(std::span<drive_ris_data> drives, const ris_metadata* winner) {
-  for (uint32_t drive = 0; drive < drives.size(); drive++) {
-    drive_ris_data& record = drives[drive];
-    if (!record.ris || record.ris != winner) continue;
-    if (!ris_forget_tried_disk(*record.ris, record.bmic_index)) continue;
-    log_info("D%03u was only tried in the place of a failed unit's disk\n", drive);
-    record.ris = nullptr;
+void forget_tried_disks(std::span<drive_ris_data> drives, ris_metadata& winner) {
+  for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) {
+    if (!ris_forget_tried_disk(winner, index)) continue;
+    log_info("Whatever has been in the place of D%03u since its unit failed doesn't count\n",
+             index);
+    for (drive_ris_data& record : drives) {
+      if (record.ris == &winner && record.bmic_index == index) record.ris = nullptr;
+    }
   }
 }
 
@@ -136,7 +137,8 @@ const ris_metadata* elect_configuration(std::span<drive_ris_data> drives) {
   };
   if (std::ranges::none_of(drives, is_ours)) vote_on_signature(drives);
   const ris_metadata* const winner = latest_copy(drives);
-  forget_tried_disks(drives, winner);
+  const auto carrier = std::ranges::find(drives, winner, &drive_ris_data::ris);
+  if (winner) forget_tried_disks(drives, *carrier->ris);
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
     if (!drives[drive].ris || drives[drive].ris == winner) continue;
     debug_printf(0, "%s D%03u RIS doesn't match vote selection (ris set invalid)\n",

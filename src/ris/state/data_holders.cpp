@@ -76,11 +76,12 @@ void for_each_holder(Visit visit) {
   }
 }
 
-// In its own place, or as a spare that stood in for that one.
+// In its own place, or as a spare that stood in for that one. Other firmware may list nobody.
 bool is_listed(const ris_metadata& stored, const logical_cfg& unit, uint32_t index,
                disk_name name) {
   const uint32_t places = spare_bitmap(unit) | 1u << index;
-  return drives_where(places, [&](uint32_t place) { return name_in(stored, place) == name; });
+  return name_in(stored, index) == unknown_disk ||
+         drives_where(places, [&](uint32_t place) { return name_in(stored, place) == name; });
 }
 
 // The disk that all units with this index have lost there, and that whatever is there hides; or

@@ -40,7 +40,7 @@ bool ris_spare_is_awaited(uint32_t spare);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 
-// True if whatever carries the copy under this index has only been tried there: all units with the
+// True if the disk that the copy lists at this index has only been tried there: all units with the
 // index have failed, and wait for another disk. Then the copy lists that one again, as missing.
 bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index);
 // A failed unit waits for this disk in another bay; or it waits for another disk in this bay, and
