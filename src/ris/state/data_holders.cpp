@@ -39,6 +39,14 @@ disk_name name_of_drive(uint32_t drive) {
   return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
 
+uint32_t find_disk(disk_name name) {
+  for (const uint32_t drive : set_bits(name < first_name ? 0 : present_drives())) {
+    if (name_of(drive_params[drive].serial_number) != name) continue;
+    return shares_its_name(drive) ? uint32_t{no_such_drive} : drive;
+  }
+  return no_such_drive;
+}
+
 // A member without data leaves the disk that had it before in the record.
 template <class Names>
 ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data_holders before,
@@ -111,14 +119,15 @@ void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
     entry.cfg.drive_state[index] = drive_failed;
     map_remove(entry.cfg.replaced_marked_ok_map, index);
   }
+  for (logical_cfg& old : stored.array.logical_old_cfg) {
+    if (std::ranges::count(old.members(), index)) old.drive_state[index] = drive_failed;
+  }
   stored.array.global_drive_state[index] = drive_failed;
   ris_device& listed = stored.disk.device[index];
   std::memset(listed.identity, 0, sizeof listed.identity);
-  const uint32_t awaited = drives_where(
-      present_drives(), [name](uint32_t drive) { return name_of_drive(drive) == name; });
-  for (const uint32_t drive : set_bits(awaited)) {
-    std::memcpy(listed.identity, drive_params[drive].serial_number, sizeof listed.identity);
-  }
+  const uint32_t awaited = find_disk(name);
+  if (awaited == no_such_drive) return;
+  std::memcpy(listed.identity, drive_params[awaited].serial_number, sizeof listed.identity);
 }
 
 void give_up(uint32_t unit, uint32_t position) {
@@ -142,9 +151,7 @@ void learn_from_copy(const ris_metadata& stored) {
 }
 
 void follow_clone(uint32_t drive, disk_name original) {
-  const bool is_there = drives_where(
-      present_drives(), [original](uint32_t other) { return name_of_drive(other) == original; });
-  if (original == unknown_disk || is_there) return;
+  if (original == unknown_disk || find_disk(original) != no_such_drive) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
     if (holder == original) holders_of(unit).disk[position] = name_of_drive(drive);
   });
@@ -183,6 +190,8 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) 
 }
 
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
+  const bool was_only_tried = own.ris_valid && !own.ris;
+  if (was_only_tried) return;
   const ris_metadata* const copy = own.ris_valid ? own.ris : nullptr;
   if (copy) learn_from_copy(*copy);
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
@@ -207,10 +216,7 @@ uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
   const ris_data_holders& holders = holders_of(unit);
   if (!has_bit(holders.members_with_data, position)) return no_such_drive;
   const disk_name holder = holders.disk[position];
-  for (const uint32_t drive : set_bits(holder == unknown_disk ? 0 : present_drives())) {
-    if (name_of_drive(drive) == holder) return drive;
-  }
-  return no_such_drive;
+  return find_disk(holder);
 }
 
 bool ris_spare_is_awaited(uint32_t spare) {

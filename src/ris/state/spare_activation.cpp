@@ -49,10 +49,9 @@ uint32_t first_free_spare(uint32_t unit, uint32_t member, ailing_spares ailing, 
   for (uint32_t spare = 0; spare < MAX_BMIC_DRIVES; spare++) {
     const drive_params_entry& params = drive_params[spare];
     if (!ris_drive_is_spare(spare, unit) || !params.drive_present) continue;
-    if (ris_spare_is_awaited(spare)) continue;
     if (params.predictive_failure_logged && ailing == ailing_spares::refused) continue;
     if (same_box && params.box_index != drive_params[member].box_index) continue;
-    if (!serves_other_than(spare, member)) return spare;
+    if (!serves_other_than(spare, member) && !ris_spare_is_awaited(spare)) return spare;
   }
   return no_such_drive;
 }
@@ -222,6 +221,7 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
   stack_lock_guard lock;
   const uint32_t spare = select_spare_for_member(unit, member, ailing);
   if (spare == no_such_drive) return false;
+  ris_give_up_data_on(spare);
 
   uint64_t changed = 0;
   for (uint32_t each = 0; each < unit_count; each++) {

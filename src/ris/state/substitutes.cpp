@@ -130,21 +130,21 @@ uint32_t ris_recall_substitutes(uint32_t unit) {
     const uint32_t member = layout.drive_map[position];
     const uint32_t spare = ris_newest_holder(unit, position);
     if (spare == member || !ris_drive_is_spare(spare, unit)) continue;
-    const bool is_at_work = ris_drive_for(member) == spare;
-    if (!is_at_work && (ris_drive_for(member) != member || spare_serves_a_member(spare))) continue;
-    global_spare_map[member] = static_cast<uint16_t>(spare);
+    if (ris_drive_for(member) != spare) {
+      if (ris_drive_for(member) != member || spare_serves_a_member(spare)) continue;
+      global_spare_map[member] = static_cast<uint16_t>(spare);
+      recalled |= 1u << member;
+    }
     layout.drive_state[spare] = drive_good;
-    recalled |= 1u << member;
   }
   return recalled;
 }
 
 void ris_dismiss_recalled(uint32_t unit, uint32_t members) {
-  logical_cfg& layout = ris_unit(unit);
   for (const uint32_t member : set_bits(members)) {
-    const bool works_for_others = serves_other_layout(layout, member);
-    layout.drive_state[ris_drive_for(member)] = works_for_others ? drive_failed : drive_rebuilding;
-    if (!works_for_others) global_spare_map[member] = static_cast<uint16_t>(member);
+    if (ris_drive_for(member) == member) continue;  // another evaluation has released it
+    ris_unit(unit).drive_state[ris_drive_for(member)] = drive_rebuilding;
+    global_spare_map[member] = static_cast<uint16_t>(member);
   }
 }
 
