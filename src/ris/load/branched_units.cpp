@@ -367,10 +367,39 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
   }
 }
 
-void find_released_spares(config_load& load) {
-  for (const uint32_t drive : set_bits(present_drives())) {
-    const bool is_free = load.standing[drive] == drive_standing::free;
-    if (is_free && ris_spare_is_awaited(drive)) load.standing[drive] = drive_standing::holds_data;
+bool waits_for_host(const logical_cfg& unit) {
+  return std::ranges::any_of(unit.replaced_marked_ok_map, [](uint16_t word) { return word != 0; });
+}
+
+// By the record of who has its data. Nobody has written it since.
+void take_back_failed_unit(config_load& load, uint32_t unit) {
+  logical_cfg& cfg = ris_unit(unit);
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    const uint32_t member = cfg.drive_map[position];
+    const uint32_t holder = ris_newest_holder(unit, position);
+    cfg.drive_state[member] = holder == member ? drive_good : drive_failed;
+    if (holder == no_such_drive) continue;
+    global_ris->array.global_drive_state[holder] = drive_good;
+    if (load.standing[holder] == drive_standing::free) {
+      load.standing[holder] = drive_standing::brings_units;
+    }
+  }
+  cfg.volume_state = volume_DEGRADED;
+  load.merged_units |= uint64_t{1} << unit;
+  load.units_to_evaluate |= uint64_t{1} << unit;
+}
+
+void take_back_failed_units(config_load& load) {
+  for (const uint32_t unit : existing_units()) {
+    const logical_cfg& cfg = ris_unit(unit);
+    const auto contradicts = [unit](const drive_ris_data& record) {
+      return record.ris && ris_went_on_apart(unit, *record.ris);
+    };
+    if (cfg.volume_state == volume_FAILED && !waits_for_host(cfg) &&
+        ris_has_newest_data(unit, needed_disks::all) &&
+        std::ranges::none_of(load.drives, contradicts)) {
+      take_back_failed_unit(load, unit);
+    }
   }
 }
 
@@ -417,6 +446,6 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     }
   }
   keep_drives_that_may_have_newer_data(load);
-  find_released_spares(load);
+  take_back_failed_units(load);
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -40,7 +40,6 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
-#include "src/ris/state/substitutes.h"
 #include "src/ris/state/unit_identity.h"
 #include "src/ris/state/volume_state.h"
 #include "src/tasks/runtime/lockup.h"
@@ -177,7 +176,6 @@ void derive_unit_fields(logical_cfg& cfg) {
 // if one of them has only been declared good.
 void reconsider_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
-  if (ris_recall_substitutes(unit)) cfg.volume_state = volume_DEGRADED;  // or failed, after all
   ris_state_event_suppressed = 1;
   ris_evaluate_unit(unit, host_paths::leave);
   ris_state_event_suppressed = 0;

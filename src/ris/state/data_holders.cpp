@@ -138,16 +138,34 @@ void give_up(uint32_t unit, uint32_t position) {
   holders.changed_at = ris_updates_since_set_config() + 1;
 }
 
+// What the copy says of our unit, which may have another number there.
+ris_data_holders holders_in(const ris_metadata& stored, uint32_t unit) {
+  for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
+    const logical_cfg& cfg = stored.array.logical[theirs].cfg;
+    if (cfg.volume_state != volume_UNUSED && is_same_unit(cfg, ris_unit(unit))) {
+      return ris_data_holders_of(stored, theirs);
+    }
+  }
+  return {};
+}
+
 void learn_from_copy(const ris_metadata& stored) {
   for (const uint32_t unit : existing_units()) {
     if (unit >= max_configured_units || !has_failed(ris_unit(unit))) continue;
-    for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
-      const logical_cfg& cfg = stored.array.logical[theirs].cfg;
-      if (cfg.volume_state == volume_UNUSED || !is_same_unit(cfg, ris_unit(unit))) continue;
-      const ris_data_holders holders = ris_data_holders_of(stored, theirs);
-      if (holders.changed_at > holders_of(unit).changed_at) holders_of(unit) = holders;
+    const ris_data_holders theirs = holders_in(stored, unit);
+    if (theirs.changed_at > holders_of(unit).changed_at) holders_of(unit) = theirs;
+  }
+}
+
+// A disk had the newest data by the one record, and had been left behind by the other.
+bool left_a_holder_behind(const ris_data_holders& record, const ris_data_holders& other) {
+  for (uint32_t position = 0; position < std::size(record.disk); position++) {
+    if (record.disk[position] == other.disk[position] &&
+        has_bit(other.members_with_data & ~record.members_with_data, position)) {
+      return true;
     }
   }
+  return false;
 }
 
 void follow_clone(uint32_t drive, disk_name original) {
@@ -219,20 +237,32 @@ uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holder);
 }
 
-bool ris_spare_is_awaited(uint32_t spare) {
-  for (const uint32_t unit : existing_units()) {
-    logical_cfg cfg = ris_unit(unit);
-    if (!has_failed(cfg) || !ris_drive_is_spare(spare, unit)) continue;
-    bool has_its_data = false;
-    for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
-      const uint32_t holder = ris_newest_holder(unit, position);
-      has_its_data |= holder == spare;
-      cfg.drive_state[cfg.drive_map[position]] =
-          holder == no_such_drive ? drive_failed : drive_good;
-    }
-    if (has_its_data && !ris_volume_would_fail(cfg)) return true;
+bool ris_has_newest_data(uint32_t unit, needed_disks needed) {
+  logical_cfg cfg = ris_unit(unit);
+  bool all_are_there = true;
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    const bool is_there = ris_newest_holder(unit, position) != no_such_drive;
+    all_are_there &= is_there || !is_missed(unit, position);
+    cfg.drive_state[cfg.drive_map[position]] = is_there ? drive_good : drive_failed;
   }
-  return false;
+  return (all_are_there || needed == needed_disks::enough) && !ris_volume_would_fail(cfg);
+}
+
+bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
+  if (unit >= max_configured_units) return false;
+  const ris_data_holders theirs = holders_in(stored, unit);
+  return theirs.changed_at && left_a_holder_behind(theirs, holders_of(unit)) &&
+         left_a_holder_behind(holders_of(unit), theirs);
+}
+
+bool ris_spare_is_awaited(uint32_t spare) {
+  const disk_name name = name_of_drive(spare);
+  bool is_awaited = false;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    is_awaited |= holder == name && is_missed(unit, position) && ris_drive_is_spare(spare, unit) &&
+                  ris_has_newest_data(unit, needed_disks::enough);
+  });
+  return is_awaited && name != unknown_disk;
 }
 
 bool ris_knows_data_holders(uint32_t unit) {

@@ -34,8 +34,13 @@ enum class held_data : uint8_t { newest, earlier, none };
 held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position);
 // The drive that has the newest data of a position, wherever it is; or no_such_drive.
 uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
-// A failed unit could serve again, since enough disks with its newest data are there, and this spare
-// is one of them. So it isn't free for other units.
+// A failed unit could serve again from those disks that are there. If some are missing, they may have
+// gone on elsewhere.
+enum class needed_disks : uint8_t { enough, all };
+bool ris_has_newest_data(uint32_t unit, needed_disks needed);
+// By the copy, the unit was served by other disks without ours, and ours have served without those.
+bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored);
+// The spare is one of those for a failed unit, and so isn't free for others.
 bool ris_spare_is_awaited(uint32_t spare);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);

@@ -500,12 +500,11 @@ TEST_F(DisksWithAPast, LostDisksThatReturnAreNotServedBesideTheirSuccessorsData)
   }
 }
 
-TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneServesOnceItIsAccepted) {
+TEST_F(DisksWithAPast, ARaid0WhoseDisksWereStartedOneByOneGoesOnByItself) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.members = {0, 1}}, 1);
   for (const unsigned disk : {0, 1}) start_with({{disk, disk}});
   start_with({{0, 0}, {1, 1}});
-  ASSERT_TRUE(unit().accept_media().good());
   EXPECT_TRUE(holds(0, blocks, 1));
   restart();
   EXPECT_TRUE(holds(0, blocks, 1));
