@@ -367,8 +367,17 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
   }
 }
 
-bool waits_for_host(const logical_cfg& unit) {
-  return std::ranges::any_of(unit.replaced_marked_ok_map, [](uint16_t word) { return word != 0; });
+// One of the disks has come back under power, and the host was told to accept that.
+bool waits_for_host(uint32_t unit) {
+  const logical_cfg& cfg = ris_unit(unit);
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    const uint32_t member = cfg.drive_map[position];
+    if (map_has(cfg.replaced_marked_ok_map, member) &&
+        ris_newest_holder(unit, position) == member) {
+      return true;
+    }
+  }
+  return false;
 }
 
 // By the record of who has its data. Nobody has written it since.
@@ -378,6 +387,7 @@ void take_back_failed_unit(config_load& load, uint32_t unit) {
     const uint32_t member = cfg.drive_map[position];
     const uint32_t holder = ris_newest_holder(unit, position);
     cfg.drive_state[member] = holder == member ? drive_good : drive_failed;
+    map_remove(cfg.replaced_marked_ok_map, member);
     if (holder == no_such_drive) continue;
     global_ris->array.global_drive_state[holder] = drive_good;
     if (load.standing[holder] == drive_standing::free) {
@@ -395,7 +405,7 @@ void take_back_failed_units(config_load& load) {
     const auto contradicts = [unit](const drive_ris_data& record) {
       return record.ris && ris_went_on_apart(unit, *record.ris);
     };
-    if (cfg.volume_state == volume_FAILED && !waits_for_host(cfg) &&
+    if (cfg.volume_state == volume_FAILED && !waits_for_host(unit) &&
         ris_has_newest_data(unit, needed_disks::all) &&
         std::ranges::none_of(load.drives, contradicts)) {
       take_back_failed_unit(load, unit);
@@ -445,7 +455,7 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       }
     }
   }
-  keep_drives_that_may_have_newer_data(load);
   take_back_failed_units(load);
+  keep_drives_that_may_have_newer_data(load);
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -80,9 +80,12 @@ bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
 
 bool ris_drive_belongs_elsewhere(uint32_t drive) {
   stack_lock_guard lock;
-  if (!ris_drive_is_configured(drive) || !ris_drive_is_mixed_up(drive)) return false;
+  if (!ris_drive_is_configured(drive)) return false;
+  const misplacement place = ris_misplacement_of(drive);
+  if (place == misplacement::none) return false;
   const bool is_given_up = std::ranges::count(kept_drives, drive_fingerprint(drive)) != 0;
-  return !(is_given_up && may_be_written(drive)) && stored_configuration(drive).exists();
+  if (place == misplacement::hides_another && is_given_up && may_be_written(drive)) return false;
+  return stored_configuration(drive).exists();
 }
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {

@@ -60,6 +60,8 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
     const uint32_t holder = cfg.drive_state[member] == drive_good ? member : substitute;
     if (cfg.drive_state[holder] != drive_good) continue;
     result.members_with_data |= 1u << position;
+    result.held_by_spares &= ~(1u << position);
+    if (holder != member) result.held_by_spares |= 1u << position;
     result.disk[position] = name_at(holder);
   }
   return result;
@@ -84,30 +86,23 @@ void for_each_holder(Visit visit) {
   }
 }
 
-// In its own place, or as a spare that stood in for that one. Other firmware may list nobody.
-bool is_listed(const ris_metadata& stored, const logical_cfg& unit, uint32_t index,
-               disk_name name) {
-  const uint32_t places = spare_bitmap(unit) | 1u << index;
-  return name_in(stored, index) == unknown_disk ||
-         drives_where(places, [&](uint32_t place) { return name_in(stored, place) == name; });
-}
-
-// The disk that all units with this index have lost there, and that whatever is there hides; or
-// unknown_disk.
+// The member that all units with this index have lost there, if the image lists another disk in its
+// place; or unknown_disk.
 disk_name missed_at(const ris_metadata& stored, uint32_t index) {
+  const disk_name listed = name_in(stored, index);  // by other firmware perhaps nobody
   disk_name missed = unknown_disk;
   for (uint32_t unit = 0; unit < max_configured_units; unit++) {
     const logical_cfg& cfg = stored.array.logical[unit].cfg;
     if (cfg.volume_state == volume_UNUSED) continue;
     const ris_data_holders holders = ris_data_holders_of(stored, unit);
+    const uint32_t held_by_members = holders.members_with_data & ~holders.held_by_spares;
     for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
       const uint32_t member = cfg.drive_map[position];
       if (member != index && stored.disk.global_spare_map[member] != index) continue;
       missed = holders.disk[position];
-      if (!has_failed(cfg) || !has_bit(holders.members_with_data, position) ||
-          is_listed(stored, cfg, index, missed)) {
+      const bool is_hidden = missed != listed && listed != unknown_disk;
+      if (!has_failed(cfg) || !has_bit(held_by_members, position) || !is_hidden)
         return unknown_disk;
-      }
     }
   }
   return missed;
@@ -276,19 +271,22 @@ bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index) {
   return true;
 }
 
-bool ris_drive_is_mixed_up(uint32_t drive) {
+misplacement ris_misplacement_of(uint32_t drive) {
   const disk_name name = name_of_drive(drive);
-  if (name == unknown_disk) return false;
+  if (name == unknown_disk) return misplacement::none;
   bool is_awaited = false;
   bool belongs_to_others = false;
   bool hides_another = false;
+  const disk_name listed = name_in(*global_ris, drive);
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    if (ris_unit(unit).drive_map[position] == drive) {
-      hides_another |= holder != name && is_missed(unit, position);
-    } else if (holder == name && !ris_drive_is_spare(drive, unit)) {
+    const bool is_member = ris_unit(unit).drive_map[position] == drive;
+    if (holder != name) {
+      hides_another |= (is_member || holder == listed) && is_missed(unit, position);
+    } else if (!is_member && !(listed == name && ris_drive_is_spare(drive, unit))) {
       is_awaited |= is_missed(unit, position);
       belongs_to_others = true;
     }
   });
-  return is_awaited || (belongs_to_others && hides_another);
+  if (is_awaited) return misplacement::is_awaited;
+  return belongs_to_others && hides_another ? misplacement::hides_another : misplacement::none;
 }

@@ -48,6 +48,10 @@ bool ris_knows_data_holders(uint32_t unit);
 // True if the disk that the copy lists at this index has only been tried there: all units with the
 // index have failed, and wait for another disk. Then the copy lists that one again, as missing.
 bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index);
-// A failed unit waits for this disk in another bay; or it waits for another disk in this bay, and
-// this one belongs to a unit elsewhere.
-bool ris_drive_is_mixed_up(uint32_t drive);
+// Of a disk that arrives, when somebody has mixed some up.
+enum class misplacement : uint8_t {
+  none,
+  is_awaited,     // by a failed unit, in another bay
+  hides_another,  // that a failed unit awaits here; and its own place is in another bay
+};
+misplacement ris_misplacement_of(uint32_t drive);

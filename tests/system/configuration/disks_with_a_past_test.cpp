@@ -633,7 +633,7 @@ TEST_F(DisksWithAPast, DisksThatWereMixedUpUnderPowerServeInAnyBayAfterTheNextSt
   }
 }
 
-TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilSomebodyInsists) {
+TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDeleted) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   make(0, {.members = {0, 1}}, 1);
   make(1, {.level = raid1, .members = {2, 3}}, 2);
@@ -650,6 +650,9 @@ TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilSomebodyInsi
   wait_for(unit_state::ok, 1);
 
   put_into_failed_bay();
+  put_into_failed_bay();
+  EXPECT_EQ(unit(1).state(), unit_state::degraded);
+  ASSERT_TRUE(unit(0).remove().good());
   put_into_failed_bay();
   EXPECT_EQ(unit(1).state(), unit_state::ok);
   server.drive(2).unplug();
