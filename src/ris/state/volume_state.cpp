@@ -171,7 +171,7 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
   refresh_member_states(unit, layout);
   const bool has_failed = layout.volume_state == volume_FAILED;
   uint32_t recalled = 0;  // members
-  if (kind == layout_kind::current && (has_failed || ris_volume_would_fail(layout))) {
+  if (kind == layout_kind::current && (has_failed || ris_volume_lacks_data(layout))) {
     recalled = ris_recall_substitutes(unit);
   }
   verdict judged = judge(layout);
