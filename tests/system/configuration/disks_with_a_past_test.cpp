@@ -542,6 +542,64 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
+// A disk of a RAID 0 drops out, and somebody tries a new one, or another unit's spare, in its bay.
+TEST_F(DisksWithAPast, ADiskThatWasTriedInAFailedUnitsBayHasNoPartInItLater) {
+  for (const unsigned tried : {4, 5}) {
+    SCOPED_TRACE(tried);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+    make(0, {.members = {0, 1}}, 1);
+    make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+    for (const unsigned disk : {1u, tried}) server.drive(disk).unplug();
+    sleep_for(20s);
+    server.drive(tried).move_to(server.bay(1));
+    sleep_for(60s);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {tried, tried}});
+    if (unit().state() == unit_state::failed) unit().accept_media();
+    EXPECT_TRUE(holds(0, blocks, 1, 0));
+    EXPECT_TRUE(holds(0, blocks, 2, 1));
+    wipe_all_disks();
+  }
+}
+
+// Somebody puts each into the other one's bay under power, and restarts the server.
+TEST_F(DisksWithAPast, AFailedUnitsDiskAndAnotherUnitsMayChangePlaces) {
+  for (const bool are_put_right : {false, true}) {
+    SCOPED_TRACE(are_put_right);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.members = {0}}, 1);
+    make(1, {.level = raid1, .members = {1, 2}}, 2);
+    for (const unsigned disk : {0, 2}) server.drive(disk).unplug();
+    sleep_for(10s);
+    for (const unsigned disk : {0, 2}) {
+      server.drive(disk).move_to(server.bay(2 - disk));
+      sleep_for(30s);
+    }
+    if (are_put_right) {
+      start_with({{0, 0}, {1, 1}, {2, 2}});
+    } else {
+      start_with({{0, 2}, {1, 1}, {2, 0}});
+    }
+    if (unit().state() == unit_state::failed) unit().accept_media();
+    expect_to_keep(1);
+    EXPECT_TRUE(some_unit_holds(2));
+    wipe_all_disks();
+  }
+}
+
+// The shelf with the others gets its power later.
+TEST_F(DisksWithAPast, AnOldDiskThatStartsAloneLosesToTheOthersOnceTheyCome) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  server.drive(1).unplug();
+  sleep_for(10s);
+  write(0, blocks, 9);
+  start_with({{1, 1}});
+  for (const unsigned disk : {0, 2}) server.drive(disk).plug();
+  sleep_for(60s);
+  ASSERT_TRUE(unit().accept_media().good());
+  expect_to_keep(9);
+}
+
 // Other firmware carries along what it doesn't know, but doesn't keep it up to date. The shelf
 // loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
