@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
 #include "src/ris/commands/config_change.h"
@@ -405,8 +406,8 @@ void take_back_failed_units(config_load& load) {
     const auto contradicts = [unit](const drive_ris_data& record) {
       return record.ris && ris_went_on_apart(unit, *record.ris);
     };
-    if (cfg.volume_state == volume_FAILED && !waits_for_host(unit) &&
-        ris_has_newest_data(unit, needed_disks::all) &&
+    if (cfg.volume_state == volume_FAILED && !expand_unit_is_queued(unit) &&
+        !waits_for_host(unit) && ris_has_newest_data(unit, needed_disks::all) &&
         std::ranges::none_of(load.drives, contradicts)) {
       take_back_failed_unit(load, unit);
     }
