@@ -86,8 +86,8 @@ void for_each_holder(Visit visit) {
   }
 }
 
-// The member that all units with this index have lost there, if the image lists another disk in its
-// place; or unknown_disk.
+// The last member with data that all units with this index have lost there, if the image lists
+// another disk in its place; or unknown_disk.
 disk_name missed_at(const ris_metadata& stored, uint32_t index) {
   const disk_name listed = name_in(stored, index);  // by other firmware perhaps nobody
   disk_name missed = unknown_disk;
@@ -95,13 +95,12 @@ disk_name missed_at(const ris_metadata& stored, uint32_t index) {
     const logical_cfg& cfg = stored.array.logical[unit].cfg;
     if (cfg.volume_state == volume_UNUSED) continue;
     const ris_data_holders holders = ris_data_holders_of(stored, unit);
-    const uint32_t held_by_members = holders.members_with_data & ~holders.held_by_spares;
     for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
       const uint32_t member = cfg.drive_map[position];
       if (member != index && stored.disk.global_spare_map[member] != index) continue;
       missed = holders.disk[position];
-      const bool is_hidden = missed != listed && listed != unknown_disk;
-      if (!has_failed(cfg) || !has_bit(held_by_members, position) || !is_hidden)
+      const bool is_hidden = missed != listed && listed != unknown_disk && missed >= first_name;
+      if (!has_failed(cfg) || has_bit(holders.held_by_spares, position) || !is_hidden)
         return unknown_disk;
     }
   }
