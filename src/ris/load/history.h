@@ -18,7 +18,9 @@
 //    copy may still be a stranger's, so then all of them are taken over or none: everything is back
 //    once the stranger has been pulled. A unit that has failed in the elected copy comes back, too,
 //    with the spares that stood in for its members, and with those members that have only waited
-//    for the others since; but not from drives that were put aside by then.
+//    for the others since; but not from drives that were put aside by then, nor from those that the
+//    unit had gone on without before it failed. Once all disks with its newest data are there, it
+//    serves again, whatever their copies say: src/ris/state/data_holders.h.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.

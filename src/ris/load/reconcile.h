@@ -42,7 +42,8 @@ void make_room_for_missing_boxes(config_load& load, const ris_metadata& winner);
 void locate_drives_in_image(config_load& load, const ris_metadata& winner);
 // Renumbers the image's drives to where they are now.
 void follow_moved_drives(config_load& load);
-// Takes over the units of copies that lost the vote, if all their members are there.
+// Takes over the units of copies that lost the vote, if all their members are there, and has failed
+// units served again whose newest data has come back.
 void merge_branched_units(config_load& load, const ris_metadata& winner);
 void handle_spare_movement(config_load& load);
 // Finds members that are gone, and new drives in their places.
