@@ -260,9 +260,9 @@ FIELD_TABLE(ris_box, FIELD(sas_address).as_block(), FIELD(protocol), FIELD(conne
 // Who had a unit's newest data when it last served (src/ris/state/data_holders.h). A disk is known
 // by a digest of its serial number; 0: it has none.
 struct ris_data_holders {
-  uint32_t members_with_data;  // a bit for each position
-  uint32_t held_by_spares;     // those whose data a spare had
-  uint32_t changed_at;         // the count of saves
+  uint32_t members_with_data;      // a bit for each position
+  uint32_t held_by_spares;         // those whose data a spare had
+  uint32_t changed_at;             // the count of saves
   uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
 };
 
@@ -274,7 +274,7 @@ struct ris_disk {
       global_spare_map[image_drive_slots];  // the drive that stands in; itself when none
   ris_box box[ris_box_count];
   ris_data_holders data_holders[max_configured_units];  // by unit
-  uint32_t data_holders_saved_at;  // the last save by firmware that keeps them
+  uint32_t data_holders_saved_at;                       // the last save by firmware that keeps them
   uint8_t reserved[1716];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);

@@ -34,8 +34,8 @@ enum class held_data : uint8_t { newest, earlier, none };
 held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position);
 // The drive that has the newest data of a position, wherever it is; or no_such_drive.
 uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
-// A failed unit could serve again from those disks that are there. If some are missing, they may have
-// gone on elsewhere.
+// A failed unit could serve again from those disks that are there. If some are missing, they may
+// have gone on elsewhere.
 enum class needed_disks : uint8_t { enough, all };
 bool ris_has_newest_data(uint32_t unit, needed_disks needed);
 // By the copy, the unit was served by other disks without ours, and ours have served without those.
