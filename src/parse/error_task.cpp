@@ -394,11 +394,12 @@ uint32_t drives_behind(const preq_struct& request) {
 
 bool other_task_has(uint32_t drives) { return in_hand[1 - own_place()].drives & drives; }
 
-// During a discovery nobody knows which drive an index stands for: only its own commands are
-// served, and they don't wait for a second try, which waits for the discovery.
+// What becomes of a second try tells whether the drive is to blame, so all others wait for it. But
+// during a discovery nobody knows which drive an index stands for: only its own commands are
+// served, and second tries wait for its end.
 bool must_wait(const preq_struct& request) {
-  return !is_firmware_request(request) &&
-         (discovery_in_progress || has_bit(drives_at_second_try, request.actual_drive));
+  if (discovery_in_progress) return !is_firmware_request(request);
+  return has_bit(drives_at_second_try, request.actual_drive);
 }
 
 preq_struct* take_request_locked() {
