@@ -128,6 +128,32 @@ void disk::replace(const disk_options& options) {
   plug(2s);
 }
 
+void disk::swap() {
+  unplug();
+  {
+    const std::lock_guard hold(guard_);
+    take_files_of_kept_disk();
+    begin(options_);
+    load_label();
+  }
+  if (on_replace) on_replace();
+  plug(2s);
+}
+
+// A new disk has none yet. Then its number must not be one that replace() will give the old one's
+// successors.
+void disk::take_files_of_kept_disk() {
+  constexpr uint32_t most_successors = 500;
+  const std::filesystem::path kept = file_.string() + ".kept", moving = file_.string() + ".moving";
+  const bool is_new = !exists(kept);
+  for (const auto name_of : {+[](std::filesystem::path file) { return file; }, label_of}) {
+    rename(name_of(file_), name_of(moving));
+    if (!is_new) rename(name_of(kept), name_of(file_));
+    rename(name_of(moving), name_of(kept));
+  }
+  if (is_new) serial_ += most_successors;
+}
+
 // What tests see and do
 
 void disk::make_unreadable(block first, uint64_t count) {

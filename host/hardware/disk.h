@@ -85,6 +85,8 @@ class disk final : public sata_drive {
   // Somebody takes the disk away and puts in a new one, which takes two seconds.
   void replace();
   void replace(const disk_options& options);
+  // The same, but the old disk is kept, and the next call changes the two back. Only with a file.
+  void swap();
   // Called when the old disk is out and the new one not yet in.
   std::function<void()> on_replace;
 
@@ -145,6 +147,7 @@ class disk final : public sata_drive {
   ata_page queue_error_page() const;
   disk_identity identity() const;
   void begin(const disk_options& options);
+  void take_files_of_kept_disk();
   void load_label();
   void save_label();
 
