@@ -64,11 +64,13 @@ constexpr command_entry commands[] = {
     {"sync", "UNIT", "makes what was written durable, also with the disks' caches on",
      sync_command},
     {"disk",
-     "N pull | insert | replace | bad LBA COUNT | good | hang | wake | slow MS | dump LBA COUNT | "
-     "trace",
+     "N pull | insert | replace | swap | bad LBA COUNT | good | hang | wake | slow MS | "
+     "dump LBA COUNT | trace",
      "a drive's knobs, raw contents, and the commands it received", disk_command,
      "  pull             takes the disk out of its bay; insert puts it back\n"
-     "  replace          puts a new, empty disk in its place\n"
+     "  replace          puts a new, empty disk in its place, and throws the old one away\n"
+     "  swap             the same, but lays the old disk aside; the next swap puts it back, and\n"
+     "                   lays the new one aside\n"
      "  bad LBA COUNT    makes blocks unreadable, until they are written again; good heals them "
      "all\n"
      "  hang             the disk answers no command any more, until wake\n"

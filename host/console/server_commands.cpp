@@ -60,17 +60,18 @@ void print_trace(disk& disk) {
   }
 }
 
-// It has none of the old one's faults.
-void put_in_new_disk(disk& disk) {
+// It has none of the other one's faults.
+void put_in_other_disk(disk& disk, bool keeps_this_one) {
   disk.unplug();
   disk.wake();
   disk.delay({});
-  disk.replace();
+  keeps_this_one ? disk.swap() : disk.replace();
 }
 
 void turn_knob(disk& disk, const std::string& knob) {
   if (knob == "pull") return disk.unplug();
-  if (knob == "replace") return put_in_new_disk(disk);
+  if (knob == "replace") return put_in_other_disk(disk, false);
+  if (knob == "swap") return put_in_other_disk(disk, true);
   if (knob == "good") return disk.heal();
   if (knob == "hang") return disk.hang();
   if (knob == "wake") return disk.wake();

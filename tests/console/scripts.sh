@@ -153,6 +153,7 @@ create 1 raid1 2-3 size 64
 write 0 0 131072 pattern:1
 disk 2 pull
 wait 1 degraded 60
+sleep 1
 power cut
 disk 0 replace
 power on
@@ -162,6 +163,37 @@ power on
 disk 0 insert
 wait 0 rebuilding 60
 wait 0 ok 60
+check 0 0 131072 pattern:1
+END
+# The same with the old disk at hand, which is as good as before.
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+create 1 raid1 2-3 size 64
+write 0 0 131072 pattern:1
+disk 2 pull
+wait 1 degraded 60
+sleep 1
+power cut
+disk 0 swap
+power on
+power cut
+disk 0 swap
+power on
+disk 1 pull
+wait 0 degraded 60
+check 0 0 131072 pattern:1
+END
+# It keeps until another day.
+run 0 ok SCRIPT <<'END'
+create 0 raid0 0-1 size 64
+write 0 0 131072 pattern:1
+check 0 0 131072 pattern:1
+disk 0 swap
+END
+keep=$made run 0 ok SCRIPT <<'END'
+power cut
+disk 0 swap
+power on
 check 0 0 131072 pattern:1
 END
 
