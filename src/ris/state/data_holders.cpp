@@ -259,6 +259,17 @@ bool ris_spare_is_awaited(uint32_t spare) {
   return is_awaited && name != unknown_disk;
 }
 
+uint32_t ris_missing_holder(uint32_t unit) {
+  if (!ris_knows_data_holders(unit) || ris_has_newest_data(unit, needed_disks::enough)) {
+    return no_such_drive;
+  }
+  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
+    const bool is_there = ris_newest_holder(unit, position) != no_such_drive;
+    if (!is_there && is_missed(unit, position)) return ris_unit(unit).drive_map[position];
+  }
+  return no_such_drive;
+}
+
 bool ris_knows_data_holders(uint32_t unit) {
   return unit < max_configured_units && holders_of(unit).changed_at != 0;
 }

@@ -42,6 +42,8 @@ bool ris_has_newest_data(uint32_t unit, needed_disks needed);
 bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored);
 // The spare is one of those for a failed unit, and so isn't free for others.
 bool ris_spare_is_awaited(uint32_t spare);
+// A member whose newest data isn't there, though a failed unit needs it; or no_such_drive.
+uint32_t ris_missing_holder(uint32_t unit);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 

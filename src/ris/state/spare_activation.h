@@ -10,6 +10,7 @@ struct logical_cfg;
 
 struct unit_pending {
   uint8_t media_exchanged;
+  uint8_t missing_holder;  // as the log has it, while media_exchanged is set
   interlocked<uint8_t> spare_activation;  // its spares turn: the PARSE task may put one in
   interlocked<uint8_t> spare_activation_requested;  // the background spins its spares up first
 };

@@ -542,6 +542,21 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
+// The first of them comes back alone.
+TEST_F(DisksWithAPast, TheLogTellsWhetherTheNewestDataOfAFailedUnitIsThere) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+    if (disk == 0) write(0, blocks, 9);
+  }
+  server.drive(0).plug();
+  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+  server.drive(1).plug();
+  EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
+}
+
 // A disk of a RAID 0 drops out, and somebody tries a new one, or another unit's spare, in its bay.
 TEST_F(DisksWithAPast, ADiskThatWasTriedInAFailedUnitsBayHasNoPartInItLater) {
   for (const unsigned tried : {4, 5}) {
