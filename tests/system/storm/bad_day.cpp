@@ -1,0 +1,328 @@
+#include "tests/system/storm/bad_day.h"
+
+#include <numeric>
+
+using namespace host;
+using namespace std::chrono_literals;
+
+void BadDay::travel() {
+  begin_day();
+  for (uint64_t mishaps = dice_.between(1, 4); mishaps && !HasFailure(); mishaps--) {
+    befall();
+    if (!HasFailure() && dice_.one_in(4)) follow_page();
+  }
+  if (!HasFailure()) follow_page();
+  if (!HasFailure()) check_units();
+}
+
+void BadDay::begin_day() {
+  drive_set disks(8);
+  std::iota(disks.begin(), disks.end(), 0);
+  plug_in(disks);
+  begin_life();
+  own({raid_level::raid1, {3, 4}, 1536});
+  if (!dice_.one_in(4)) own({raid_level::raid5, {0, 1, 2}, 1280});
+  const size_t redundant = arrays_.size();
+  if (dice_.one_in(2)) own({raid_level::raid0, {5, 6}, 1792});
+  if (dice_.one_in(2)) {
+    owned_array& array = arrays_[dice_.below(redundant)];
+    note("spares", {7});
+    unit_layout layout = *find(array)->layout();
+    layout.spares = {bay_of_[7]};
+    layout.signature = signature_;
+    EXPECT_TRUE(find(array)->configure(configuration_buffer(layout)).good()) << log_tail();
+  }
+  for (const unsigned disk : disks) home_[disk] = bay_of_[disk];
+  for (unsigned disk = 8; disk < all_disks; disk++) new_disks_.push_back(disk);
+  label_disks_of_whole_units();
+  sleep_for(60s);
+}
+
+void BadDay::own(travelling_array array) {
+  make(array);
+  newest_data data(server, array, *find(array)->layout());
+  arrays_.push_back({array, std::move(data)});
+}
+
+// What happens
+
+// Trouble makes people busy.
+BadDay::mishap BadDay::next_mishap() {
+  const auto is_down = [this](const owned_array& each) {
+    return status_of(each).state == unit_state::failed;
+  };
+  const auto is_hurt = [this](const owned_array& each) { return !status_of(each).is_whole(); };
+  if (std::ranges::any_of(arrays_, is_down) && dice_.one_in(2)) return &BadDay::other_disk_is_tried;
+  if (std::ranges::any_of(arrays_, is_hurt) && !dice_.one_in(3)) {
+    return dice_.of<mishap>({&BadDay::other_disk_is_tried, &BadDay::wrong_disk_is_replaced});
+  }
+  return dice_.of<mishap>({&BadDay::disk_fails, &BadDay::disk_fails,
+                           &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
+                           &BadDay::shelf_is_switched_on_late, &BadDay::disks_are_mixed_up,
+                           &BadDay::power_is_cut});
+}
+
+void BadDay::befall() {
+  (this->*next_mishap())();
+  for (int times = dice_.below(3); times >= 0 && !HasFailure(); times--) {
+    use_arrays();
+    sleep_for(dice_.of<nanoseconds>({1s, 15s, 80s, 5min}));
+  }
+  if (HasFailure()) return;
+  expect_data_kept();
+  label_disks_of_whole_units();
+}
+
+void BadDay::disk_fails() {
+  const unsigned disk = some_disk();
+  server.drive(disk).hang();
+  if (dice_.one_in(2)) {
+    note("disks that hang", {disk});
+    hanging_.insert(disk);
+  } else {
+    note("disks that die", {disk});
+    dead_.insert(disk);
+    note_losses();
+  }
+}
+
+void BadDay::disk_is_pulled_by_mistake() {
+  const unsigned disk = some_disk(), bay = bay_of_[disk];
+  note("disks pulled by mistake", {disk});
+  take_out(disk);
+  pass_time();
+  const bool under_power = dice_.one_in(2);
+  if (!under_power) switch_off();
+  put_into(disk, bay);
+  if (!under_power) start_again();
+}
+
+// Mishaps gather where one has happened before.
+unsigned BadDay::some_disk() {
+  drive_set disks = plugged();
+  if (dice_.one_in(2)) return dice_.among(disks);
+  drive_set beside_failed;
+  for (const owned_array& array : arrays_) {
+    if (status_of(array).is_whole()) continue;
+    const drive_set members = layout_of(array).members;
+    for (const unsigned bay : members) {
+      if (const std::optional<unsigned> disk = disk_in(bay)) beside_failed.push_back(*disk);
+    }
+  }
+  return dice_.among(beside_failed.empty() ? disks : beside_failed);
+}
+
+drive_set BadDay::disks_of_some_shelf() {
+  const auto shelf = static_cast<unsigned>(dice_.below(4));
+  drive_set disks = plugged();
+  std::erase_if(disks, [&](unsigned disk) { return bay_of_[disk] / bays_of_shelf != shelf; });
+  return disks;
+}
+
+void BadDay::shelf_loses_power() {
+  const drive_set disks = disks_of_some_shelf();
+  note("shelves that lose their power", disks);
+  for (const unsigned disk : disks) take_out(disk);
+  pass_time();
+  for (const unsigned disk : disks) put_into(disk, last_bay_of_[disk]);
+}
+
+void BadDay::shelf_is_switched_on_late() {
+  const drive_set disks = disks_of_some_shelf();
+  note("shelves that are switched on late", disks);
+  switch_off();
+  for (const unsigned disk : disks) take_out(disk);
+  start_again();
+  pass_time();
+  for (const unsigned disk : disks) put_into(disk, last_bay_of_[disk]);
+}
+
+void BadDay::disks_are_mixed_up() {
+  const unsigned first = some_disk(), second = some_disk();
+  if (first == second) return;
+  note("disks mixed up", {first, second});
+  const unsigned bay = bay_of_[first], other = bay_of_[second];
+  take_out(first);
+  take_out(second);
+  sleep_for(10s);
+  put_into(first, other);
+  sleep_for(dice_.of<nanoseconds>({1s, 30s}));
+  put_into(second, bay);
+}
+
+// By somebody who knows no better, in the bay of a disk that has failed.
+void BadDay::other_disk_is_tried() {
+  struct choice {
+    unsigned bay;
+    std::optional<unsigned> spare;
+    std::string unit;
+  };
+  std::vector<choice> choices;
+  for (const owned_array& array : arrays_) {
+    const unit_status status = status_of(array);
+    const unit_layout layout = layout_of(array);
+    const bool has_failed = status.state == unit_state::failed;
+    const auto spare = layout.spares.empty() ? std::nullopt : disk_in(layout.spares[0]);
+    if (has_failed) choices.clear();
+    for (const unsigned bay : layout.members) {
+      if (!has_failed && !(status.failed >> bay & 1)) continue;
+      choices.push_back({bay, spare, has_failed ? "failed units" : "degraded units"});
+    }
+  }
+  if (choices.empty()) return disk_fails();
+  const auto& [bay, spare, unit] = dice_.among(choices);
+  const bool tries_spare = spare && dice_.one_in(2);
+  note((tries_spare ? "spares tried in " : "new disks tried in ") + unit, {bay});
+  if (const std::optional<unsigned> disk = disk_in(bay)) take_out(*disk);
+  if (tries_spare) take_out(*spare);
+  sleep_for(10s);
+  tries_spare ? put_into(*spare, bay) : put_new_disk_into(bay);
+}
+
+void BadDay::power_is_cut() {
+  note("power cuts");
+  switch_off();
+  start_again();
+}
+
+void BadDay::wrong_disk_is_replaced() {
+  const unsigned disk = some_disk(), bay = bay_of_[disk];
+  note("disks replaced while the power is off", {disk});
+  switch_off();
+  take_out(disk);
+  if (dice_.one_in(4)) {
+    note("old disks thrown away", {disk});
+    lost_.insert(disk);
+    note_losses();
+  }
+  put_new_disk_into(bay);
+  start_again();
+}
+
+void BadDay::pass_time() {
+  sleep_for(dice_.of<nanoseconds>({3s, 30s, 120s}));
+  if (dice_.one_in(2)) use_arrays();
+}
+
+// The host
+
+void BadDay::use_arrays() {
+  for (owned_array& array : arrays_) {
+    if (trouble_with(array).empty() && dice_.one_in(2)) write_anew(array);
+  }
+}
+
+void BadDay::write_anew(owned_array& each) {
+  Journey::write_anew(each);
+  each.written_since_whole = !status_of(each).is_whole();
+}
+
+std::string BadDay::trouble_with(owned_array& each) {
+  const std::string trouble = Journey::trouble_with(each);
+  if (trouble.empty()) each.may_have_old_data = false;
+  if (trouble != other_data) return trouble;
+  if (each.may_have_old_data || !each.can_be_had) {
+    travelling_array before = each;
+    while (--before.version) {
+      if (Journey::trouble_with(before).empty()) return old_data;
+    }
+  }
+  ADD_FAILURE() << text_of(each) << trouble << log_tail();
+  return trouble;
+}
+
+unit_status BadDay::status_of(const owned_array& each) {
+  std::optional<Unit> served = find(each);
+  return served ? served->status() : unit_status{};
+}
+
+unit_layout BadDay::layout_of(const owned_array& each) {
+  std::optional<Unit> served = find(each);
+  return served ? *served->layout() : unit_layout{};
+}
+
+// What is true
+
+bool BadDay::can_be_had(const owned_array& each, const drive_set& disks) {
+  std::vector<const disk*> readable;
+  for (const unsigned disk : disks) {
+    if (!dead_.contains(disk) && !lost_.contains(disk)) readable.push_back(&server.drive(disk));
+  }
+  return each.data.can_be_had(readable, each.version);
+}
+
+bool BadDay::can_be_had(const owned_array& each) {
+  drive_set disks(all_disks);
+  std::iota(disks.begin(), disks.end(), 0);
+  return can_be_had(each, disks);
+}
+
+void BadDay::note_losses() {
+  for (owned_array& array : arrays_) array.can_be_had &= can_be_had(array);
+}
+
+void BadDay::expect_data_kept() {
+  for (const owned_array& array : arrays_) {
+    if (!array.can_be_had) continue;
+    EXPECT_TRUE(can_be_had(array))
+        << "the newest data of " << text_of(array) << "is overwritten" << log_tail();
+  }
+}
+
+void BadDay::check_units() {
+  expect_data_kept();
+  for (owned_array& array : arrays_) {
+    const std::string trouble = trouble_with(array);
+    EXPECT_TRUE(trouble.empty() || !array.can_be_had) << text_of(array) << trouble << log_tail();
+    counts_[array.can_be_had ? "units with their newest data" : "units that need their backup"]++;
+  }
+}
+
+// Hands
+
+std::optional<unsigned> BadDay::disk_in(unsigned bay) const {
+  const auto found = std::ranges::find(bay_of_, bay);
+  if (found == bay_of_.end()) return {};
+  return static_cast<unsigned>(found - bay_of_.begin());
+}
+
+void BadDay::switch_off() {
+  if (dice_.one_in(2)) controller->cut_power();
+  controller.reset();
+  for (const unsigned disk : plugged()) wake(disk);
+}
+
+void BadDay::start_again() {
+  for (owned_array& array : arrays_) {
+    array.may_have_old_data = array.level == raid_level::raid1 && !can_be_had(array, plugged());
+  }
+  begin_life();
+}
+
+void BadDay::put_into(unsigned disk, unsigned bay) {
+  wake(disk);
+  bay_of_[disk] = bay;
+  server.drive(disk).move_to(server.bay(bay), controller ? 2s : 0s);
+}
+
+void BadDay::put_new_disk_into(unsigned bay) {
+  for (unsigned disk = 0; new_disks_.empty() && disk < all_disks; disk++) {
+    const bool is_good = !dead_.contains(disk) && !lost_.contains(disk);
+    if (is_good && home_[disk] == nowhere && bay_of_[disk] == nowhere) new_disks_.push_back(disk);
+  }
+  ASSERT_FALSE(new_disks_.empty());
+  const unsigned disk = new_disks_.back();
+  new_disks_.pop_back();
+  put_into(disk, bay);
+}
+
+void BadDay::wake(unsigned disk) {
+  if (hanging_.erase(disk)) server.drive(disk).wake();
+}
+
+TEST(BadDayStorm, EndsWithTheNewestData) {
+  run_seeds(8,
+            {"disks mixed up", "new disks tried in failed units", "old disks put back",
+             "shelves that are switched on late", "units accepted", "units that need their backup"},
+            [](uint64_t seed, tally& counts) { BadDay(seed, counts).TestBody(); });
+}

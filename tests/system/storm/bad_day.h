@@ -1,0 +1,103 @@
+// Bad days. Disks fail, are pulled by mistake, tried in other bays and mixed up, and shelves lose
+// their power: one to four such mishaps, and an operator who does what docs/recovery.md says, and
+// only that, by what the controller and the labels of the disks tell him. Afterwards every newest
+// block is back, if enough disks that had it were there.
+#pragma once
+
+#include <set>
+
+#include "tests/system/storm/journey.h"
+#include "tests/system/storm/newest_data.h"
+
+class BadDay : public Journey {
+ public:
+  BadDay(uint64_t seed, tally& counts) : Journey(seed, counts, all_disks) {}
+
+ private:
+  static constexpr unsigned all_disks = 14;
+  static constexpr unsigned bays_of_shelf = 4;
+
+  static constexpr const char* old_data = "it returns old data";
+
+  struct owned_array : travelling_array {
+    newest_data data;
+    bool can_be_had = true;          // as far as the mishaps go
+    bool may_have_old_data = false;  // a mirror that started without its newest data
+    bool written_since_whole = false;
+    unsigned attempts = 0;  // of the operator to bring it back
+    bool given_up = false;
+  };
+
+  void travel() override;
+  void begin_day();
+  void own(travelling_array array);
+
+  // What happens.
+  using mishap = void (BadDay::*)();
+  mishap next_mishap();
+  void befall();
+  void disk_fails();
+  void disk_is_pulled_by_mistake();
+  void shelf_loses_power();
+  void shelf_is_switched_on_late();
+  void disks_are_mixed_up();
+  void other_disk_is_tried();
+  void power_is_cut();
+  void wrong_disk_is_replaced();
+  unsigned some_disk();
+  host::drive_set disks_of_some_shelf();
+  void pass_time();
+
+  // The host.
+  void use_arrays();
+  void write_anew(owned_array& each);
+  // Empty when it returns the newest data. Anything but these or, where that may be, older data
+  // fails the test.
+  std::string trouble_with(owned_array& each);
+
+  // Of a missing unit: nothing.
+  host::unit_status status_of(const owned_array& each);
+  host::unit_layout layout_of(const owned_array& each);
+
+  // What is true, whatever the controller says.
+  bool can_be_had(const owned_array& each, const host::drive_set& disks);
+  bool can_be_had(const owned_array& each);
+  void note_losses();
+  void expect_data_kept();
+  void check_units();
+
+  // The operator (bad_day_operator.cpp).
+  void follow_page();
+  bool take_next_step();
+  void look_for(owned_array& missing);
+  void put_old_disk_back(const owned_array& waiting);
+  void serve_other_half(owned_array& mirror);
+  void bring_back(const std::vector<owned_array*>& failed);
+  bool has_all_disks_back(const owned_array& failed);
+  void accept(owned_array& failed);
+  std::string advice_about(const owned_array& failed);
+  void give_up(owned_array& failed);
+  bool is_made_whole(const owned_array& degraded);
+  void replace_disk_in(unsigned bay);
+  bool is_in_use(unsigned bay);
+  void start_with_own_disks(const host::drive_set& left_out = {});
+  void label_disks_of_whole_units();
+
+  // Hands.
+  std::optional<unsigned> disk_in(unsigned bay) const;
+  void switch_off();
+  void start_again();
+  void put_into(unsigned disk, unsigned bay);
+  void put_new_disk_into(unsigned bay);
+  void wake(unsigned disk);
+
+  std::vector<owned_array> arrays_;
+  // By disk, on its label.
+  std::vector<const owned_array*> owner_ = std::vector<const owned_array*>(all_disks);
+  std::vector<unsigned> home_ = std::vector<unsigned>(all_disks, nowhere);
+  host::drive_set new_disks_;   // or used ones that nobody needs
+  std::set<unsigned> hanging_;  // until their power is switched
+  std::set<unsigned> dead_;
+  std::set<unsigned> lost_;  // nobody can put them back
+  std::set<unsigned> inserted_again_;
+};

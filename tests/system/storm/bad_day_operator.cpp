@@ -1,0 +1,222 @@
+// Somebody with docs/recovery.md in his hand. He knows what `status` and the log say and what is on
+// the labels of the disks, and whether the host has written to a degraded unit.
+#include "tests/system/storm/bad_day.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+
+void BadDay::follow_page() {
+  constexpr int most_steps = 30;
+  note("the operator reads the page");
+  for (int steps = 0; steps < most_steps && !HasFailure(); steps++) {
+    sleep_for(60s + longest_start);
+    label_disks_of_whole_units();
+    if (!take_next_step()) return;
+    expect_data_kept();
+  }
+  if (!HasFailure()) ADD_FAILURE() << "the page has no rule that ends this" << log_tail();
+}
+
+// False when there is none.
+bool BadDay::take_next_step() {
+  std::vector<owned_array*> hopeful, failed;
+  for (owned_array& array : arrays_) {
+    if (!array.given_up) hopeful.push_back(&array);
+  }
+  for (owned_array* each : hopeful) {
+    if (!find(*each)) return look_for(*each), true;
+    if (status_of(*each).state == unit_state::wrong_replacement) {
+      return put_old_disk_back(*each), true;
+    }
+  }
+  for (owned_array* each : hopeful) {
+    if (trouble_with(*each) == old_data) return serve_other_half(*each), true;
+    if (status_of(*each).state == unit_state::failed) failed.push_back(each);
+  }
+  if (!failed.empty()) return bring_back(failed), true;
+  return !std::ranges::all_of(hopeful, [this](owned_array* each) { return is_made_whole(*each); });
+}
+
+// "A unit is missing".
+void BadDay::look_for(owned_array& missing) {
+  if (++missing.attempts == 3) return give_up(missing);
+  note("units that are missing", missing.disks);
+  start_with_own_disks();
+}
+
+// "All units wait".
+void BadDay::put_old_disk_back(const owned_array& waiting) {
+  const unit_layout layout = layout_of(waiting);
+  note("old disks put back");
+  switch_off();
+  for (const drive_set& disks : {layout.members, layout.spares}) {
+    for (const unsigned bay : disks) {
+      const std::optional<unsigned> other = disk_in(bay);
+      if (other && owner_[*other]) continue;
+      if (other) take_out(*other);
+      for (unsigned disk = 0; disk < all_disks; disk++) {
+        const bool was_here = owner_[disk] && bay_of_[disk] == nowhere && last_bay_of_[disk] == bay;
+        if (was_here && !lost_.contains(disk) && !disk_in(bay)) put_into(disk, bay);
+      }
+    }
+  }
+  start_again();
+}
+
+// "A mirror has old data".
+void BadDay::serve_other_half(owned_array& mirror) {
+  const uint32_t failed = status_of(mirror).failed;
+  drive_set serving;
+  for (const unsigned disk : plugged()) {
+    if (owner_[disk] == &mirror && !(failed >> bay_of_[disk] & 1)) serving.push_back(disk);
+  }
+  note("mirrors served by their other disk, without", serving);
+  start_with_own_disks(serving);
+  sleep_for(60s + longest_start);
+  if (trouble_with(mirror).empty()) {
+    for (const unsigned disk : serving) {
+      if (!disk_in(home_[disk])) put_into(disk, home_[disk]);
+    }
+  } else {
+    give_up(mirror);
+    start_with_own_disks();
+  }
+}
+
+// "A unit has failed".
+void BadDay::bring_back(const std::vector<owned_array*>& failed) {
+  for (owned_array* each : failed) {
+    if (has_all_disks_back(*each) && dice_.one_in(2)) {
+      note("units accepted under power", each->disks);
+      return accept(*each);
+    }
+  }
+  note("failed units started with their own disks");
+  start_with_own_disks();
+  sleep_for(60s + longest_start);
+  for (owned_array* each : failed) accept(*each);
+}
+
+bool BadDay::has_all_disks_back(const owned_array& failed) {
+  const drive_set members = layout_of(failed).members;
+  return std::ranges::all_of(members, [&](unsigned bay) {
+    const std::optional<unsigned> disk = disk_in(bay);
+    return disk && owner_[*disk] == &failed && is_in_use(bay);
+  });
+}
+
+void BadDay::accept(owned_array& failed) {
+  const drive_set members = layout_of(failed).members;
+  const auto waits = [this](unsigned bay) { return disk_in(bay) && !is_in_use(bay); };
+  for (int tries = 0; tries < 60 && std::ranges::any_of(members, waits); tries++) sleep_for(10s);
+
+  if (status_of(failed).media_exchanged) {
+    const std::string advice = advice_about(failed);
+    if (advice.starts_with("Its newest data is all there.") || !failed.written_since_whole) {
+      note("units accepted", members);
+      find(failed)->accept_media();  // refused if one of its disks has died by now
+    }
+  }
+  if (trouble_with(failed).empty()) {
+    failed.attempts = 0;
+  } else if (++failed.attempts == 3) {
+    give_up(failed);
+  }
+}
+
+// The end of the log's latest warning.
+std::string BadDay::advice_about(const owned_array& failed) {
+  uint8_t number = 0;
+  while (unit(number).layout().value_or(unit_layout{}).blocks != failed.blocks) number++;
+  const std::string warning =
+      "U0" + std::to_string(number) + " has failed and waits to be accepted. ";
+  const std::string log = controller->log();
+  const size_t found = log.rfind(warning);
+  return found == log.npos ? "" : log.substr(found + warning.size(), 100);
+}
+
+void BadDay::give_up(owned_array& failed) {
+  note("units given up", failed.disks);
+  failed.given_up = true;
+  EXPECT_FALSE(failed.can_be_had) << text_of(failed) << log_tail();
+  if (failed.level != raid_level::raid1 || !status_of(failed).media_exchanged) return;
+  note("mirrors accepted with older data");
+  find(failed)->accept_media();
+  EXPECT_EQ(trouble_with(failed), old_data) << text_of(failed) << log_tail();
+}
+
+// "A unit is degraded".
+bool BadDay::is_made_whole(const owned_array& degraded) {
+  Unit served = *find(degraded);
+  const unit_status status = served.status();
+  if (status.is_whole()) return true;
+  const unit_layout layout = *served.layout();
+  for (const drive_set& disks : {layout.members, layout.spares}) {
+    for (const unsigned bay : disks) {
+      if (status.failed >> bay & 1) return replace_disk_in(bay), false;
+    }
+  }
+  served.wait_for(unit_state::ok, 10min);
+  return false;
+}
+
+// First he tries whether it only had a bad contact.
+void BadDay::replace_disk_in(unsigned bay) {
+  if (const std::optional<unsigned> disk = disk_in(bay)) {
+    take_out(*disk);
+    sleep_for(10s);
+    if (inserted_again_.insert(*disk).second) {
+      note("disks inserted again", {*disk});
+      return put_into(*disk, bay);
+    }
+  }
+  note("disks replaced", {bay});
+  put_new_disk_into(bay);
+}
+
+bool BadDay::is_in_use(unsigned bay) {
+  constexpr size_t length = 2560, presence_at = 103;
+  buffer data(length);
+  const reply answer =
+      controller->read_management(BMIC_ID_PHYS_DRIVE, data, {static_cast<uint8_t>(bay)});
+  return answer.good() && data.data()[presence_at] != 0;
+}
+
+// Each goes into its own bay, or any other if that is taken. Those without a label stay out.
+void BadDay::start_with_own_disks(const drive_set& left_out) {
+  switch_off();
+  for (const unsigned disk : plugged()) take_out(disk);
+  drive_set disks;
+  for (unsigned disk = 0; disk < all_disks; disk++) {
+    if (home_[disk] == nowhere || lost_.contains(disk) || std::ranges::count(left_out, disk)) {
+      continue;
+    }
+    disks.push_back(disk);
+    wake(disk);
+    if (!disk_in(home_[disk])) bay_of_[disk] = home_[disk];
+  }
+  plug_in(disks);
+  start_again();
+}
+
+// They carry the number of the unit and the bay. A new one gets that when it has all data.
+void BadDay::label_disks_of_whole_units() {
+  for (owned_array& array : arrays_) {
+    std::optional<Unit> served = find(array);
+    if (!served || !served->status().is_whole()) continue;
+    array.written_since_whole = false;
+    for (unsigned disk = 0; disk < all_disks; disk++) {
+      if (owner_[disk] == &array) owner_[disk] = nullptr, home_[disk] = nowhere;
+    }
+    const unit_layout layout = *served->layout();
+    for (const drive_set& disks : {layout.members, layout.spares}) {
+      for (const unsigned bay : disks) {
+        const std::optional<unsigned> disk = disk_in(bay);
+        if (!disk) continue;
+        owner_[*disk] = &array;
+        home_[*disk] = bay;
+        inserted_again_.erase(*disk);
+      }
+    }
+  }
+}
