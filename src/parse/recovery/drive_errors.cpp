@@ -16,6 +16,7 @@
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/tasks/runtime/heartbeat.h"
 
 namespace {
 
@@ -220,6 +221,14 @@ void append_locked(uint32_t drive, drive_error_record entry) {
   }
 }
 
+// The latest write that each drive has refused for good. Guarded by the stack lock.
+struct refusal {
+  uint8_t sense_key;  // sense_none: there was none
+  uint8_t asc;
+  uint32_t time;  // heartbeat_seconds
+};
+refusal refusals[MAX_BMIC_DRIVES];
+
 struct sense_pattern {
   uint8_t key;
   uint8_t asc;
@@ -328,6 +337,23 @@ bool drive_error_in_table(uint32_t drive, uint8_t key, uint8_t asc, uint8_t ascq
   return std::ranges::any_of(entries, [](const drive_error_record& entry) {
     return matches(earlier_head_errors, entry.sense_key, entry.sense_code, entry.qualifier);
   });
+}
+
+void note_refused_write(const preq_struct& request) {
+  const decoded_sense sense = preq_decode_sense(request);
+  if (!is_drive_write(request) || asc_blames_link(sense.asc)) return;
+  stack_lock_guard lock;
+  refusals[request.actual_drive] = {sense.key, sense.asc, heartbeat_seconds};
+}
+
+bool is_refused_as_before(const preq_struct& request) {
+  constexpr uint32_t minute = 60;
+  if (!is_drive_write(request) || !has_sense_data(request)) return false;
+  const decoded_sense sense = preq_decode_sense(request);
+  stack_lock_guard lock;
+  const refusal& last = refusals[request.actual_drive];
+  return last.sense_key != sense_none && last.sense_key == sense.key && last.asc == sense.asc &&
+         heartbeat_seconds - last.time < minute;
 }
 
 void set_block_sense(preq_struct& request, sense_code sense, uint64_t block) {

@@ -48,5 +48,11 @@ void drive_predictive_failure_sense(uint32_t drive, uint8_t ascq);
 // is treated as bad although the sense key does not say so.
 bool drive_error_in_table(uint32_t drive, uint8_t key, uint8_t asc, uint8_t ascq);
 
+// After all tries the drive has refused the write, and it stays: a unit needs what it holds. Each
+// further error may cost it a second, so for a minute other writes that it refuses in the same way
+// aren't tried again.
+void note_refused_write(const preq_struct& request);
+bool is_refused_as_before(const preq_struct& request);
+
 // Makes the request one that ended with this error at that block.
 void set_block_sense(preq_struct& request, sense_code sense, uint64_t block);

@@ -57,6 +57,7 @@ next_step give_drive_up(preq_struct& request, failure_reason reason) {
 // For a drive that still answers.
 next_step give_drive_up_unless_needed(preq_struct& request, failure_reason reason) {
   if (!refusing_drive_stays(request)) return give_drive_up(request, reason);
+  note_refused_write(request);
   request.driver_status = FATAL_ERROR;
   return next_step::stop;
 }
@@ -338,6 +339,7 @@ bool drive_may_serve(const preq_struct& request, const logical_cfg* unit) {
 
 bool is_worth_another_try(preq_struct& request, const logical_cfg* unit) {
   request.driver_status = FATAL_ERROR;
+  if (is_refused_as_before(request) && refusing_drive_stays(request)) return false;
   return drive_may_serve(request, unit) && resolve_completion_code(request) == next_step::reissue &&
          // The resolution may have waited, and the drive may have failed meanwhile.
          request.recover_retry_count < most_reissues && drive_may_serve(request, unit);

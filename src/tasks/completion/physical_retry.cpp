@@ -10,6 +10,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
+#include "src/parse/recovery/drive_errors.h"
 #include "src/tasks/completion/physical_completion.h"
 
 namespace {
@@ -56,6 +57,7 @@ bool sense_is_final(const preq_struct& request, bool sata) {
                          sense.asc == asc_internal_failure && sense.ascq == 0)) {
     return true;
   }
+  if (is_refused_as_before(request)) return true;
   switch (request.scsi_cdb[0]) {
     case SCSI_TEST_UNIT_READY:
       return sense.key == sense_not_ready;

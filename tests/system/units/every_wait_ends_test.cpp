@@ -30,6 +30,16 @@ class EveryWaitEndsTest : public UnitTest {
   }
 };
 
+// They have to be reset after each error in a queue, since they don't tell whose it is.
+class SilentDisksTest : public EveryWaitEndsTest {
+ protected:
+  SilentDisksTest()
+      : EveryWaitEndsTest(server_with_disks(4, 16384,
+                                            {.solid_state = true,
+                                             .queue_errors_logged = false,
+                                             .pace = {.link = 500ms, .signature = 500ms}})) {}
+};
+
 // Each copy has a block that the other one serves. The second pair stays bad whatever is written.
 TEST_F(EveryWaitEndsTest, AVerifyOfAMirrorWhoseCopiesAreBothDamaged) {
   create({.level = raid_level::raid1, .members = {0, 1}, .strip = 512});
@@ -163,6 +173,22 @@ TEST_F(OwnCachesTest, AFlushOfEverythingWhileAToolChecksADisk) {
   server.drive(3).release();
   EXPECT_TRUE(controller->await(flushed).good());
   EXPECT_TRUE(controller->await(checked).good()) << "the flush has ended it";
+}
+
+// Solid-state disks end like this.
+TEST_F(SilentDisksTest, AUnitIsMadeBesideOneWhoseDisksRefuseAllWrites) {
+  create({.members = {0, 1}, .strip = 16});
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+  }
+  std::vector<pending_reply> writes;
+  for (uint64_t at = 0; at < 64 * 64; at += 64) {
+    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 64)))));
+  }
+  const nanoseconds begun = now();
+  create({.members = {2}}, 1);
+  EXPECT_LT(now() - begun, 1min);
+  for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
 }
 
 class CachedStripsTest : public EveryWaitEndsTest {
