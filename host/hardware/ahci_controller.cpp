@@ -2,6 +2,8 @@
 
 #include <bit>
 
+#include "host/kernel/machine.h"
+
 namespace host {
 
 using namespace ahci;
@@ -21,7 +23,8 @@ ahci_controller::ahci_controller(const ahci_options& options)
     : options_(options),
       registers_(map_registers(*this, register_size())),
       control_(GHC_AE),
-      implemented_(options.implemented & ((uint64_t{1} << options.ports) - 1)) {
+      implemented_(options.implemented & ((uint64_t{1} << options.ports) - 1)),
+      random_(static_cast<uint32_t>(current_machine().options().seed * 100 + options.bus)) {
   for (unsigned i = 0; i < options.ports; i++)
     ports_.push_back(std::make_unique<ahci_port>(*this, i));
 }
@@ -91,8 +94,11 @@ void ahci_controller::interrupt_soon(nanoseconds delay) {
 }
 
 void ahci_controller::deliver_interrupt() {
-  if (interrupt_due() && loses_interrupt_.exchange(false)) lost_ = interrupts_.load();
+  if (interrupt_due() &&
+      (loses_interrupt_.exchange(false) || is_one_in(options_.interrupts_per_lost)))
+    lost_ = interrupts_.load();
   const bool wanted = interrupt_due() && on_interrupt && on_interrupt();
+  if (wanted && is_one_in(options_.interrupts_per_needless)) on_interrupt();
   interrupting_ = false;
   interrupt_soon(wanted ? interrupt_latency : until_repeated);
 }

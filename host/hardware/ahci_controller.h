@@ -4,6 +4,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <random>
 #include <string>
 
 #include "host/hardware/ahci_port.h"
@@ -21,6 +22,9 @@ struct ahci_options {
   bool queued_commands = true;
   nanoseconds longest_stop = {};     // of a port's command engine: AHCI allows 500 ms
   nanoseconds interrupt_delay = {};  // more than usual. What happens meanwhile is told with it
+  // One interrupt in so many never reaches the host, or comes once more for nothing. 0: none does.
+  unsigned interrupts_per_lost = 0;
+  unsigned interrupts_per_needless = 0;
   // With the drives, before the driver starts.
   nanoseconds firmware_waits = std::chrono::seconds(10);
   bool long_addresses = true;  // false: it reaches only the first 4 GiB
@@ -75,6 +79,7 @@ class ahci_controller final : private register_window {
   void interrupt_now();
   void interrupt_soon(nanoseconds delay);
   void deliver_interrupt();
+  bool is_one_in(unsigned odds) { return odds && random_() % odds == 0; }
 
   const ahci_options options_;
   void* registers_;
@@ -87,6 +92,7 @@ class ahci_controller final : private register_window {
   std::atomic<bool> interrupting_ = false;
   std::atomic<bool> loses_interrupt_ = false;
   std::atomic<uint32_t> lost_ = 0;  // the ports that it told of
+  std::minstd_rand random_;         // for whoever delivers one
   agenda interrupt_line_{"AHCI interrupt"};
   std::vector<std::unique_ptr<ahci_port>> ports_;  // last: their threads use the rest
 };

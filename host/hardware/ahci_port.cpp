@@ -367,12 +367,9 @@ unsigned ahci_port::held() const {
 }
 
 void ahci_port::begin_link(nanoseconds start) {
-  const drive_pace pace = drive_->pace();
-  // Each time a little different.
-  nanoseconds more{};
-  if (pace.link > 1ms) more = pace.link / 4096 * static_cast<int>(random_() % 1024);
-  link_due_ = start + pace.link + more;
-  signature_due_ = std::max(link_due_ + pace.signature, drive_->signature_due(start));
+  const auto [link, signature] = drive_->start(start);
+  link_due_ = link;
+  signature_due_ = signature;
   look_at(link_due_);
 }
 

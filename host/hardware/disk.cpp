@@ -431,7 +431,10 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
       break;
     }
   }
-  return bad == first + count ? ata_outcome{} : failed_at(bad, error_uncorrectable);
+  if (bad == first + count) return {};
+  if (options_.misnames_bad_blocks && command.reads_blocks() && random_() % 4 == 0)
+    bad -= std::min<uint64_t>(bad - first, 1 + random_() % 4);
+  return failed_at(bad, error_uncorrectable);
 }
 
 ata_outcome disk::set_features(uint16_t feature) {

@@ -38,6 +38,15 @@ void sata_drive::lose_contact(nanoseconds time) {
   plug(time);
 }
 
+void sata_drive::restart(nanoseconds time) {
+  unplug();
+  {
+    const std::lock_guard hold(guard_);
+    motor_stands_ = false;
+  }
+  plug(time);
+}
+
 void sata_drive::flicker(nanoseconds time) { bay_.load()->flicker(time); }
 
 void sata_drive::stop_late(unsigned reads) { bay_.load()->stop_late(reads); }
@@ -73,11 +82,19 @@ void sata_drive::start_slowly(nanoseconds time) {
   start_delay_ = time;
 }
 
-nanoseconds sata_drive::signature_due(nanoseconds start) {
-  const nanoseconds spin_up = pace().spin_up;
+sata_drive::start_times sata_drive::start(nanoseconds start) {
+  const drive_pace pace = this->pace();
   const std::lock_guard hold(guard_);
-  if (std::exchange(motor_stands_, false)) spun_up_at_ = start + spin_up;
-  return std::max({start + signature_delay_, start + start_delay_, spun_up_at_, busy_until_});
+  if (std::exchange(motor_stands_, false)) {
+    link_ready_at_ = start + pace.first_link;
+    spun_up_at_ = start + pace.spin_up;
+  }
+  // Each time a little different.
+  nanoseconds more{};
+  if (pace.link > 1ms) more = pace.link / 4096 * static_cast<int>(random_() % 1024);
+  const nanoseconds link = std::max(start, link_ready_at_) + pace.link + more;
+  return {link, std::max({link + pace.signature, start + signature_delay_, start + start_delay_,
+                          spun_up_at_, busy_until_})};
 }
 
 nanoseconds sata_drive::time_lost() const {

@@ -66,6 +66,7 @@ struct waiting_command {
 // How long a drive takes for what others do at once. All of it is within what real ones do.
 struct drive_pace {
   nanoseconds link = std::chrono::microseconds(100);  // from the end of a reset until it is up
+  nanoseconds first_link = {};                        // more, whenever it had no power
   nanoseconds signature = {};                         // from then on
   nanoseconds spin_up = {};                           // whenever it had no power
   nanoseconds question = {};                          // about itself, at most
@@ -88,6 +89,8 @@ class sata_drive {
   void move_to(ahci_port& bay, nanoseconds later = std::chrono::seconds(2));
   // The plug comes loose and slips back.
   void lose_contact(nanoseconds time);
+  // It begins anew, as with new firmware. Its motor goes on, but its link is away meanwhile.
+  void restart(nanoseconds time);
   // The link comes and goes for a while, but the drive keeps its power.
   void flicker(nanoseconds time);
 
@@ -130,8 +133,11 @@ class sata_drive {
   virtual uint32_t block_size() const { return 512; }
   virtual bool takes_queued_commands() const { return false; }
   virtual drive_pace pace() const { return {}; }
-  // When it reports, if its link was reset or it got its power at `start`.
-  nanoseconds signature_due(nanoseconds start);
+  // After a reset of its link, or once it has power: when is the link up, and when does it report?
+  struct start_times {
+    nanoseconds link, signature;
+  };
+  start_times start(nanoseconds start);
   void has_started();
   bool hangs() const { return hangs_; }
   // When the command will end.
@@ -189,6 +195,7 @@ class sata_drive {
   nanoseconds delay_{};
   nanoseconds signature_delay_;
   nanoseconds start_delay_{};
+  nanoseconds link_ready_at_ = nanoseconds::min();
   nanoseconds spun_up_at_{};
   std::vector<drive_rule> rules_;
   uint64_t rules_applied_ = 0;
