@@ -334,7 +334,7 @@ class CrowdedDisks : public UnitTest {
     const reply answer = controller->await(download);
     if (!answer.good()) fail("the download fails: " + answer.text());
     sleep_for(1ms);
-    disk.lose_contact(1ms * dice_.between(1, 1000));
+    disk.restart(1ms * dice_.between(1, 800));
   }
 
   void exchange(disk_group& group) {

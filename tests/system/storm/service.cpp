@@ -176,14 +176,14 @@ bool StormRun::flash_disk(disk_array& array) {
   shut_down();
   disk.add_rule({.opcodes = {firmware::download_microcode}, .action = rule_action::hold});
   const nanoseconds effort = 1ms * dice_.below(dice_.of({100, 75'000}));
-  const nanoseconds absence = 1ms * dice_.between(1, 1000);
+  const nanoseconds absence = 1ms * dice_.between(1, 800);
   server.kernel().spawn("firmware", [this, &disk, effort, absence] {
     if (!soon(60s, [&] { return disk.held() != 0; })) return disk.release();
     sleep_for(effort);
     if (!disk.held()) return;  // the power has failed
     disk.release();
     sleep_for(1ms);
-    disk.lose_contact(absence);
+    disk.restart(absence);
     counts_["disks that restart their link with new firmware"]++;
   });
   begin_life_in_flash(disk);

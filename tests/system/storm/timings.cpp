@@ -12,12 +12,14 @@ namespace {
 void slow_down(ahci_options& adapter, dice& dice) {
   adapter.longest_stop = dice.of<nanoseconds>({0ms, 100us, 20ms, 500ms});
   adapter.interrupt_delay = dice.of<nanoseconds>({0ms, 0ms, 50us, 1ms});
-  adapter.firmware_waits = dice.of<nanoseconds>({10s, 10s, 3s});
+  adapter.interrupts_per_lost = dice.of({0u, 0u, 10'000u, 1000u});
+  adapter.interrupts_per_needless = dice.of({0u, 100u, 2u});
 }
 
 void slow_down(disk_options& disk, dice& dice) {
   drive_pace& pace = disk.pace;
   pace.link = dice.of<nanoseconds>({1ms, 10ms, 100ms, 480ms});
+  pace.first_link = dice.of<nanoseconds>({0s, 0s, 1s, 5s});
   pace.signature = dice.of<nanoseconds>({0ms, 10ms, 300ms, 1s});
   pace.spin_up =
       disk.solid_state ? dice.of<nanoseconds>({0s, 100ms, 2s}) : 1s * dice.between(1, 28);
@@ -27,6 +29,7 @@ void slow_down(disk_options& disk, dice& dice) {
   pace.finishes_before_reset = dice.one_in(3);
   const nanoseconds effort = dice.of<nanoseconds>({300ms, 2s, 7s, 7s, 20s, 40s});
   if (disk.read_effort > 0s) disk.read_effort = effort;
+  disk.misnames_bad_blocks = dice.one_in(3);
 }
 
 }  // namespace
