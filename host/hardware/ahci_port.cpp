@@ -304,7 +304,8 @@ void ahci_port::attach(sata_drive& drive, nanoseconds later) {
   if (drive_ == &drive) return;
   if (drive_) fail("There are two drives behind %s.", name_.c_str());
   drive_ = &drive;
-  if (command_ & PxCMD_SUD) begin_link(now() + later);
+  const bool has_power = current_machine().powered();  // else reset() begins, once the server is on
+  if (has_power && command_ & PxCMD_SUD) begin_link(now() + later);
 }
 
 void ahci_port::detach(const sata_drive& drive) {

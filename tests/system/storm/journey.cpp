@@ -18,6 +18,7 @@ Journey::Journey(uint64_t seed, tally& counts, unsigned disks, const disk_option
       counts_(counts),
       bay_of_(disks, nowhere),
       last_bay_of_(disks, nowhere) {
+  server.kernel().cut_power();  // until the first life begins
   for (unsigned disk = 0; disk < disks; disk++) {
     server.drive(disk).overwrite({0}, pattern(0, data_blocks, 1000 + disk));
   }
