@@ -240,7 +240,7 @@ struct drive_params_entry {
   char min_fw[4];
   interlocked<uint8_t> drive_spin_state;
   uint8_t ses_array_elem_index_1based;
-  uint8_t physical_block_size_shift_factor;
+  interlocked<uint8_t> physical_block_size_shift_factor;
   uint8_t drive_sanitize_status;
 
   uint16_t wce_que_depth;

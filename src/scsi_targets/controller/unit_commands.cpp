@@ -67,7 +67,7 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
   for (const uint16_t member : unit.members()) {
     const uint32_t drive = ris_drive_for(member);
     if (drive >= MAX_BMIC_DRIVES || !drive_params[drive].drive_present) continue;
-    largest = std::max(largest, drive_params[drive].physical_block_size_shift_factor);
+    largest = std::max<uint8_t>(largest, drive_params[drive].physical_block_size_shift_factor);
   }
   return largest & 0x0F;
 }
