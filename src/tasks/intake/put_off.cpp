@@ -25,7 +25,9 @@
 
 namespace {
 
-constexpr uint32_t longest_wait = 60 * ticks_per_second;
+// A drive that is silent in a long command is reset when that times out, and may answer again then.
+constexpr uint32_t time_after_reset = 20;
+constexpr uint32_t longest_wait = (long_timeout + time_after_reset) * ticks_per_second;
 
 // They save the configuration on all drives, or bring the host's I/O to rest.
 constexpr management_code commands_for_all_drives[] = {

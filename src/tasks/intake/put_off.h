@@ -1,9 +1,9 @@
 // Some commands need all drives: they save the configuration, set the drives up anew, or bring all
 // of the host's I/O to rest. One sick disk would have them hold everybody up. So each is put off
-// until all drives have answered a question and the MANAGEMENT task has nothing to do, for a minute
-// at most. A drive that hasn't answered once by then is given up, unless a unit needs it. The
-// commands keep their order; all others go on, and a shutdown ends the waiting. All of this is for
-// the PARSE task.
+// until all drives have answered a question and the MANAGEMENT task has nothing to do, for 80
+// seconds at most. A drive that hasn't answered once by then is given up, unless a unit needs it.
+// The commands keep their order; all others go on, and a shutdown ends the waiting. All of this is
+// for the PARSE task.
 #pragma once
 
 struct lreq_struct;

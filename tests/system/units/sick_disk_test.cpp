@@ -238,6 +238,21 @@ TEST_P(SickDiskTest, AnIdleDiskThatHangsIsGivenUpBeforeAllOthersHaveToWaitForIt)
   EXPECT_EQ(unit(sick).state(), unit_state::degraded);
 }
 
+// A flush may take a minute. Only then is the disk reset, which helps it.
+TEST_P(SickDiskTest, ADiskIsNotGivenUpBeforeTheResetThatHelpsIt) {
+  ASSERT_TRUE(unit(sick).remove().good());
+  create({.level = raid_level::raid1, .members = {sick, 4}, .cached = false}, sick);
+  write(0, 8, 1, sick);
+  sleep_for(10s);
+  server.drive(sick).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  const pending_reply flushed = controller->begin(unit(sick).synchronize_command());
+  sleep_for(100ms);
+  const pending_reply configured = controller->begin(deeds().at("a unit is configured"));
+  EXPECT_TRUE(controller->await(configured).good());
+  EXPECT_TRUE(controller->await(flushed).good());
+  EXPECT_EQ(unit(sick).state(), unit_state::ok) << log_tail();
+}
+
 // Its commands time out, are sent again, and others follow: the disk is never idle.
 TEST_P(SickDiskTest, NothingThatIsDoneToOthersWaitsForASickDiskUnderLoad) {
   ASSERT_TRUE(unit(sick).remove().good());
