@@ -23,7 +23,9 @@ class ReplacedDisks : public Journey {
     make_our_units();
     for (int round = 0; round < 6 && !HasFailure(); round++) {
       for (travelling_array& array : ours_) {
-        if (find(array)->state() == unit_state::ok) follow(array);
+        // A disk that was late for the start is rebuilt now, and its array can spare no other.
+        const nanoseconds limit = array.weak ? 0s : 20s + longest_start;
+        if (find(array)->wait_for(unit_state::ok, limit)) follow(array);
       }
       use_our_units();
       if (HasFailure()) return;
