@@ -54,24 +54,30 @@ void StormRun::account_for_write(unit_model& unit, block_span blocks) {
   }
 }
 
-void StormRun::make_blocks_unreadable(disk_array& array) {
+// The stack takes a disk that doesn't give a bad block up for one that hangs. It fails it, unless a
+// unit needs it.
+bool StormRun::tries_for_too_long(unsigned number) {
   constexpr nanoseconds longest_borne_effort = 20s;
-  const bool redundant = array.level != raid_level::raid0 && array.impaired().empty();
-  if (gentle_ && !redundant) return;
+  return server.drive(number).read_effort() >= longest_borne_effort;
+}
+
+void StormRun::make_blocks_unreadable(disk_array& array) {
   // A flush that meets a lost block leaves its lines stuck, which the models don't know of.
   if (module_ && !gentle_) return;
   // A write that is under way may yet make its row suspect.
   if (gentle_ && controller->running()) load_.drain();
   for (auto count = dice_.between(1, 3); count > 0; count--) {
+    const bool is_redundant = array.level != raid_level::raid0 && array.impaired().empty();
+    if (gentle_ && !is_redundant) return;
     unit_model& unit = array.unit;
     const auto position = static_cast<unsigned>(dice_.below(array.members.size()));
     const uint64_t offset = dice_.below(unit.layout.blocks_per_drive);
     if (array.impaired().contains(position) || array.has_sore_block_in_row(offset)) continue;
     if (gentle_ && array.level == raid_level::raid5 && unit.is_suspect(offset)) continue;
 
-    // The stack takes such a disk for one that hangs. It gives it up, unless a unit needs it.
-    if (member(array, position).read_effort() >= longest_borne_effort) {
-      const unsigned number = array.members[position];
+    // Its array must be able to do without it, and then without no other.
+    const unsigned number = array.members[position];
+    if (tries_for_too_long(number)) {
       if (!all_can_lose(number) || (gentle_ && !mend_units_on(number))) continue;
       note("disks that try for too long", number);
       hurt(number);

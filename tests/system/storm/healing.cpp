@@ -203,6 +203,10 @@ void StormRun::finish_healing(disk_array& array) {
   do {
     wait_until_whole(array);
     drain_module();
+    // Else it would be failed with the next read of such a block.
+    for (const unsigned number : array.hurt_disks) {
+      if (tries_for_too_long(number)) mend_units_on(number);
+    }
   } while (!is_whole(array));
 
   // A new member of a RAID 5 has been computed from the others, so the rows add up again. But what

@@ -80,6 +80,7 @@ class StormRun : public UnitTest {
 
   // faults.cpp
   void strike();
+  bool tries_for_too_long(unsigned number);
   void make_blocks_unreadable(disk_array& array);
   void have_repaired(unit_model& unit, unsigned position, uint64_t offset);
   std::optional<unsigned> choose_victim(disk_array& array);

@@ -19,10 +19,11 @@ void slow_down(ahci_options& adapter, dice& dice) {
 void slow_down(disk_options& disk, dice& dice) {
   drive_pace& pace = disk.pace;
   pace.link = dice.of<nanoseconds>({1ms, 10ms, 100ms, 480ms});
-  pace.first_link = dice.of<nanoseconds>({0s, 0s, 1s, 5s});
   pace.signature = dice.of<nanoseconds>({0ms, 10ms, 300ms, 1s});
   pace.spin_up =
       disk.solid_state ? dice.of<nanoseconds>({0s, 100ms, 2s}) : 1s * dice.between(1, 28);
+  // Some have no link until they spin. At a start, the firmware waits 10 s for all links.
+  pace.first_link = dice.of<nanoseconds>({0s, 0s, 1s, 5s, 9s});
   pace.question = dice.of<nanoseconds>({0ms, 10ms, 100ms});
   pace.longest_flush = dice.of<nanoseconds>({0s, 0s, 1s, 10s});
   pace.longest_pause = dice.of<nanoseconds>({0s, 0s, 2s, 10s});
