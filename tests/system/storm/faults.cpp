@@ -17,8 +17,8 @@ void StormRun::strike() {
   if (chance < 44) return impair(array);
   if (chance < 48) return leave_out_for_a_life(array);
   if (chance < 64) {
+    if (dice_.one_in(3)) return shut_down_in_rebuild(array);
     repair_disks(array);
-    if (dice_.one_in(4)) return shut_down_in_rebuild(array);
     return dice_.one_in(2) ? cut_power_in_rebuild(array) : heal(array);
   }
   if (chance < 66) return scan(2);

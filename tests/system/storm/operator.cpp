@@ -33,7 +33,7 @@ void StormRun::operate() {
       {4, &StormRun::set_cache},           {4, &StormRun::switch_disk_caches},
       {6, &StormRun::sleep_and_resume},    {5, &StormRun::rescan},
       {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
-      {12, &StormRun::lose_two_in_turn},   {12, &StormRun::lose_too_much},
+      {12, &StormRun::lose_two_in_turn},   {40, &StormRun::lose_too_much},
       {20, &StormRun::lose_all_at_once},   {15, &StormRun::wear_out},
       {12, &StormRun::work_beside_damage},
   };
@@ -291,7 +291,7 @@ bool StormRun::change_spare(disk_array& array) {
   if (array.level == raid_level::raid0) return false;
   unit_model& changed = array.unit;
   unit_layout wanted = changed.layout;
-  wanted.exchanges_spares = dice_.one_in(3);
+  wanted.exchanges_spares = dice_.one_in(2);
   spares_are_exchanged_ |= wanted.exchanges_spares;
   // A spare at work stays there, and no other one can help.
   const bool may_be_at_work = !array.spares.empty() && !array.hurt_disks.empty();

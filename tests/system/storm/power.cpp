@@ -33,8 +33,8 @@ void StormRun::power_off_after_stop() {
   controller->cut_power();
 }
 
-void StormRun::shut_down_in_rebuild(const disk_array& array) {
-  if (!catch_rebuild(array)) return;
+void StormRun::shut_down_in_rebuild(disk_array& array) {
+  if (!begin_rebuild(array)) return;
   note("clean stops in rebuilds");
   shut_down();
   power_on();

@@ -20,7 +20,7 @@ server_options StormRun::server_for(const machine_options& machine) {
   model.queue_errors_logged = !dice.one_in(5);
   model.keeps_settings = !dice.one_in(3);
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
-  if (machine.clock == clock_kind::simulated && machine.seed % 4 == 3) {
+  if (machine.clock == clock_kind::simulated && machine.seed % 2 == 1) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
   }
   options.management_processor = machine.seed % 2 == 0;
@@ -28,8 +28,12 @@ server_options StormRun::server_for(const machine_options& machine) {
   return with_timings(options);
 }
 
+bool StormRun::is_gentle(const machine_options& machine) {
+  return !dice(machine.seed * 5 + 1).one_in(4);
+}
+
 bool StormRun::disks_try_for_long(const machine_options& machine) {
-  return dice(machine.seed * 5).one_in(2);
+  return is_gentle(machine) && dice(machine.seed * 5).one_in(2);
 }
 
 uint32_t StormRun::physical_blocks_for(const machine_options& machine) {
@@ -44,7 +48,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
       has_stubborn_disks_(has_stubborn_disks(machine)),
-      gentle_(!dice_.one_in(4) || disks_try_for_long(machine)),
+      gentle_(is_gentle(machine)),
       skips_unused_zones_(dice_.one_in(4)) {
   expect_wrong_redundancy();  // the models know where
   if (kind == board::with_cache_module) {
@@ -154,7 +158,11 @@ unsigned StormRun::make_units(unsigned first_disk) {
   }
   std::iota(wanted.members.begin(), wanted.members.end(), first_disk);
   const bool takes_spare = wanted.level != raid_level::raid0 && wanted.members.size() < left;
-  if (takes_spare && dice_.one_in(2)) wanted.spares = {wanted.members.back() + 1};
+  if (takes_spare && dice_.one_in(2)) {
+    wanted.spares = {wanted.members.back() + 1};
+    wanted.exchanges_spares = dice_.one_in(4);
+    spares_are_exchanged_ |= wanted.exchanges_spares;
+  }
 
   for (auto count = dice_.between(1, 2); count > 0; count--) {
     const auto number = static_cast<uint8_t>(units_.size());

@@ -51,6 +51,7 @@ class StormRun : public UnitTest {
   // storm.cpp
   static host::server_options server_for(const host::machine_options& machine);
   static uint32_t physical_blocks_for(const host::machine_options& machine);
+  static bool is_gentle(const host::machine_options& machine);
   // Before they give a block up. Rows that are lost would take such disks for ever.
   static bool disks_try_for_long(const host::machine_options& machine);
   void blow(const std::function<void()>& weather);
@@ -103,7 +104,7 @@ class StormRun : public UnitTest {
   void restart_cleanly();
   void shut_down();
   void power_off_after_stop();
-  void shut_down_in_rebuild(const disk_array& array);
+  void shut_down_in_rebuild(disk_array& array);
   bool prepare_for_cut();
   void cut_power();
   void cut_power_in_rebuild(disk_array& array);
