@@ -1,7 +1,5 @@
 #include "tests/system/storm/timings.h"
 
-#include <cstdlib>
-
 #include "tests/system/storm/dice.h"
 
 using namespace host;
@@ -36,9 +34,7 @@ void slow_down(disk_options& disk, dice& dice) {
 }  // namespace
 
 server_options with_timings(server_options options) {
-  // Until the stack can live with them.
-  if (!std::getenv("REAL_TIMINGS") || options.machine.clock != clock_kind::simulated)
-    return options;
+  if (options.machine.clock != clock_kind::simulated) return options;
   dice dice(options.machine.seed * 11 + 3);
   for (ahci_options& adapter : options.ahci) slow_down(adapter, dice);
   for (disk_options& disk : options.disks) slow_down(disk, dice);
