@@ -8,8 +8,10 @@
 extern interlocked<uint8_t> startup_complete;  // the first half of the second start stage is done
 extern interlocked<uint8_t> stack_ready;       // the controller is ready for commands
 extern interlocked<uint8_t> stop_has_begun;    // a sleep, until the resume, or a shutdown
-// First the tasks come to rest, then they are stopped.
+// First the tasks come to rest. Then the drives are gone: what the stack begins with them fails at
+// once, since a disabled adapter never answers. At last the tasks leave.
 extern interlocked<uint8_t> shutdown_has_begun;
+extern interlocked<uint8_t> drives_are_gone;  // set under the stack lock
 extern interlocked<uint32_t> threads_stop_requested;
 
 void ts_start();

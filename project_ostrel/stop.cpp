@@ -31,6 +31,7 @@
 
 interlocked<uint8_t> stop_has_begun;
 interlocked<uint8_t> shutdown_has_begun;
+interlocked<uint8_t> drives_are_gone;
 interlocked<uint32_t> threads_stop_requested;
 interlocked<uint32_t> host_resumes;
 
@@ -42,6 +43,11 @@ void enable_adapters() {
   for (uint32_t i = 0; i < PALMGR.PALRootCount; i++) {
     if (pal_roots[i].EnableAdapter) pal_roots[i].EnableAdapter(i);
   }
+}
+
+void let_drives_go() {
+  stack_lock_guard lock;
+  drives_are_gone = 1;
 }
 
 // What has waited for the end of a sleep.
@@ -65,7 +71,9 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
   if (called_off()) return;
   if (!sleeps) shutdown_has_begun = 1;
   if (IoPathVars.sas_io_is_halted) {
-    if (!sleeps) let_requests_go();  // a task that waits for a disk has to leave, too
+    if (sleeps) return;
+    let_drives_go();
+    let_requests_go();  // a task that waits for a disk has to leave, too
     return;
   }
   stop_has_begun = 1;
@@ -80,13 +88,19 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
   // under it, and to identify a new drive that hangs takes two and a half minutes.
   const uint32_t longest_wait = (purpose == stop_for::unload ? 600 : 90) * ticks_per_second;
   const uint32_t begin = OS_time_get();
-  wait_serving_deferred_work([&] {
-    return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
-            !ris_save_in_progress && !pal_events_are_pending() && !management_task_is_busy() &&
-            !drive_leds_are_written()) ||
-           OS_time_get() - begin >= longest_wait || called_off();
-  });
-  if (sleeps) {
+  const auto wait_for_tasks = [&] {
+    wait_serving_deferred_work([&] {
+      return (bkgnd_rests_for_host() && stack_ready && !surface_operations_outstanding &&
+              !ris_save_in_progress && !pal_events_are_pending() && !management_task_is_busy() &&
+              !drive_leds_are_written()) ||
+             OS_time_get() - begin >= longest_wait || called_off();
+    });
+  };
+  wait_for_tasks();
+  if (!sleeps) {
+    let_drives_go();
+    wait_for_tasks();  // one may have begun something a moment before
+  } else {
     // The background has written since the host's flush, and will go on where it rests now, though
     // the drives lose their power meanwhile. One that refuses will count as pulled.
     for (const uint32_t drive : set_bits(present_drives())) {

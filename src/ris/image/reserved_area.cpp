@@ -5,10 +5,12 @@
 #include <span>
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/connector_mode.h"
@@ -203,6 +205,10 @@ uint8_t ris_issue_io(const internal_command_desc& command) {
   lreq_struct& logical = *command.logical;
   {
     stack_lock_guard lock;
+    if (drives_are_gone) {
+      mark_not_sent(request);
+      return FATAL_ERROR;
+    }
     reset_for_transfer(command, request);
     list_transfer(command, request);
     logical.unit = controller_unit;

@@ -27,9 +27,9 @@ void parse_task(uintptr_t) {
   mem_show_pool_info();
   while (true) {
     process_deferred_work_between_commands();
-    if (task_should_exit()) return;
     parse_host_commands();
     process_deferred_work_between_commands();
+    if (task_should_exit()) return;  // with the drives gone, the rest would find no units
     if (cache_shutdown_occurred()) {
       process_cache_state_change(true);
       if (cache.enabled) wake_parse_task();

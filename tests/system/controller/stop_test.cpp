@@ -147,6 +147,31 @@ TEST_F(LateCommandsTest, AreAnsweredWithAnErrorOnceTheStackStops) {
   }
 }
 
+using LateDisksTest = UnitTest;
+
+// The configuration of disks that come after the start is loaded half a minute after the last one.
+TEST_F(LateDisksTest, AreLeftAloneOnceTheStackStops) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  bool were_loaded = false, came_too_late = false;
+  for (nanoseconds pause = 29'900ms; pause < 30'100ms; pause += 5ms) {
+    SCOPED_TRACE(std::to_string(pause / 1ms) + " ms");
+    controller.reset();
+    for (const unsigned disk : {0, 1}) server.drive(disk).unplug();
+    start();
+    for (const unsigned disk : {0, 1}) server.drive(disk).plug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001")) << log_tail();
+    sleep_for(pause);
+    stop();
+    const std::string log = controller->log();
+    const size_t loads = log.find("Disks with a configuration have come after the start");
+    const bool is_loaded = loads != log.npos;
+    EXPECT_TRUE(!is_loaded || loads < log.find("PAL_VM_DisableAdapter")) << log_tail();
+    (is_loaded ? were_loaded : came_too_late) = true;
+  }
+  EXPECT_TRUE(were_loaded && came_too_late);
+}
+
 class WallClockStopTest : public StopTest {
  protected:
   WallClockStopTest() : StopTest(server_on_wall_clock()) {}

@@ -123,20 +123,25 @@ uint64_t watch_adapters_stop(void* services, uint64_t, uint64_t, uint64_t) {
   return 0;
 }
 
-TEST_F(DeviceLayerTest, AShutdownEndsThoughADriveComesAsTheAdaptersStop) {
-  start();
-  controller->call([](const ts_interface& entries) {
-    entries.fill_os_service_table(watch_adapters_stop, 0, 0, 0);
-  });
-  server.drive(3).unplug();
-  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
-  as_adapters_stop = [&] {
-    server.drive(3).plug();
-    sleep_for(1s);
-  };
-  stop();
-  EXPECT_FALSE(as_adapters_stop);
-  EXPECT_THAT(controller->log(), HasSubstr("PALMGR_EVT hotplug D003"));
+// It is asked who it is ten seconds after it has come.
+TEST_F(DeviceLayerTest, AStopEndsThoughADriveComesAsTheAdaptersStop) {
+  start_with_mirror();
+  for (nanoseconds time = 10'004ms; time < 10'018ms; time += 500us) {
+    SCOPED_TRACE(std::to_string(time / 1us) + " us");
+    start();
+    controller->call([](const ts_interface& entries) {
+      entries.fill_os_service_table(watch_adapters_stop, 0, 0, 0);
+    });
+    server.drive(1).unplug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D001")) << log_tail();
+    as_adapters_stop = [&] {
+      server.drive(1).plug();
+      EXPECT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001")) << log_tail();
+      sleep_for(time);
+    };
+    stop();
+    EXPECT_FALSE(as_adapters_stop);
+  }
 }
 
 TEST_F(DeviceLayerTest, AShutdownEndsThoughADebugCommandNeedsADrive) {
