@@ -2,6 +2,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/interlocked.h"
+#include "src/bkgnd/periodic/polling.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cache/cache.h"
@@ -31,6 +32,7 @@ void put_units_into_service() {
     stack_lock_guard lock;
     for (const uint32_t unit : existing_units()) set_unit_attention(unit, attention_unit_changed);
   }
+  host_rescan_requested = 1;  // it knows nothing of them
   rebuild_resume();
   surface_init();
 }

@@ -458,6 +458,7 @@ TEST_F(DisksWithAPast, ThatAllComeAfterTheStartServeAsAfterAStartWithThem) {
   }
   EXPECT_TRUE(logged("disks with a configuration have just come"));
   sleep_for(60s);
+  EXPECT_TRUE(logged("triggering host rescan"));
   EXPECT_TRUE(holds(0, blocks, 1));
   EXPECT_TRUE(holds(0, blocks, 9, 1));
   wait_for(unit_state::ok);
