@@ -21,7 +21,7 @@ struct ts_interface {
   void (*SubmitCissRequest)(CommandList_struct* command, uint64_t ignored, uint64_t completion1,
                             uint64_t completion2);
   // These two wait for a minute at most; the next two tell at once. "Init" is the first stage, and
-  // after "start" the controller is ready for commands.
+  // after "start" the controller is ready for commands. Neither is taken back at a stop.
   void (*wait_for_ts_start)();
   void (*wait_for_ts_init)();
   uint8_t (*ts_is_started)();

@@ -68,10 +68,11 @@ constexpr uint32_t command_error_buffer = 2;
 // may stay null.
 // clang-format off
 #define OS_SERVICES(SERVICE, UNUSED) \
-  /* The first call of all, once. */ \
+  /* The first call of all, once. The result is ignored. */ \
   SERVICE(uint32_t, OS_initialize, (), ()) \
-  /* 0, and the block through the second argument; else the pool has no room. Never waits. The \
-     debug command "log malloc" works only if a block's size lies in the 8 bytes before it. */ \
+  /* 0, and the block through the second argument, aligned to 8 bytes and with any contents; else \
+     the pool has no room. Never waits. The debug command "log malloc" works only if a block's \
+     size lies in the 8 bytes before it. */ \
   SERVICE(uint32_t, OS_byte_allocate, \
           (byte_pool* pool, void** block, uint64_t size, uint32_t wait), \
           (pool, block, size, wait)) \
@@ -87,11 +88,12 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(uint32_t, OS_event_flags_create, (event_group* group, const char* name), (group, name)) \
   /* Waits until the event is set, takes it and returns 0; host_timed_out after the time limit. \
      `seen` may stay as it is. Once OS_stop_all_threads was called, it returns within a few ticks, \
-     whatever the limit is. */ \
+     whatever the limit is, with either result. */ \
   SERVICE(uint32_t, OS_event_flags_get, \
           (event_group* group, uint32_t event, uint32_t option, uint32_t* seen, int32_t ticks), \
           (group, event, option, seen, ticks)) \
-  /* Wakes one who waits for the event, or the next who comes for it. */ \
+  /* Wakes one who waits for the event, or the next who comes for it. Set twice, it may count as \
+     once. */ \
   SERVICE(uint32_t, OS_event_flags_set, (event_group* group, uint32_t event, uint32_t option), \
           (group, event, option)) \
   /* Operation 0 enters the one lock of the stack, 1 leaves it. It spins, and it nests. */ \
@@ -118,7 +120,8 @@ constexpr uint32_t command_error_buffer = 2;
           (timer, name, routine, argument, initial_ticks, reschedule_ticks, activate)) \
   /* The routine doesn't begin any more; one that has begun may still run. */ \
   SERVICE(uint32_t, OS_timer_delete, (timer_object* timer), (timer)) \
-  /* Keeps the name in the block. Without `auto_start` the thread waits for OS_thread_resume. */ \
+  /* Keeps the name in the block. Without `auto_start` the thread waits for OS_thread_resume. 24 \
+     KiB of stack are enough. */ \
   SERVICE(uint32_t, OS_thread_create, \
           (thread_block* thread, const char* name, thread_entry entry, uintptr_t argument, \
            uint32_t zero1, uint32_t zero2, uint32_t auto_start), \
@@ -145,7 +148,7 @@ constexpr uint32_t command_error_buffer = 2;
      it. They nest. */ \
   SERVICE(void, OS_deferred_enter, (), ()) \
   SERVICE(void, OS_deferred_exit, (), ()) \
-  /* A queue of small messages; one task receives from it. */ \
+  /* A queue of small messages; one task receives from it. Both sizes are in bytes. */ \
   SERVICE(uint32_t, OS_queue_create, \
           (queue_object* queue, const char* name, uint32_t message_size, void* storage, \
            uint32_t storage_size), \
@@ -169,7 +172,8 @@ constexpr uint32_t command_error_buffer = 2;
           (dpc_object* dpc, dpc_routine routine, uintptr_t context, uintptr_t context2), \
           (dpc, routine, context, context2)) \
   /* Often from interrupt context: has the routine run soon, with these two values. The routine \
-     may queue itself again. One thread of the host can run them all. */ \
+     may queue itself again. Queued twice before it runs, it may run once. One thread of the host \
+     can run them all. */ \
   SERVICE(uint32_t, OS_dpc_queue, (dpc_object* dpc, uintptr_t a, uintptr_t b), (dpc, a, b)) \
   UNUSED(43) \
   /* The address by which a device reaches the memory, and back. The first is asked about the \
@@ -183,7 +187,7 @@ constexpr uint32_t command_error_buffer = 2;
      and RAID 5 move what they find here. */ \
   SERVICE(void*, OS_map_command_buffer, (uint64_t tag, uint32_t kind, uint32_t zero), \
           (tag, kind, zero)) \
-  /* Starts the timer anew, once. */ \
+  /* Starts the timer anew, once. It was created with 0 and 0 ticks. */ \
   SERVICE(uint32_t, OS_timer_activate, (timer_object* timer, uint32_t microseconds), \
           (timer, microseconds)) \
   /* Keeps the processor. */ \
@@ -241,7 +245,8 @@ constexpr uint32_t command_error_buffer = 2;
           (type, buffer, length)) \
   /* Adapters that came since the last call; the start waits for them. */ \
   SERVICE(uint32_t, HOST_new_adapter_count, (), ()) \
-  /* The units or drives have changed: the host should look again. */ \
+  /* The host should look for its units again: some have appeared by themselves, since their disks \
+     came after the start. What the host has changed by a command isn't told. */ \
   SERVICE(void, HOST_trigger_rescan, (), ())
 // clang-format on
 

@@ -18,6 +18,8 @@ struct [[gnu::packed]] scatter_gather_element {
 static_assert(sizeof(scatter_gather_element) == 16);
 FIELD_TABLE(scatter_gather_element, FIELD(address), FIELD(length), FIELD(extension));
 
+// The last element of a full list may be a chain element: the bus address of the list that goes on,
+// and its length in bytes. It counts in `sg_count` and in `sg_total`.
 constexpr uint32_t sg_chain = 0x80000000;
 constexpr uint64_t sg_no_memory = ~0ull;        // the address of a piece that has no memory
 constexpr uint32_t command_list_elements = 64;  // elements that fit into the command list itself
@@ -30,7 +32,7 @@ struct [[gnu::packed]] CommandList_struct {
   uint64_t tag;       // names the command to the host
   uint8_t lun[8];     // all 0: the controller; a unit: its number, 0, 0, 40h, and four times 0
   uint8_t cdb_length;
-  uint8_t type;  // bits 0-2 type, 3-5 task attribute, 6-7 direction
+  uint8_t type;  // bits 0-2 type, 3-5 task attribute; 6-7 direction, not read
   uint16_t timeout;
   uint8_t cdb[16];
   uint64_t error_address;  // not read: the error buffer is found by the tag
