@@ -12,6 +12,7 @@
 #include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/direct_path.h"
+#include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/write_cache.h"
@@ -50,6 +51,13 @@ void let_drives_go() {
   drives_are_gone = 1;
 }
 
+// The sleep has cut them off, and their tasks wait for them. Nobody else completes them: the
+// adapter has long been disabled.
+void end_unanswered_requests() {
+  pal_roots[0].AdapterState = adapter_failed;
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) fail_outstanding_drive_requests(drive);
+}
+
 // What has waited for the end of a sleep.
 void let_requests_go() {
   IoPathVars.sas_io_is_halted = 0;
@@ -70,19 +78,6 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
   const auto called_off = [=] { return sleeps && host_resumes != resumes; };
   if (called_off()) return;
   if (!sleeps) shutdown_has_begun = 1;
-  if (IoPathVars.sas_io_is_halted) {
-    if (sleeps) return;
-    let_drives_go();
-    let_requests_go();  // a task that waits for a disk has to leave, too
-    return;
-  }
-  stop_has_begun = 1;
-  bkgnd_set_host_pause(true);
-  if (cease_cache_activity(0)) {
-    debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
-  } else {
-    debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
-  }
   // A task that has sent a command to the disabled adapter waits for ever. After a sleep its drive
   // is reset, and a machine that goes down takes the task along. But the stack can't be unloaded
   // under it, and to identify a new drive that hangs takes two and a half minutes.
@@ -96,6 +91,20 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
              OS_time_get() - begin >= longest_wait || called_off();
     });
   };
+  if (IoPathVars.sas_io_is_halted) {
+    if (sleeps) return;
+    let_drives_go();
+    end_unanswered_requests();
+    wait_for_tasks();
+    return;
+  }
+  stop_has_begun = 1;
+  bkgnd_set_host_pause(true);
+  if (cease_cache_activity(0)) {
+    debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
+  } else {
+    debug_printf(0, "Stop background I/O: cache flush failed!!!\n");
+  }
   wait_for_tasks();
   if (!sleeps) {
     let_drives_go();

@@ -1,6 +1,7 @@
 #include "src/core/queues/issue.h"
 
 #include "project_ostrel/locks.h"
+#include "project_ostrel/start.h"
 #include "src/base/management_codes.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/rebuild_throttle.h"
@@ -342,7 +343,9 @@ preq_reject submit_drive_request(preq_struct& request) {
     return refuse(request, reject_queue_full);
   }
   const PAL_DEVICE_PATH& path = choose_path(request, device);
-  if (IoPathVars.sas_io_is_halted) return refuse(request, reject_halted);
+  if (IoPathVars.sas_io_is_halted) {
+    return drives_are_gone ? finish_unsent(request) : refuse(request, reject_halted);
+  }
   if (const uint32_t state = device.DevState; state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);

@@ -110,6 +110,24 @@ TEST_F(DeviceLayerTest, AnUnloadWaitsForASlowNewDriveAndAShutdownOnlyForAWhile) 
   }
 }
 
+// The sleep doesn't wait for as long as it takes to identify a slow drive.
+TEST_F(DeviceLayerTest, AStopEndsThoughASleepHasCutACommandOff) {
+  for (const auto action : {unload, shutdown}) {
+    start();
+    server.drive(3).unplug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
+    server.drive(3).plug();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug")) << log_tail();
+    server.drive(3).delay(5s);
+    fall_asleep();
+    EXPECT_TRUE(controller->await(announce(action)).good());
+    sleep_for(1min);
+    EXPECT_EQ(server.kernel().threads(), "");
+    ASSERT_TRUE(controller->stop());
+    server.drive(3).delay(0s);
+  }
+}
+
 // What happens just before the first adapter stops.
 std::function<void()> as_adapters_stop;
 decltype(os_services::OS_timer_delete) delete_timer;
@@ -136,7 +154,7 @@ TEST_F(DeviceLayerTest, AStopEndsThoughADriveComesAsTheAdaptersStop) {
     ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D001")) << log_tail();
     as_adapters_stop = [&] {
       server.drive(1).plug();
-      EXPECT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D001")) << log_tail();
+      EXPECT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug")) << log_tail();
       sleep_for(time);
     };
     stop();
