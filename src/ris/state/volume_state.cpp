@@ -213,6 +213,7 @@ void ris_say_how_to_accept(uint32_t unit) {
         "return old data.\n",
         unit, missing);
   }
+  log_warning("Read docs/recovery.md first.\n");
 }
 
 uint8_t ris_effective_volume_state(const logical_cfg& unit) {
