@@ -100,7 +100,8 @@ struct PAL_ROOT {
   uint8_t DiscoveryMissedDevices;  // devices still being brought up after the scan
   uint32_t Flags;                  // root_flag
   uint32_t Protocol;
-  void* PALDataBuffer;  // of an adapter: its driver's state
+  void* PALDataBuffer;         // of an adapter: its driver's state
+  uint16_t CommandsPerDevice;  // that all its adapters take at a time; 0: they set no limit
 
   // Operations. An empty slot holds null.
   void (*slot0)();

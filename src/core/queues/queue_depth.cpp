@@ -78,10 +78,16 @@ queue_depths depths_of(uint32_t drive) {
 
 }  // namespace
 
+uint16_t depth_that_adapters_take(uint16_t wanted) {
+  const uint16_t limit = pal_roots[0].CommandsPerDevice;
+  return limit != 0 && (wanted == 0 || wanted > limit) ? limit : wanted;
+}
+
 uint16_t drive_own_queue_depth(uint32_t drive) {
   const drive_params_entry& params = drive_params[drive];
-  return params.write_cache_status & write_cache_is_enabled ? params.wce_que_depth
-                                                            : params.wcd_que_depth;
+  const uint16_t depth = params.write_cache_status & write_cache_is_enabled ? params.wce_que_depth
+                                                                            : params.wcd_que_depth;
+  return depth_that_adapters_take(depth);
 }
 
 void update_drive_queue_depth(uint32_t drive) {

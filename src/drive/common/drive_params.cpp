@@ -12,6 +12,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
 #include "src/core/device_port.h"
+#include "src/core/queues/queue_depth.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/drive_commands.h"
 #include "src/drive/common/self_test.h"
@@ -58,7 +59,7 @@ void clear_presence(drive_params_entry& entry) {
   entry.temp_status = 0;
   entry.previously_overheated = 0;
 
-  entry.qdepth_limit = UINT16_MAX;
+  entry.qdepth_limit = depth_that_adapters_take(UINT16_MAX);
   entry.qdepth_exceeded_printed = 0;
   entry.bandwidth = {};
   entry.max_link_rate = 0;

@@ -108,6 +108,11 @@ void add_port(AhciPalState& state, uint8_t number) {
   state.port_count++;
 }
 
+void limit_queues_of_stack(PAL_ROOT& root, uint32_t slots) {
+  const uint32_t others = root.CommandsPerDevice ? root.CommandsPerDevice : slot_count;
+  root.CommandsPerDevice = static_cast<uint16_t>(std::min(others, slots));
+}
+
 bool AhciInitHba(AhciPalState& state) {
   constexpr uint32_t register_window = 5;
   PAL_ROOT* const adapter = state.adapter;
@@ -128,6 +133,7 @@ bool AhciInitHba(AhciPalState& state) {
     return false;
   }
   state.slots = first_slots(command_slots(capabilities));
+  limit_queues_of_stack(*adapter->pParentRoot, command_slots(capabilities));
   state.queues_commands = capabilities & SNCQ;
   const uint32_t implemented = find_implemented_ports(state);
   for (uint8_t number = 0; number < ahci_port_limit; number++)

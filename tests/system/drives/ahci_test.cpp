@@ -194,6 +194,40 @@ TEST_F(SataTest, ADiskThatIsReadyLateAtAStartIsTakenInAllTheSame) {
   }
 }
 
+class FewSlotsTest : public UnitTest {
+ protected:
+  static server_options options() {
+    server_options small = simulated_server();
+    small.ahci = {{.board_id = board_amd, .command_slots = 4}};
+    return server_with_disks(3, 2048, {}, small);
+  }
+  FewSlotsTest() : UnitTest(options()) {}
+};
+
+// Refused commands come back at once: without end, if nothing else has to be done.
+TEST_F(FewSlotsTest, AnAdapterGetsNoMoreCommandsThanItTakes) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
+  for (const bool exchanged : {false, true}) {
+    if (exchanged) server.drive(1).replace();
+    const nanoseconds end = now() + 20s;
+    while (now() < end) {
+      std::vector<pending_reply> writes;
+      for (uint64_t block = 0; block < 2048; block += 64)
+        writes.push_back(
+            controller->begin(unit().write_command(block, buffer(pattern(block, 64)))));
+      for (const pending_reply& write : writes) EXPECT_TRUE(controller->await(write).good());
+      sleep_for(200ms);
+    }
+  }
+  const std::string log = controller->log();
+  unsigned refused = 0;
+  for (size_t at = 0; (at = log.find("Ran out of AHCI command slots", at)) != log.npos; at++)
+    refused++;
+  EXPECT_LT(refused, 10u) << "two may find the last place free at the same time, but rarely";
+  EXPECT_TRUE(unit().wait_for(unit_state::ok, 3min));
+}
+
 class StaggeredSpinUpTest : public UnitTest {
  protected:
   static server_options options() {
