@@ -294,7 +294,8 @@ uint32_t internal_command_with_sense(uint32_t drive, lreq_struct* logical, uint8
   const preq_struct& request = *given_or_own(logical).physical;
   uint32_t result;
   decoded_sense sense;
-  for (uint32_t attempt = 0; attempt < 2; attempt++) {
+  uint32_t attempts = 2;
+  for (uint32_t attempt = 0; attempt < attempts; attempt++) {
     if (scsi_opcode_table[opcode].flags & scsi_data_in) memset(buffer, 0, length);
     result = run_internal_command({.opcode = opcode,
                                    .drive = drive,
@@ -304,6 +305,8 @@ uint32_t internal_command_with_sense(uint32_t drive, lreq_struct* logical, uint8
                                    .logical = logical});
     sense = preq_decode_sense(request);
     if (result <= NON_FATAL_ERROR || sense.key == sense_illegal_request) break;
+    // The drive begins anew, and its motor may take longer than the next attempt waits for it.
+    if (request.iop_error == SMGR_ERR_BUS_RESET) attempts = 3;
   }
   if (copy_out && copy_out != buffer) memcpy(copy_out, buffer, length);
   if (own_buffer) XRRAM_Free(own_buffer);

@@ -58,6 +58,22 @@ TEST_F(DriveSetupTest, NoFailedQuestionPutsADiskOfTheWrongKindIntoService) {
   }
 }
 
+// Its motor then starts once more, and takes longer than any command waits.
+TEST_F(DriveSetupTest, ABadContactDuringItsSetUpCostsNoDisk) {
+  start();
+  disk& drive = server.drive(3);
+  for (unsigned answered = 0; answered < 8; answered++) {
+    drive.replace({.size = small_disk, .pace = {.spin_up = 19s}});
+    drive.delay(20ms);
+    const uint64_t before = drive.received(ata_identify_device);
+    while (drive.received(ata_identify_device) <= before + answered) sleep_for(10ms);
+    drive.lose_contact(200ms);
+    drive.delay(0ms);
+    sleep_for(60s);
+    EXPECT_TRUE(is_in_service('3')) << "after " << answered << log_tail();
+  }
+}
+
 TEST_F(DriveSetupTest, AWriteCacheThatCouldNotBeReadIsFlushed) {
   start();
   disk& drive = server.drive(3);
