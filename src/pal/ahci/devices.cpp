@@ -198,7 +198,7 @@ bool lacks_handle(const AhciPort& port) { return port.reported && !port.stack_ha
 void forget_device(AhciPort& port, const char* context) {
   stop_engine(port);
   if (port.link_lost) watch_link(port);
-  port.reported = port.start_failed = port.lost_power = false;
+  port.reported = port.coming_up = port.start_failed = port.lost_power = false;
   port.device = {};
   AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
 }
@@ -358,7 +358,7 @@ void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
     AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciHotRemoveDevice");
   }
   if (interrupts & PCS) {
-    if (!port.device.link_is_due) port.start_failed = false;
+    if (!port.device.link_is_due) allow_whole_start(port);
     doubt_device(port);
     note_coming_up(port);
   }

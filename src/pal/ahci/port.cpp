@@ -225,3 +225,9 @@ void note_coming_up(AhciPort& port) {
   port.delay_ends = port.coming_up_since + port_limits::delay;
   port.awaited |= !port.state->scanned;
 }
+
+void allow_whole_start(AhciPort& port) {
+  port.start_failed = false;
+  port.coming_up_since = OS_timestamp();
+  if (!port.pending_mask) port.delay_ends = port.coming_up_since + port_limits::delay;
+}

@@ -45,3 +45,5 @@ void AhciComReset(AhciPort& port);
 void end_comreset(AhciPort& port);
 // The device has begun anew, unless it had before and isn't ready yet.
 void note_coming_up(AhciPort& port);
+// It has done so by itself. Commands that wait already don't wait longer for it.
+void allow_whole_start(AhciPort& port);

@@ -496,6 +496,26 @@ TEST_F(PortTest, AnAdapterThatWasWithoutPowerFindsWhatChanged) {
   EXPECT_THAT(news(), ElementsAre("handle 2", "arrived 2", "removed 0"));
 }
 
+TEST_F(DriverTest, ADriveThatIsPluggedInLateAfterASleepHasAllItsTimeToStart) {
+  controller({.board_id = board_amd, .staggered_spin_up = true});
+  host::disk& disk = add_disk(0, {.pace = {.spin_up = 23s}});
+  start();
+  news();
+  adapter.vCallIn.disable(&adapter);
+  disk.unplug();
+  controller().power_cycle(0ns);
+  adapter.vCallIn.enable(&adapter);
+  sleep_for(29900ms);
+  disk.plug();
+  sleep_for(1s);
+  test_request& early = submit(0, block_cdb(0x28, 0, 1), 512);
+  sleep_for(12s);
+  EXPECT_EQ(early.completions, 0u);
+  EXPECT_EQ(await(early).result(), "error 0A") << "it would time out";
+  EXPECT_TRUE(works(0));
+  EXPECT_THAT(news(), IsEmpty());
+}
+
 class SleepTest : public PortTest {
  protected:
   void write() { run(0, block_cdb(0x2A, 300, 1), 512); }
