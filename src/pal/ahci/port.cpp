@@ -81,11 +81,13 @@ void AhciInitPort(AhciPort& port) {
 
   // After the first scan, a device that came or went while the adapter was disabled is news.
   port.state->scanned ? clear_errors(port) : clear_all_status(port);
-  port.coming_up = port.engine == port_state::resetting;
-  port.start_failed = false;
+  port.coming_up = port.start_failed = false;
   watch_link(port);
   await_port(port);
-  if (port.engine == port_state::resetting) return look_later(port);
+  if (port.engine == port_state::resetting) {
+    note_coming_up(port);
+    return look_later(port);
+  }
   if (must_spin_up(port)) return enter_state(port, port_state::spin_up_owed);
 
   if (port.read(PxSERR) & DIAG_X) return;

@@ -561,6 +561,17 @@ TEST_F(SleepTest, AResetThatWaitsForTheLinkDoesNotHideTheLossOfACache) {
   EXPECT_THAT(news(), ElementsAre("reset 0", "removed 0", "handle 0", "arrived 0"));
 }
 
+TEST_F(SleepTest, ADriveThatWasBeingResetBeforehandHasTimeToStart) {
+  hold_reads(1);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  disk.start_slowly(8s);
+  adapter.vCallIn.disable(&adapter);
+  sleep_for(1min);
+  controller().power_cycle(0ns);
+  adapter.vCallIn.enable(&adapter);
+  EXPECT_TRUE(works(0));
+}
+
 TEST_F(PortTest, ADriveThatComesDuringTheResetOfAnEmptyPortIsReported) {
   disk.unplug();
   sleep_for(3s);
