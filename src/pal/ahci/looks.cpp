@@ -68,7 +68,7 @@ void give_up_start(AhciPort& port) {
 
 void end_delay_of_commands(AhciPort& port) {
   if (static_cast<int32_t>(OS_timestamp() - port.delay_ends) < 0) return;
-  AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "CommandListTimerRoutine");
+  AhciFailAllCommands(port, SMGR_ERR_SEL_TMO, "ComResetTimerRoutine2");
   if (!port.start_failed) port.delay_ends = OS_timestamp() + port_limits::delay;
 }
 
