@@ -18,14 +18,15 @@ extern interlocked<uint8_t> sw_bypass_enabled;
 [[nodiscard]] bool bypass_submit(CommandList_struct& command);
 // Answers the host; a command that failed goes the ordinary way instead.
 void complete_bypass_request(preq_struct& request);
-// It takes no more commands.
+// The stack stops for good: the bypass takes no more commands.
 void bypass_stop();
 
 // Call it after clearing the unit's `aio_unit_enabled`. The unit's layout may change from now on,
 // so requests that haven't reached their drives yet are no longer current, and must not get there.
 void bypass_withdraw_unit(uint32_t unit);
 bool bypass_request_is_current(const preq_struct& request);
-// It has no command of the unit, or with any_unit of none. What it hands back is queued before.
+// The bypass has no command of the unit, or with any_unit of any. Those that it has handed back are
+// in the queue of second tries by then.
 bool bypass_is_idle(uint32_t unit);
 
 // For a wait that no scope spans: the bypass takes no new commands of the unit. Returns whether

@@ -40,6 +40,16 @@ uint32_t next_firmware_depth(uint32_t current, uint32_t busy, uint32_t depth) {
   return current > least + step ? current - step : least;
 }
 
+// False when the time is up first.
+bool drive_becomes_idle(uint32_t drive) {
+  const uint32_t start = OS_time_get();
+  while (drive_queues[drive].outstanding != 0) {
+    if (OS_time_get() - start > aio_drain_ticks) return false;
+    sleep_ticks(1);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool aio_drive_eligible(uint32_t drive) {
@@ -49,15 +59,6 @@ bool aio_drive_eligible(uint32_t drive) {
   if (!drive_is_held(drive) || (drive_is_held_zoned(drive) && !smr_aio_enabled)) return false;
   return params.inquiry.peripheral == peripheral_disk ||
          params.inquiry.peripheral == peripheral_zoned_disk;
-}
-
-bool drive_becomes_idle(uint32_t drive, uint32_t ticks) {
-  const uint32_t start = OS_time_get();
-  while (drive_queues[drive].outstanding != 0) {
-    if (OS_time_get() - start > ticks) return false;
-    sleep_ticks(1);
-  }
-  return true;
 }
 
 void aio_reset_stuck_drive(uint32_t drive) {
@@ -73,7 +74,7 @@ bool aio_mark_drive_access(uint32_t drive, bool grant) {
 
 bool aio_set_drive_access(uint32_t drive, bool grant) {
   const bool withdraws = !grant && drive_params[drive].accel_io_path_enabled;
-  if (withdraws && !drive_becomes_idle(drive, aio_drain_ticks)) aio_reset_stuck_drive(drive);
+  if (withdraws && !drive_becomes_idle(drive)) aio_reset_stuck_drive(drive);
   return aio_mark_drive_access(drive, grant);
 }
 

@@ -31,8 +31,6 @@ bool aio_drive_eligible(uint32_t drive);
 bool aio_set_drive_access(uint32_t drive, bool grant);
 // The same without waiting for its commands.
 bool aio_mark_drive_access(uint32_t drive, bool grant);
-// Sleeps until the drive has no commands; false when the time is up first.
-bool drive_becomes_idle(uint32_t drive, uint32_t ticks);
 // Has the heartbeat reset a drive whose commands don't end.
 void aio_reset_stuck_drive(uint32_t drive);
 constexpr uint32_t aio_drain_ticks = 500;

@@ -272,8 +272,6 @@ void aio_mark_handles_changed(uint32_t drive) {
 void aio_quiesce_unit(uint32_t unit) {
   log_info("quiescing AIO for logical unit U%02u\n", unit);
   for (const uint32_t drive : set_bits(drives_of(unit))) {
-    if (!drive_params[drive].drive_present) continue;
-    aio_mark_drive_access(drive, false);
-    aio_mark_drive_access(drive, true);
+    if (drive_params[drive].drive_present) aio_mark_drive_access(drive, true);
   }
 }
