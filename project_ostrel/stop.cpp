@@ -51,8 +51,8 @@ void let_drives_go() {
   drives_are_gone = 1;
 }
 
-// The sleep has cut them off, and their tasks wait for them. Nobody else completes them: the
-// adapter has long been disabled.
+// Tasks may wait for requests that were with the drives when the sleep began. The adapter has been
+// disabled since, and never completes them.
 void end_unanswered_requests() {
   pal_roots[0].AdapterState = adapter_failed;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) fail_outstanding_drive_requests(drive);

@@ -59,7 +59,9 @@ struct surface_unit_record {
   uint8_t check_operation_size;
   uint32_t next_operation_size;
   uint32_t outstanding_sub_operations;
-  uint64_t operation_end;  // of the one in flight: a block of the members, the first that fails
+  // Of the operation in flight, as a block of the members: behind its last one, or where the first
+  // check that failed begins.
+  uint64_t operation_end;
 };
 FIELD_TABLE(surface_unit_record, FIELD(running), FIELD(direction_up), FIELD(scanned_since_reset),
             FIELD(new_dirt_just_cleared), FIELD(current_blocks_per_row), FIELD(current_stripe),

@@ -47,7 +47,7 @@ void* lpram_wait(uint64_t size) {
   return block;
 }
 
-// The host may keep a block's size in front of it. Only where it does can the log be switched on.
+// The log may only be on with a host that keeps each block's size in front of it.
 void log_lpram(bool allocation, const void* block) {
   if (!malloc_log_flags) return;
   malloc_log_record(allocation, LPRAM, static_cast<const uint64_t*>(block)[-1], block);

@@ -9,7 +9,8 @@ constexpr uint16_t no_queue_depth_override = 65535;
 // What the firmware keeps of a drive whose queue it shares with the host's direct path.
 constexpr uint16_t least_firmware_depth = 8;
 
-// At most as deep. An adapter refuses any more, and would at once get the same request again.
+// `wanted`, where 0 is no limit, or what all adapters take at a time if that is less. An adapter
+// refuses any more, and would at once get the same request again.
 uint16_t depth_that_adapters_take(uint16_t wanted);
 // What the drive takes with its write cache as it is set.
 uint16_t drive_own_queue_depth(uint32_t drive);

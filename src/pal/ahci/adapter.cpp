@@ -161,7 +161,6 @@ void keep_links_awake(AhciPalState& state) {
   if (fixed_ports) debug_printf(0, "HBA has non-hotplug ports: 0x%x\n", fixed_ports);
 }
 
-// Its registers are those of a reset, or the platform's firmware has set them for itself.
 bool has_lost_power(const AhciPalState& state) {
   return std::ranges::any_of(state.ports, [](const AhciPort& port) {
     return port.implemented && !knows_its_memory(port);

@@ -43,7 +43,7 @@ plug_news& news_of(AhciPort& port) {
   return port.news;
 }
 
-// A scan reports it in any case.
+// Unless a scan is about to report the device, which it does in any case.
 void note_arrival(AhciPort& port) {
   plug_news& news = news_of(port);
   if (news.arrived == found_by::nobody) news.arrived = found_by::hot_plug;
@@ -59,9 +59,9 @@ bool may_be_reported(AhciPort& port, found_by way) {
     debug_printf(0, "Ignoring HotAdd for Port %s pre-ScanDevice call\n", port.name);
     return false;
   }
-  // A scan came first.
+  // A scan has reported the device already.
   if (way == found_by::hot_plug && port.reported && port.stack_handle) return false;
-  // Where its link may be at the moment is a matter for the next looks.
+  // Whether a known device without its link has gone is decided by the next looks at the port.
   if (port.reported) return true;
   if (const link_status link = port.link(); !link.up()) {
     if (link.detected()) debug_printf(0, "\nPort %s Unrecognized Device.  Is it SAS?\n", port.name);
@@ -242,7 +242,7 @@ bool has_lost_failed_device(AhciPort& port) {
   return device < MAX_BMIC_DRIVES && (device_is(device, DevState::FAILED) || dst_running[device]);
 }
 
-// It is there, and ready, but the stack doesn't know.
+// A device is there and ready, but the stack has no handle for it.
 bool is_unknown_device(AhciPort& port) {
   if (port.reported) return lacks_handle(port);
   if (!has_drive_number(port) || !port.link().up()) return false;
@@ -252,8 +252,8 @@ bool is_unknown_device(AhciPort& port) {
 
 // The scan
 
-// A lost link is about to be decided on. A member that came after the first scan would be rebuilt,
-// so that one waits for all ports.
+// Ports that have lost their link decide soon whether the device has gone. The first scan waits for
+// all ports, since a member that came later would be rebuilt.
 void await_devices(AhciPalState& state) {
   {
     spin_guard guard(state.lock);
@@ -280,7 +280,8 @@ bool report_in_scan(AhciPort& port) {
   return !lacks_handle(port);
 }
 
-// For the same reason as above, a short lack of memory is waited for.
+// A member that came after the first scan would be rebuilt, so a short lack of memory is waited
+// for.
 void scan_port(AhciPort& port) {
   constexpr uint32_t longest_wait = ticks_per_second;
   for (uint32_t i = 0; !report_in_scan(port) && i < longest_wait; i++) sleep_ticks(1);

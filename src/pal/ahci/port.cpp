@@ -42,7 +42,8 @@ void write_address(AhciPort& port, port_register low, port_register high, const 
   port.write(high, static_cast<uint32_t>(address >> 32));
 }
 
-// Before the first scan, devices are left to it.
+// The first scan reports the devices it finds; only after it does an empty port wait for a hot
+// plug.
 bool awaits_arrival(const AhciPort& port) { return port.state->scanned && !port.reported; }
 
 // False while the adapter is still at work with what it had before.
@@ -67,7 +68,6 @@ void take_commands_back(AhciPort& port) {
 }  // namespace
 
 void AhciInitPort(AhciPort& port) {
-  // Its registers are those of a reset, or the platform's firmware has set them for itself.
   port.lost_power = !knows_its_memory(port);
   abort_commands(port);
   AhciFailAllCommands(port, SMGR_ERR_BUS_RESET, "AhciEnableAdapter");

@@ -9,7 +9,8 @@
 
 // Sets the port up from whatever state it is in. Requests that it has are failed, for a retry.
 void AhciInitPort(AhciPort& port);
-// It does from its set-up until the adapter loses its power.
+// False when the adapter has lost its power, or the platform's firmware has set the port up for
+// itself.
 bool knows_its_memory(const AhciPort& port);
 // The adapter no longer uses the port's memory afterwards.
 void AhciShutDownPort(AhciPort& port);
@@ -41,9 +42,9 @@ void abort_commands(AhciPort& port);
 // Resets the link, which also ends an engine that is stuck in a transfer. The drive forgets its
 // commands at once; then the port starts again.
 void AhciComReset(AhciPort& port);
-// Unless it is too early.
+// Gives the link free, unless its reset has only just begun or the engine is still at work.
 void end_comreset(AhciPort& port);
 // The device has begun anew, unless it had before and isn't ready yet.
 void note_coming_up(AhciPort& port);
-// It has done so by itself. Commands that wait already don't wait longer for it.
+// For a device that has begun anew by itself. Commands that wait already don't wait longer for it.
 void allow_whole_start(AhciPort& port);
