@@ -80,6 +80,8 @@ struct adapter_phy_request {
 };
 constexpr uint16_t phy_request_only_without_link = 0x4000;
 
+// The host's driver gets a pointer to this record, and may know where its fields lie. So new ones
+// go to its end.
 struct PAL_ROOT {
   uint8_t RootIndex;
   uint8_t AdapterState;  // adapter_state
@@ -100,8 +102,7 @@ struct PAL_ROOT {
   uint8_t DiscoveryMissedDevices;  // devices still being brought up after the scan
   uint32_t Flags;                  // root_flag
   uint32_t Protocol;
-  void* PALDataBuffer;         // of an adapter: its driver's state
-  uint16_t CommandsPerDevice;  // that all its adapters take at a time; 0: they set no limit
+  void* PALDataBuffer;  // of an adapter: its driver's state
 
   // Operations. An empty slot holds null.
   void (*slot0)();
@@ -183,6 +184,9 @@ struct PAL_ROOT {
   uint8_t task_per_device;          // its driver may start a worker for each device
   uint32_t register_window_length;  // at MemBaseAddr
   host_bus_location bus_location;
+
+  // Of the root: so many commands for one device do all its adapters take. 0: there is no limit.
+  uint16_t CommandsPerDevice;
 };
 FIELD_TABLE(PAL_ROOT, FIELD(RootIndex), FIELD(AdapterState), FIELD(ChipRev), FIELD(NumMsixVectors),
             FIELD(MemBaseAddr), FIELD(WWN), FIELD(ProtocolRootPtr), FIELD(PLRev),
