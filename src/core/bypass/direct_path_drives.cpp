@@ -123,7 +123,7 @@ bool aio_adjust_drive_qdepth(uint32_t drive) {
           drive, params.bmic_qdepth_limit, busy);
     }
   }
-  params.qdepth_limit = static_cast<uint16_t>(limit);
+  params.qdepth_limit = depth_that_adapters_take(static_cast<uint16_t>(limit));
 
   const uint32_t own = drive_queues[drive].outstanding;
   debug_printf(0, "  D%03u: AIO=%u/%u, fw=%u/%u, total=%u/%u (WCE=%u)\n", drive, busy,

@@ -208,8 +208,13 @@ class FewSlotsTest : public UnitTest {
 TEST_F(FewSlotsTest, AnAdapterGetsNoMoreCommandsThanItTakes) {
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
-  for (const bool exchanged : {false, true}) {
-    if (exchanged) server.drive(1).replace();
+  const std::function<void()> changes[] = {[] {}, [&] { server.drive(1).replace(); },
+                                           [&] {  // drives may get more than they say they take
+                                             controller->cli("set diags_options 0x04000000");
+                                             controller->cli("set max_drive_queue_depth 64");
+                                           }};
+  for (const auto& change : changes) {
+    change();
     const nanoseconds end = now() + 20s;
     while (now() < end) {
       std::vector<pending_reply> writes;
