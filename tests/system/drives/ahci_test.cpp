@@ -274,4 +274,30 @@ TEST_F(TwoControllersTest, AUnitSpansBoth) {
     EXPECT_EQ(server.drive(drive).dump(block{0}, 64), pattern(0, 64)) << drive;
 }
 
+class HugeSectorsTest : public UnitTest {
+ protected:
+  static constexpr uint32_t blocks_of_sector = 1 << 15;
+  HugeSectorsTest()
+      : UnitTest(server_with_disks(2, 4 * blocks_of_sector,
+                                   {.takes_real_time = true,
+                                    .physical_block_size = blocks_of_sector * 512,
+                                    .read_effort = 60s})) {}
+};
+
+// The standard lets a disk say so. After a time-out the stack reads whole sectors to find the bad
+// one.
+TEST_F(HugeSectorsTest, NoReadOfASectorIsLargerThanItsBuffer) {
+  constexpr uint32_t largest_buffer = 8192;
+  start();
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const uint64_t across = blocks_of_sector - unit().layout()->first_block - 32;
+  write(across, 64);
+  restart();
+  server.drive(0).make_unreadable(block{blocks_of_sector + 5});
+  EXPECT_TRUE(holds(across, 64));
+  for (const received_command& command : server.drive(0).trace())
+    EXPECT_LE(command.count, largest_buffer) << command.lba;
+}
+
 }  // namespace

@@ -38,6 +38,13 @@ struct capacity {
   uint32_t misalignment = 0;
 };
 
+// A drive may claim physical blocks of up to 16 MiB. Those of real ones are far smaller, and the
+// recovery has no buffers and locks for more than 64 blocks.
+uint8_t physical_shift_of(const long_capacity_data& data) {
+  constexpr int largest = 6;
+  return static_cast<uint8_t>(std::min(data.exponents & 0x0F, largest));
+}
+
 // Fails the drive when it won't tell.
 uint32_t ask_capacity(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer,
                       capacity& result) {
@@ -56,7 +63,7 @@ uint32_t ask_capacity(uint32_t drive, lreq_struct& request, std::span<uint8_t> b
                                           buffer.first(sizeof(long_capacity_data)), &sense);
   if (!command_failed(status)) {
     const auto& data = page_in<long_capacity_data>(buffer);
-    result = {data.last_block + 1, data.block_size, static_cast<uint8_t>(data.exponents & 0x0F),
+    result = {data.last_block + 1, data.block_size, physical_shift_of(data),
               data.lowest_aligned_block & 0x3FFFu};
   } else if (sense.sense_key == sense_illegal_request || short_data.last_block != UINT32_MAX) {
     result = {uint64_t{short_data.last_block} + 1, short_data.block_size};
