@@ -242,7 +242,7 @@ uint32_t disk::signature() const {
 void disk::reset_link() {
   sata_drive::reset_link();
   const std::lock_guard hold(guard_);
-  if (!options_.pace.finishes_before_reset) forget_work();
+  options_.pace.finishes_before_reset ? forget_waiting_work() : forget_work();
   queue_error_.reset();
   if (!options_.keeps_settings) write_cache_ = true;
 }

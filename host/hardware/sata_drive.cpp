@@ -106,11 +106,23 @@ void sata_drive::forget_work() {
   if (busy_until_ == nanoseconds{}) return;
   time_lost_ -= std::max(busy_until_ - now(), nanoseconds{});
   busy_until_ = {};
+  work_ends_.clear();
+}
+
+void sata_drive::forget_waiting_work() {
+  const auto current = std::ranges::upper_bound(work_ends_, now());
+  if (current == work_ends_.end()) return;
+  time_lost_ -= busy_until_ - *current;
+  busy_until_ = *current;
+  work_ends_.erase(current + 1, work_ends_.end());
 }
 
 nanoseconds sata_drive::keep_busy(nanoseconds time) {
+  if (busy_until_ <= now()) work_ends_.clear();
   time_lost_ += time;
-  return busy_until_ = std::max(busy_until_, now()) + time;
+  busy_until_ = std::max(busy_until_, now()) + time;
+  work_ends_.push_back(busy_until_);
+  return busy_until_;
 }
 
 void sata_drive::has_started() { start_slowly({}); }

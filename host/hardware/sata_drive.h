@@ -171,7 +171,9 @@ class sata_drive {
   // is over. With the guard held.
   nanoseconds keep_busy(nanoseconds time);
   void forget_work();
+  void forget_waiting_work();  // but end what it is at
   nanoseconds busy_until_{};
+  std::vector<nanoseconds> work_ends_;  // of all that it has to do until then, one after the other
   nanoseconds time_lost_{};
   bool motor_stands_ = false;  // until it has power again
 
