@@ -210,12 +210,27 @@ bool is_too_slow(const resolution& work) {
          !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 
-// Once. It has worse trouble if the repair doesn't last.
-bool tries_for_long_at_one_block(preq_struct& request) {
+// A disk may try for long to read a bad block, and serve nobody meanwhile. That is no reason to
+// give it up, unless the repair doesn't last: then it has worse trouble.
+bool may_have_waited_for_bad_block(preq_struct& request) {
+  constexpr uint32_t most_time_outs = 3;  // a dead disk has reads, too
+  const bool beside_read = request.abort_on_timeout & preq_beside_read;
+  if (!beside_read && !is_drive_read(request)) return false;
   const block_run asked = blocks_of(request);
-  return is_drive_read(request) &&
-         !media_error_first_in(request.actual_drive, asked.first, asked.end()) &&
-         find_time_out_cause(request) == time_out_cause::block;
+  const std::optional<uint64_t> listed =
+      media_error_first_in(request.actual_drive, asked.first, asked.end());
+  switch (find_time_out_cause(request)) {
+    case time_out_cause::drive:
+      return false;
+    case time_out_cause::block:
+      return !listed || !physical_block_of(request.actual_drive, *listed)
+                             .contains(preq_decode_sense(request).information);
+    case time_out_cause::another_read:
+      return time_outs_in_a_row(request.actual_drive) <= most_time_outs;
+    case time_out_cause::unknown:
+      return beside_read;
+  }
+  return false;
 }
 
 void resume_after_repair(resolution& work) {
@@ -363,7 +378,7 @@ progress resolve(preq_struct& request) {
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 
-  if (is_too_slow(work) && !tries_for_long_at_one_block(request)) {
+  if (is_too_slow(work) && !may_have_waited_for_bad_block(request)) {
     give_drive_up(work, mp_timeouts, failure_timeout);
   }
   if (flush_spoils_copy(request)) {

@@ -36,6 +36,9 @@ namespace {
 // then fails again, could keep the task from all other requests for ever.
 constexpr uint8_t most_reissues = 16;
 constexpr uint8_t most_resets = 2;
+// If a unit would fail with it: it may only end its tries to read a bad block before it obeys a
+// reset, and then begin the next one.
+constexpr uint8_t most_resets_of_needed = 4;
 constexpr uint8_t asc_no_medium = 0x3A;
 
 // `stop` leaves the outcome in `driver_status`.
@@ -259,7 +262,8 @@ next_step reset_after_link_error(preq_struct& request, failure_reason reason) {
   const uint32_t drive = request.actual_drive;
   if (drive_is_gone(drive)) return next_step::stop;
   if (request.path != pal_device(drive).ActivePath) return next_step::reissue;
-  if (request.reset_count >= most_resets) return give_drive_up(request, reason);
+  const uint8_t most = removal_loses_data(drive) ? most_resets_of_needed : most_resets;
+  if (request.reset_count >= most) return give_drive_up(request, reason);
   // The drive has been reset since the request failed.
   if (request.recover_retry_count == 0 && request.reset_count != 0) return next_step::reissue;
 
@@ -293,6 +297,7 @@ next_step resolve_timeout(preq_struct& request) {
       return give_drive_up(request, failure_timeout);
     case time_out_cause::block:
       return next_step::stop;
+    case time_out_cause::another_read:
     case time_out_cause::unknown:
       break;
   }

@@ -9,13 +9,17 @@
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
-// In the little time that a disk takes for a good block, even in a long queue.
-bool reads_promptly(uint32_t drive, const block_run& run) {
-  constexpr uint32_t longest_read = 7;  // seconds
+// In seconds: what a disk takes for a good block, even in a long queue; and if it ends its latest
+// try first, because it doesn't obey a reset before. Only units that need the disk wait for that.
+constexpr uint32_t prompt = 7;
+constexpr uint32_t after_try = 20;
+
+bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run) {
   internal_command_desc read =
       drive_read_command(drive, run.first, recovery().area, run.count * drive_block_size(drive));
   read.wait = 1;
@@ -35,14 +39,19 @@ bool reads_promptly(uint32_t drive, const block_run& run) {
 time_out_cause find_time_out_cause(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   const uint64_t elsewhere = drive_params[drive].metadata_start;
-  if (elsewhere == 0 || !reads_promptly(drive, {elsewhere, 1})) return time_out_cause::drive;
+  if (elsewhere == 0) return time_out_cause::drive;
+  const uint32_t longest = removal_loses_data(drive) ? after_try : prompt;
+  if (!reads_within(longest, drive, {elsewhere, 1})) {
+    const bool may_try_for_another = recovery().own->abort_on_timeout & preq_beside_read;
+    return may_try_for_another ? time_out_cause::another_read : time_out_cause::drive;
+  }
   if (!is_drive_read(request)) return time_out_cause::unknown;
 
   const block_run asked = blocks_of(request);
   const bool is_one_sector = physical_block_of(drive, asked.first).contains(asked);
   uint64_t block = asked.first;
   while (!is_one_sector && block < asked.end() &&
-         reads_promptly(drive, physical_block_of(drive, block))) {
+         reads_within(prompt, drive, physical_block_of(drive, block))) {
     block = physical_block_of(drive, block).end();
   }
   if (block >= asked.end()) return time_out_cause::unknown;

@@ -8,10 +8,11 @@
 struct preq_struct;  // src/resource/preq.h
 
 enum class time_out_cause : uint8_t {
-  drive,    // it reads nothing at all
-  block,    // the request is now one that failed with a medium error there, and the block is listed
-  unknown,  // it reads all of the blocks now
+  drive,  // it reads nothing at all
+  block,  // the request is now one that failed with a medium error there, and the block is listed
+  another_read,  // it doesn't answer now, but may try for long at what somebody else reads
+  unknown,       // it reads all of the blocks now
 };
 // For the ERROR task, and a request that has timed out again after a reset. A dead drive keeps the
-// task for ten seconds.
+// task for half a minute.
 time_out_cause find_time_out_cause(preq_struct& request);

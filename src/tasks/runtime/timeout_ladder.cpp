@@ -87,6 +87,7 @@ struct request_place {
       : drive(request.actual_drive),
         path(request.path),
         of_tool(request.code.originator_code == ORIG_PASS_THROUGH),
+        waited_for_block(request.abort_on_timeout & preq_waited_for_block),
         device(device_of(request)) {}
 
   void escalate(const preq_struct& request, device_action action, const char* text) const {
@@ -97,6 +98,7 @@ struct request_place {
   const uint32_t drive;
   const uint32_t path;
   const bool of_tool;
+  const bool waited_for_block;
   const PAL_DEVICE_INFO& device;
 };
 
@@ -105,14 +107,15 @@ bool has_timed_out_lately(const PAL_DEVICE_INFO& device) {
   return device.LF_ErrPersistCtr != 0 && heartbeat_seconds - device.LF_LastCmdTmOTime <= minute;
 }
 
-// For each reset of a drive that doesn't answer. What waits behind a long command of the host says
-// nothing about the drive.
-void count_timeout(uint32_t drive) {
+// For each reset of a drive that doesn't answer. What waits behind a long command of the host or a
+// bad block says nothing about the drive.
+void count_timeout(uint32_t drive, bool waited_for_block) {
   PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
   if (!has_timed_out_lately(device)) device.LF_ErrPersistCtr = 0;
   device.LF_LastCmdTmOTime = heartbeat_seconds;
   device.LF_ErrPersistCtr++;
-  if (drive_runs_long_host_command(drive)) device.LF_ErrPersistCtr = 0;
+  if (waited_for_block || drive_runs_long_host_command(drive)) device.LF_ErrPersistCtr = 0;
+  timeout_list_mark_beside_reads(drive);
 }
 
 struct action_row {
@@ -293,16 +296,22 @@ bool keeps_timing_out_alone(uint32_t drive) {
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
     if (other != drive && has_timed_out_lately(PALMGR.PALDeviceInfo[other])) return false;
   }
-  return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr > 1;
+  return time_outs_in_a_row(drive) > 1;
 }
+
+uint32_t time_outs_in_a_row(uint32_t drive) { return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr; }
 
 bool time_out_is_excused(uint32_t drive) {
   return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr == 0;
 }
 
-void excuse_time_outs(uint32_t drive) { PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr = 0; }
+void excuse_time_outs(uint32_t drive) {
+  PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr = 0;
+  note_unreadable_block(drive);
+}
 
 void note_unreadable_block(uint32_t drive) {
+  timeout_list_mark(drive, preq_waited_for_block);
   timeout_list_extend(drive, usual_timeout, timeout_handler_stage1_abort);
 }
 
@@ -323,7 +332,7 @@ void timeout_handler_stage2_reset(preq_struct* request) {
   }
   if (!can_be_reset(at.device) || at.device.DevState & DevState::blocked) return;
   // A tool may have less patience than the drive deserves.
-  if (!at.of_tool) count_timeout(at.drive);
+  if (!at.of_tool) count_timeout(at.drive, at.waited_for_block);
   if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
     at.escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
   } else {

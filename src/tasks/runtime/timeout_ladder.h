@@ -16,15 +16,18 @@ void timeout_handler_stage3_nexus_reset(preq_struct* request);
 void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
-// The drive has just named a block that it can't read. It may have tried for seconds, and its other
-// commands have waited for that: their time begins anew.
+// The drive has a block that it can't read, as has just been found out. It may have tried for
+// seconds, and its other commands have waited for that: their time begins anew. One whose time is
+// up already says nothing about the drive.
 void note_unreadable_block(uint32_t drive);
 
 // The drive has been reset for time-outs twice within a minute, and no other one has been reset:
 // else it may be the host, a cable or the power that holds them up.
 bool keeps_timing_out_alone(uint32_t drive);
-// The drive's latest time-out is put down to a long command of the host, and others waited behind
-// that.
+// Resets for time-outs, each within a minute of the one before.
+uint32_t time_outs_in_a_row(uint32_t drive);
+// The drive's latest time-out is put down to a long command of the host or to a bad block, and
+// others waited behind that.
 bool time_out_is_excused(uint32_t drive);
 // All of them were for one block that the drive can't read.
 void excuse_time_outs(uint32_t drive);

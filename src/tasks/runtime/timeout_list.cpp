@@ -1,6 +1,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 #include "project_ostrel/locks.h"
+#include "src/core/read_write_cdb.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
@@ -79,8 +80,27 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
   if (!due(*request)) return false;
   IoPathVars.outstanding_physicals.remove(*request);
   link(*request, seconds, stage);
-  if (marks) request->abort_on_timeout = marks;
+  request->abort_on_timeout |= marks;
   return true;
+}
+
+void timeout_list_mark(uint32_t drive, uint8_t marks) {
+  spin_guard lock(outstanding_physicals_lock);
+  for (preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive) request.abort_on_timeout |= marks;
+  }
+}
+
+void timeout_list_mark_beside_reads(uint32_t drive) {
+  spin_guard lock(outstanding_physicals_lock);
+  uint32_t reads = 0;
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    reads += request.actual_drive == drive && is_drive_read(request);
+  }
+  for (preq_struct& request : IoPathVars.outstanding_physicals) {
+    const uint32_t own = is_drive_read(request);
+    if (request.actual_drive == drive && reads > own) request.abort_on_timeout |= preq_beside_read;
+  }
 }
 
 void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage) {

@@ -28,9 +28,14 @@ preq_struct* timeout_list_due();
 // A request may complete at any moment, and even be sent anew for somebody else, while its stage
 // runs. Both return false when that happened.
 bool timeout_list_still_due(preq_struct* request);
-// Nonzero `marks` become the request's abort_on_timeout.
+// The `marks` are added to the request's abort_on_timeout.
 bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage,
                         uint8_t marks = 0);
+
+// Adds to the abort_on_timeout of each request that is with the drive.
+void timeout_list_mark(uint32_t drive, uint8_t marks);
+// The same with preq_beside_read, for those that have another read beside them.
+void timeout_list_mark_beside_reads(uint32_t drive);
 
 // The drive's requests in this stage have at least so many seconds from now on.
 void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage);

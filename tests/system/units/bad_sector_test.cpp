@@ -2,6 +2,7 @@
 // hold its own unit up for less than a minute in all, whoever comes across it.
 #include <gmock/gmock.h>
 
+#include "tests/support/clocks.h"
 #include "tests/system/fixtures/raid_fixture.h"
 
 using namespace host;
@@ -15,10 +16,12 @@ constexpr uint64_t in_sector = 8;
 
 class BadSectorTest : public RaidFixture {
  protected:
-  explicit BadSectorTest(nanoseconds read_effort = 7s)
-      : RaidFixture(server_with_disks(
-            3, 16384,
-            {.takes_real_time = true, .physical_block_size = 4096, .read_effort = read_effort})) {
+  explicit BadSectorTest(nanoseconds read_effort = 7s, bool finishes_before_reset = false)
+      : RaidFixture(server_with_disks(3, 16384,
+                                      {.takes_real_time = true,
+                                       .physical_block_size = 4096,
+                                       .pace = {.finishes_before_reset = finishes_before_reset},
+                                       .read_effort = read_effort})) {
     start();
   }
 
@@ -183,5 +186,61 @@ TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   EXPECT_TRUE(server.drive(0).readable(block{0}, written));
   EXPECT_EQ(unreadable_blocks(), 0u);
 }
+
+struct busy_case {
+  const char* name;
+  unit_layout layout;
+  nanoseconds read_effort;
+  bool obeys_resets;
+  std::vector<uint64_t> bad_sectors;
+  std::vector<uint64_t> reads;  // where hosts read at the same time, 32 blocks each
+};
+
+// The disk is reset for a time-out while it tries to read a bad sector. Whatever else it has then
+// has only waited for that.
+class BusyDiskTest : public BadSectorTest, public testing::WithParamInterface<busy_case> {
+ protected:
+  BusyDiskTest() : BadSectorTest(GetParam().read_effort, !GetParam().obeys_resets) {}
+};
+
+TEST_P(BusyDiskTest, CostsNoUnitADiskForItsBadSectors) {
+  const auto& [name, layout, read_effort, obeys_resets, bad_sectors, reads] = GetParam();
+  controller->cli("set diags_options 0x800000");  // a mirror reads from drive 0
+  create_scanned(layout);
+  for (const uint64_t each : bad_sectors) server.drive(0).make_unreadable(block{each});
+  for (const uint64_t at : reads) {
+    server.kernel().spawn("host", [&, at] {
+      for (const nanoseconds end = now() + 2min; now() < end; sleep_for(10ms)) {
+        const reply answer = controller->run(unit().read_command(at, buffer(32 * 512)));
+        EXPECT_TRUE(answer.good() || layout.level == raid_level::raid0) << at;
+      }
+    });
+  }
+  server.kernel().join_spawned();
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Disks, BusyDiskTest,
+    testing::Values(
+        busy_case{"TriesForLongerThanACommandMayTake",
+                  {.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false},
+                  40s,
+                  true,
+                  {200},
+                  {180, 184}},
+        busy_case{"TriesForNearlyAsLongAtTwoSectors",
+                  {.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false},
+                  20s,
+                  true,
+                  {40, 80},
+                  {20, 24, 60, 64}},
+        busy_case{"EndsItsTryBeforeItObeysAReset",
+                  {.level = raid_level::raid0, .members = {0, 1}, .cached = false},
+                  40s,
+                  false,
+                  {40},
+                  {20, 24}}),
+    [](const auto& test) { return test.param.name; });
 
 }  // namespace
