@@ -7,6 +7,7 @@
 #include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/core/queues/issue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/hw/board/board.h"
@@ -151,6 +152,10 @@ bool check_drive_in_role(validation& request, uint32_t drive, const drive_role& 
   }
   if (has_wrong_size) return refused(role.wrong_block_size, drive);
   if (drive_is_on_hba_connector(drive)) return refused(role.wrong_connector, drive);
+  // It gets the configuration next, and all units would wait until it answers.
+  if (drive_runs_long_host_command(drive)) {
+    return refused("set_cfg: D%03u is busy with what a tool has sent it\n", drive);
+  }
   request.*role.smallest = std::min(request.*role.smallest, entry.blocks);
   return true;
 }

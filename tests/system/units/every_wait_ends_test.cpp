@@ -63,7 +63,8 @@ TEST_F(EveryWaitEndsTest, AVerifyOfAMirrorWhoseCopiesAreBothDamaged) {
   }
 }
 
-TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
+// One of the disk itself is refused: all units would wait for it.
+TEST_F(EveryWaitEndsTest, UnitsAreMadeWhileAToolChecksADisk) {
   create({.members = {0}});
   write(0, 8);
   for (const tool_road road : {tool_road::scsi, tool_road::csmi_frame}) {
@@ -71,6 +72,7 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeWhileAToolChecksAnotherDisk) {
     const pending_reply checked = controller->begin(check_medium(3, road));
     sleep_for(5s);
     const nanoseconds begun = now();
+    EXPECT_FALSE(unit(1).create({.members = {3}, .blocks = 2048}).good());
     create({.members = {2}}, 1);
     EXPECT_LT(now() - begun, 10s);
     EXPECT_TRUE(unit(1).remove().good());
