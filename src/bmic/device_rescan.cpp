@@ -10,6 +10,7 @@
 #include "src/pal/event_task.h"
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
+#include "src/tasks/intake/put_off.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {
@@ -75,7 +76,9 @@ void rescan(uint32_t device) {
 }  // namespace
 
 bool perform_device_rescan(uint32_t device) {
-  if (current_task() != task_PAL_EVENT) return set_up_devices_again(rescan, device);
+  if (current_task() != task_PAL_EVENT) {
+    return !scan_would_take_long() && set_up_devices_again(rescan, device);
+  }
   rescan(device);  // only enclosure processors, which serve no unit
   return true;
 }

@@ -49,6 +49,7 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/volume_state.h"
 #include "src/task_management/task_management.h"
+#include "src/tasks/intake/put_off.h"
 #include "src/tasks/intake/rest_limit.h"
 
 interlocked<uint8_t> startup_discovery_done;
@@ -395,9 +396,10 @@ bool discover_devices() {
 }
 
 rescan_result rescan_devices() {
-  const bypass_pause no_new_commands;
   // While events are missed, units may wait for members that are back.
   const bool is_urgent = disable_hotplug_events & hotplug_event_missed;
+  if (!is_urgent && scan_would_take_long()) return rescan_result::refused;
+  const bypass_pause no_new_commands;
   if (!take_drives_over(is_urgent ? tool_commands::end : tool_commands::spare)) {
     return rescan_result::refused;
   }

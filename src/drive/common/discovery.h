@@ -30,7 +30,7 @@ extern uint8_t swapped_cables;  // bit 0: the SAS cabling is invalid
 bool discover_devices();
 enum class rescan_result : uint8_t {
   done,
-  refused,  // nothing has changed: a drive is busy with what a tool has sent it
+  refused,  // nothing has changed: a drive is slow, or busy with what a tool has sent it
   failed,   // all devices are disabled
 };
 // The same while the other tasks run; the drives get their counters back. It ends a hold of

@@ -47,13 +47,27 @@ uint32_t wait_began;
 uint32_t first_scan_came;  // of those in the queue: they wait for a tool together
 bool shuts_down;           // one of them is a shutdown
 // A bit for each drive that
-interlocked<uint32_t> asked;   // has a question,
-interlocked<uint32_t> silent;  // hasn't answered since the wait began or it was reset,
-interlocked<uint32_t> dead;    // hasn't answered in the whole wait.
+interlocked<uint32_t> asked;        // has a question,
+interlocked<uint32_t> silent;       // hasn't answered since the wait began or it was reset,
+interlocked<uint32_t> dead;         // hasn't answered in the whole wait,
+interlocked<uint32_t> slow;         // has taken over a second for its last answer,
+interlocked<uint32_t> always_slow;  // and for the one before: it isn't just flushing its cache.
+interlocked<uint32_t> asked_at[MAX_BMIC_DRIVES];
+bool scan_takes_long;
 
 bool has_to_wait(const lreq_struct& request) {
   return std::ranges::count(commands_for_all_drives, request.command) || scans_devices(request) ||
          (!commands.empty() && std::ranges::count(commands_that_follow, request.command));
+}
+
+void note_time_of_answer(uint32_t drive) {
+  const uint32_t bit = 1u << drive;
+  if (OS_time_get() - asked_at[drive] <= ticks_per_second) {
+    slow &= ~bit;
+  } else {
+    always_slow |= slow & bit;
+    slow |= bit;
+  }
 }
 
 // An error is an answer, too, but not one that the device layer reports in the drive's place.
@@ -61,6 +75,7 @@ callback_result note_answer(lreq_struct* question, void*, uint8_t) {
   const preq_struct& request = *question->physical;
   const uint32_t drive = 1u << request.actual_drive;
   if (!has_failed(request) || request.iop_error == SMGR_ERR_COMPLETION) {
+    note_time_of_answer(request.actual_drive);
     silent &= ~drive;
     dead &= ~drive;
   }
@@ -79,8 +94,10 @@ void ask_silent_drives() {
       drives_where(drives, [](uint32_t drive) { return device_is(drive, DevState::UNDER_RESET); });
   silent &= drives;
   dead &= drives;
-  for (const uint32_t drive : set_bits(silent & ~asked)) {
+  slow &= drives;
+  for (const uint32_t drive : set_bits((silent | (slow & ~always_slow)) & ~asked)) {
     asked |= 1u << drive;
+    asked_at[drive] = OS_time_get();
     if (!begin_internal_command(SCSI_TEST_UNIT_READY, drive, note_answer, nullptr)) {
       asked &= ~(1u << drive);
     }
@@ -90,6 +107,7 @@ void ask_silent_drives() {
 void begin_wait() {
   wait_began = OS_time_get();
   silent = dead = UINT32_MAX;
+  slow = always_slow = 0;
   ask_silent_drives();
 }
 
@@ -132,7 +150,8 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
-  if (scans_devices(*commands.head) && tool_may_end_soon()) return false;
+  const bool is_scan = scans_devices(*commands.head);
+  if (is_scan && (tool_may_end_soon() || slow & ~always_slow)) return false;
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
 
@@ -153,6 +172,7 @@ bool has_put_off_commands() { return !commands.empty(); }
 
 lreq_struct* take_put_off_command() {
   if (commands.empty() || !wait_is_over()) return nullptr;
+  scan_takes_long = present_drives() & (silent | always_slow);
   lreq_struct* const first = commands.pop_front();
   if (commands.empty()) {
     shuts_down = false;
@@ -161,3 +181,5 @@ lreq_struct* take_put_off_command() {
   }
   return first;
 }
+
+bool scan_would_take_long() { return scan_takes_long; }

@@ -1,9 +1,9 @@
 // Some commands need all drives: they save the configuration, set the drives up anew, or bring all
 // of the host's I/O to rest. One sick disk would have them hold everybody up. So each is put off
 // until all drives have answered a question and the MANAGEMENT task has nothing to do, for 80
-// seconds at most. A drive that hasn't answered once by then is given up, unless a unit needs it.
-// The commands keep their order; all others go on, and a shutdown ends the waiting. All of this is
-// for the PARSE task.
+// seconds at most. A drive that hasn't answered once by then is given up, unless a unit needs it,
+// and beside one that answers slowly a scan is refused. The commands keep their order; all others
+// go on, and a shutdown ends the waiting. All of this is for the PARSE task.
 #pragma once
 
 struct lreq_struct;
@@ -13,3 +13,6 @@ struct lreq_struct;
 bool has_put_off_commands();
 // The next one whose time has come, or null.
 lreq_struct* take_put_off_command();
+// For the command that was taken last, if it scans the devices. Each drive gets some 35 commands
+// then, and all units rest: for half a minute or more if a drive takes over a second for each.
+bool scan_would_take_long();

@@ -97,6 +97,18 @@ TEST_F(EveryWaitEndsTest, ScansWhileAToolChecksADisk) {
   }
 }
 
+// All units would rest until the slow disk has answered some 35 commands.
+TEST_F(EveryWaitEndsTest, AScanBesideASlowDisk) {
+  create({.members = {0}});
+  write(0, 8);
+  server.drive(3).delay(3s);
+  const pending_reply scanned = controller->begin(scan_for_devices());
+  EXPECT_LT(slowest_read(0, 30s), 1s);
+  EXPECT_FALSE(controller->await(scanned).good());
+  server.drive(3).delay(0s);
+  EXPECT_TRUE(controller->run(scan_for_devices()).good());
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
