@@ -160,7 +160,13 @@ void update_configuration(uint32_t drive) {
   ris_evaluate_units_of_drive(drive, host_paths::leave);
   request_spares_for(drive);
   aio_reevaluate_paths();
-  save_ris();
+  // The units' writes wait for the save, but their reads only for the ERROR task. A running save
+  // has to be told.
+  if (is_error_task(current_task()) && !ris_save_in_progress) {
+    ris_save_pending = 1;
+  } else {
+    save_ris();
+  }
 }
 
 bool loses_data_without(uint32_t unit, uint32_t drive) {

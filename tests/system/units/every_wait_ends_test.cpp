@@ -18,12 +18,13 @@ class EveryWaitEndsTest : public UnitTest {
     start();
   }
 
-  // Of small reads, one after the other.
-  nanoseconds slowest_read(uint8_t number, nanoseconds time) {
+  // Of small reads, one after the other, among the first blocks.
+  nanoseconds slowest_read(uint8_t number, nanoseconds time, uint64_t blocks = 8) {
     nanoseconds slowest{};
+    uint64_t next = 0;
     for (const nanoseconds end = now() + time; now() < end; sleep_for(10ms)) {
       const nanoseconds begun = now();
-      EXPECT_TRUE(holds(0, 8, 1, number));
+      EXPECT_TRUE(holds(next++ * 8 % blocks, 8, 1, number));
       slowest = std::max(slowest, now() - begun);
     }
     return slowest;
@@ -141,6 +142,20 @@ TEST_F(EveryWaitEndsTest, AScanBeforeASecondTry) {
   const pending_reply scanned = controller->begin(release_hot_plug_events());
   EXPECT_LT(slowest_read(0, 10s), 5s);
   EXPECT_TRUE(controller->await(scanned).good());
+  EXPECT_TRUE(controller->await(written).good());
+}
+
+// The loss is saved on all disks, and only the mirror's writes wait for that.
+TEST_F(EveryWaitEndsTest, AMirrorLosesADiskWhileAnotherUnitsDiskHangs) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  create({.members = {2}}, 1);
+  write(0, 2048);
+  write(0, 8, 1, 1);
+  sleep_for(30s);
+  server.drive(2).hang();
+  server.drive(0).add_rule({.opcodes = ata_writes, .times = always});
+  const pending_reply written = controller->begin(unit().write_command(64, buffer(pattern(64, 8))));
+  EXPECT_LT(slowest_read(0, 60s, 2048), 1s);
   EXPECT_TRUE(controller->await(written).good());
 }
 
