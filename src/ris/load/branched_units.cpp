@@ -381,6 +381,18 @@ bool waits_for_host(uint32_t unit) {
   return false;
 }
 
+// Each disk with its newest data is its member in that place, or one of its spares.
+bool has_its_disks_in_place(uint32_t unit) {
+  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
+    const uint32_t holder = ris_newest_holder(unit, position);
+    if (holder != no_such_drive && holder != ris_unit(unit).drive_map[position] &&
+        !ris_drive_is_spare(holder, unit)) {
+      return false;
+    }
+  }
+  return true;
+}
+
 // By the record of who has its data. Nobody has written it since.
 void take_back_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
@@ -408,7 +420,7 @@ void take_back_failed_units(config_load& load) {
     };
     if (cfg.volume_state == volume_FAILED && !expand_unit_is_queued(unit) &&
         !waits_for_host(unit) && ris_has_newest_data(unit, needed_disks::all) &&
-        std::ranges::none_of(load.drives, contradicts)) {
+        has_its_disks_in_place(unit) && std::ranges::none_of(load.drives, contradicts)) {
       take_back_failed_unit(load, unit);
     }
   }

@@ -70,9 +70,6 @@ bool adopt(const ris_metadata& winner) {
     return false;
   }
   memcpy(image, &winner, sizeof winner);
-  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
-    image->disk.data_holders[unit] = ris_data_holders_of(winner, unit);
-  }
   ris_set_live_image(image);
   event_notifier_sync_log_index(event_notifier_count);
   ris_load_status = 0;

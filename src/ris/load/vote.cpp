@@ -138,7 +138,10 @@ const ris_metadata* elect_configuration(std::span<drive_ris_data> drives) {
   if (std::ranges::none_of(drives, is_ours)) vote_on_signature(drives);
   const ris_metadata* const winner = latest_copy(drives);
   const auto carrier = std::ranges::find(drives, winner, &drive_ris_data::ris);
-  if (winner) forget_tried_disks(drives, *carrier->ris);
+  if (winner) {
+    ris_complete_data_holders(*carrier->ris, drives);
+    forget_tried_disks(drives, *carrier->ris);
+  }
   for (uint32_t drive = 0; drive < drives.size(); drive++) {
     if (!drives[drive].ris || drives[drive].ris == winner) continue;
     debug_printf(0, "%s D%03u RIS doesn't match vote selection (ris set invalid)\n",

@@ -132,11 +132,11 @@ void give_up(uint32_t unit, uint32_t position) {
   holders.changed_at = ris_updates_since_set_config() + 1;
 }
 
-// What the copy says of our unit, which may have another number there.
-ris_data_holders holders_in(const ris_metadata& stored, uint32_t unit) {
+// What the copy says of the unit, which may have another number there.
+ris_data_holders holders_in(const ris_metadata& stored, const logical_cfg& unit) {
   for (uint32_t theirs = 0; theirs < max_configured_units; theirs++) {
     const logical_cfg& cfg = stored.array.logical[theirs].cfg;
-    if (cfg.volume_state != volume_UNUSED && is_same_unit(cfg, ris_unit(unit))) {
+    if (cfg.volume_state != volume_UNUSED && is_same_unit(cfg, unit)) {
       return ris_data_holders_of(stored, theirs);
     }
   }
@@ -145,10 +145,44 @@ ris_data_holders holders_in(const ris_metadata& stored, uint32_t unit) {
 
 void learn_from_copy(const ris_metadata& stored) {
   for (const uint32_t unit : existing_units()) {
-    if (unit >= max_configured_units || !has_failed(ris_unit(unit))) continue;
-    const ris_data_holders theirs = holders_in(stored, unit);
+    if (!ris_knows_data_holders(unit) || !has_failed(ris_unit(unit))) continue;
+    const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
     if (theirs.changed_at > holders_of(unit).changed_at) holders_of(unit) = theirs;
   }
+}
+
+bool are_all_there(const ris_data_holders& record) {
+  for (const uint32_t position : set_bits(record.members_with_data)) {
+    if (find_disk(record.disk[position]) == no_such_drive) return false;
+  }
+  return true;
+}
+
+const ris_metadata* latest_copy_that_knows(const logical_cfg& unit, drive_records drives) {
+  const ris_metadata* latest = nullptr;
+  uint32_t changed_at = 0;
+  for (const drive_ris_data& record : drives) {
+    const uint32_t known = record.ris ? holders_in(*record.ris, unit).changed_at : 0;
+    if (known <= changed_at) continue;
+    latest = record.ris;
+    changed_at = known;
+  }
+  return latest;
+}
+
+// The disks that the elected copy lists for the unit all had a place in the other one, too. A new
+// disk may have been accepted, and written since.
+bool have_only_changed_places(const ris_metadata& elected, const logical_cfg& unit,
+                              const ris_metadata& other) {
+  return std::ranges::all_of(unit.members(), [&](uint32_t member) {
+    const disk_name name = name_in(elected, member);
+    for (uint32_t index = 0; index < MAX_BMIC_DRIVES; index++) {
+      if (other.disk.device[index].flags & ris_device_configured && name_in(other, index) == name) {
+        return true;
+      }
+    }
+    return name == unknown_disk;
+  });
 }
 
 // A disk had the newest data by the one record, and had been left behind by the other.
@@ -201,6 +235,23 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) 
                       [&stored](uint32_t index) { return name_in(stored, index); });
 }
 
+void ris_complete_data_holders(ris_metadata& elected, drive_records drives) {
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    const logical_cfg& cfg = elected.array.logical[unit].cfg;
+    ris_data_holders holders = ris_data_holders_of(elected, unit);
+    const bool is_unknown = has_failed(cfg) && !holders.changed_at;
+    if (is_unknown && cfg.fault_tolerance_mode == raid_0) {
+      const ris_metadata* const other = latest_copy_that_knows(cfg, drives);
+      if (other && have_only_changed_places(elected, cfg, *other)) {
+        const ris_data_holders before = holders_in(*other, cfg);
+        if (are_all_there(before)) holders = before;
+      }
+    }
+    elected.disk.data_holders[unit] = holders;
+  }
+  elected.disk.data_holders_saved_at = saves_of(elected);
+}
+
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   const bool was_only_tried = own.ris_valid && !own.ris;
   if (was_only_tried) return;
@@ -244,7 +295,7 @@ bool ris_has_newest_data(uint32_t unit, needed_disks needed) {
 
 bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
   if (unit >= max_configured_units) return false;
-  const ris_data_holders theirs = holders_in(stored, unit);
+  const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
   return theirs.changed_at && left_a_holder_behind(theirs, holders_of(unit)) &&
          left_a_holder_behind(holders_of(unit), theirs);
 }

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 struct drive_ris_data;
 struct ris_data_holders;
@@ -23,6 +24,10 @@ void ris_give_up_data_on(uint32_t drive);
 // them. Then the drives' states tell for a unit that serves, and nothing does for one that has
 // failed.
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
+// Brings the elected copy's records up to date. A RAID 0 can't have gone on without any of its
+// disks. So if it has failed under other firmware, and disks have only changed places since, the
+// latest of the other copies tells. Of any other unit an old copy may know too little.
+void ris_complete_data_holders(ris_metadata& elected, std::span<const drive_ris_data> drives);
 // For each disk at a start, and for one that arrives later. Its copy may know more about a failed
 // unit than ours: the start may only have had a disk that the unit had gone on without. A copy that
 // was written for another disk is a clone's, which has the same data. And a disk that has lost its

@@ -81,6 +81,8 @@ class DisksWithAPast : public ConfigTest {
 
   static constexpr uint64_t blocks = 2048;
   static constexpr uint32_t nvram_size = 4096;
+  // What other firmware carries along in a copy, but doesn't keep up to date.
+  static constexpr uint32_t unknown_to_others = 49568, end_of_unknown = 53248;
   static constexpr uint32_t same_signature = unit_layout{}.signature;
 };
 
@@ -616,10 +618,39 @@ TEST_F(DisksWithAPast, AnOldDiskThatStartsAloneLosesToTheOthersOnceTheyCome) {
   expect_to_keep(9);
 }
 
-// Other firmware carries along what it doesn't know, but doesn't keep it up to date. The shelf
-// loses its power soon after the upgrade.
+// Under the last release, a RAID 0's only disk and a mirror's have changed places under power.
+TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
+  for (const bool are_put_right : {false, true}) {
+    SCOPED_TRACE(are_put_right);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.members = {0}}, 1);
+    make(1, {.level = raid1, .members = {1, 2}}, 2);
+    for (const unsigned disk : {0, 1}) server.drive(disk).unplug();
+    sleep_for(10s);
+    place({});
+    patch_copies(server.drive(2), [](StoredCopy& copy) {
+      std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+      copy.set(drive_state_at(0, 0), 1, 0);
+      std::swap_ranges(&copy.bytes[serial_number_at(0)],
+                       &copy.bytes[serial_number_at(0) + serial_number_length],
+                       &copy.bytes[serial_number_at(1)]);
+    });
+    StoredCopy exchanged(server.drive(2));
+    exchanged.set(drive_index_at, 2, 0);
+    for (const copy_at at : {copy_at::first, copy_at::second}) exchanged.store(server.drive(1), at);
+    if (are_put_right) {
+      start_with({{0, 0}, {1, 1}, {2, 2}});
+    } else {
+      start_with({{0, 1}, {1, 0}, {2, 2}});
+    }
+    expect_to_keep(1);
+    EXPECT_TRUE(some_unit_holds(2));
+    wipe_all_disks();
+  }
+}
+
+// The shelf loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
-  constexpr uint32_t unknown_to_others = 49568, end_of_unknown = 53248;
   for (const unsigned stale : {0, 1}) {
     SCOPED_TRACE(stale);
     const unsigned current = 1 - stale;
