@@ -84,7 +84,7 @@ bool ris_drive_belongs_elsewhere(uint32_t drive) {
   const misplacement place = ris_misplacement_of(drive);
   if (place == misplacement::none) return false;
   const bool is_given_up = std::ranges::count(kept_drives, drive_fingerprint(drive)) != 0;
-  if (place == misplacement::hides_another && is_given_up && may_be_written(drive)) return false;
+  if (place == misplacement::has_own_place && is_given_up && may_be_written(drive)) return false;
   return stored_configuration(drive).exists();
 }
 

@@ -336,7 +336,8 @@ misplacement ris_misplacement_of(uint32_t drive) {
   const disk_name name = name_of_drive(drive);
   if (name == unknown_disk) return misplacement::none;
   bool is_awaited = false;
-  bool belongs_to_others = false;
+  bool has_own_place = false;
+  bool is_of_failed_unit = false;
   bool hides_another = false;
   const disk_name listed = name_in(*global_ris, drive);
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
@@ -345,9 +346,11 @@ misplacement ris_misplacement_of(uint32_t drive) {
       hides_another |= (is_member || holder == listed) && is_missed(unit, position);
     } else if (!is_member && !(listed == name && ris_drive_is_spare(drive, unit))) {
       is_awaited |= is_missed(unit, position);
-      belongs_to_others = true;
+      is_of_failed_unit |= has_failed(ris_unit(unit));
+      has_own_place = true;
     }
   });
   if (is_awaited) return misplacement::is_awaited;
-  return belongs_to_others && hides_another ? misplacement::hides_another : misplacement::none;
+  if (is_of_failed_unit || (has_own_place && hides_another)) return misplacement::has_own_place;
+  return misplacement::none;
 }

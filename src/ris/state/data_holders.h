@@ -58,7 +58,7 @@ bool ris_forget_tried_disk(ris_metadata& stored, uint32_t index);
 // Of a disk that arrives, when somebody has mixed some up.
 enum class misplacement : uint8_t {
   none,
-  is_awaited,     // by a failed unit, in another bay
-  hides_another,  // that a failed unit awaits here; and its own place is in another bay
+  is_awaited,     // by a failed unit, which has its newest data there, in another bay
+  has_own_place,  // in another bay: in a failed unit, or while one awaits another disk here
 };
 misplacement ris_misplacement_of(uint32_t drive);

@@ -649,6 +649,24 @@ TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
   }
 }
 
+// The half of a mirror that had dropped out first is all that is there after the upgrade.
+TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {2}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  place({{0, 0}, {2, 2}});
+  patch_copies(server.drive(2), [](StoredCopy& copy) {
+    std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+  });
+  start();
+  EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
+}
+
 // The shelf loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
   for (const unsigned stale : {0, 1}) {
@@ -731,6 +749,34 @@ TEST_F(DisksWithAPast, DisksThatWereMixedUpUnderPowerServeInAnyBayAfterTheNextSt
       start_with(are_put_right
                      ? std::vector<std::pair<unsigned, unsigned>>{{0, 0}, {1, 1}, {2, 2}}
                      : std::vector<std::pair<unsigned, unsigned>>{{0, 1}, {1, 0}, {2, 2}});
+      if (unit().state() == unit_state::failed) unit().accept_media();
+      expect_to_keep(1);
+      wipe_all_disks();
+    }
+  }
+}
+
+// Half of the disks drop out before the unit fails, and may have missed writes for all it knows.
+TEST_F(DisksWithAPast, NoDiskIsAcceptedInThePlaceOfAnotherThatFailedFirst) {
+  for (const drive_set& pulled : {drive_set{0, 1, 2, 3}, {2, 3, 0}}) {
+    for (const bool are_put_right : {false, true}) {
+      SCOPED_TRACE(testing::PrintToString(pulled) + (are_put_right ? " put right" : ""));
+      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+      make(0, {.level = raid1, .members = {0, 1, 2, 3}, .strip = 16}, 1);
+      for (const unsigned disk : pulled) {
+        server.drive(disk).unplug();
+        sleep_for(5s);
+      }
+      std::vector<std::pair<unsigned, unsigned>> places = {{2, 3}, {3, 2}};
+      if (pulled.size() == 4) places.insert(places.end(), {{0, 1}, {1, 0}});
+      for (const auto& [disk, bay] : places) server.drive(disk).move_to(server.bay(bay));
+      sleep_for(20s);
+      EXPECT_FALSE(unit().accept_media().good()) << "no disk has the data of its bay";
+      if (pulled.size() == 3) places.push_back({1, 1});
+      if (are_put_right) {
+        for (auto& [disk, bay] : places) bay = disk;
+      }
+      start_with(places);
       if (unit().state() == unit_state::failed) unit().accept_media();
       expect_to_keep(1);
       wipe_all_disks();
