@@ -100,8 +100,12 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   // Whoever plugs it in again wants it rebuilt, but its unit has nothing left to rebuild it from.
   ris_learn_data_holders(drive, own);
   const bool has_last_copy = may_have_last_copy(*global_ris, own) && !ris_spare_is_awaited(drive);
+  const auto may_be_missed = [&] {
+    return was_left_by_failed_unit(*global_ris, own, drive) && !ris_spare_is_awaited(drive);
+  };
   const bool result =
-      has_copy && (has_last_copy || (!is_given_up && is_newer_than_ours(drive, own)));
+      has_copy &&
+      (has_last_copy || (!is_given_up && (is_newer_than_ours(drive, own) || may_be_missed())));
   if (result) {  // what is served now is the later state from here on
     uint32_t& saves = global_ris->array.updates_since_set_config;
     saves = std::max(saves, saves_of(*own.ris));

@@ -649,6 +649,26 @@ TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
   }
 }
 
+TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.members = {0}}, 1);
+  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  place({{1, 1}, {2, 2}});
+  for (const unsigned disk : {1, 2}) {
+    patch_copies(server.drive(disk), [](StoredCopy& copy) {
+      std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+    });
+  }
+  start();
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(0).move_to(server.bay(1));
+  sleep_for(60s);
+  EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 1));
+}
+
 // The half of a mirror that had dropped out first is all that is there after the upgrade.
 TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
