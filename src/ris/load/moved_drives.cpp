@@ -13,6 +13,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/data_holders.h"
 
 namespace {
 
@@ -154,6 +155,8 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     if (load.holds_data(drive) || !drive_params[drive].drive_present) continue;
     if (!own || is_later(winner, *own, load.drives)) {
       claim(drive, index_in(winner, load.drives, drive));
+    } else {  // neither copy is later, but the unit's record knows the disk
+      claim(drive, ris_place_in_failed_unit(drive));
     }
   }
 }

@@ -282,6 +282,18 @@ uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holder);
 }
 
+uint32_t ris_place_in_failed_unit(uint32_t drive) {
+  const disk_name name = name_of_drive(drive);
+  uint32_t place = no_such_drive;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    const bool is_members = !has_bit(holders_of(unit).held_by_spares, position);
+    if (holder == name && has_failed(ris_unit(unit)) && is_members) {
+      place = ris_unit(unit).drive_map[position];
+    }
+  });
+  return name == unknown_disk ? uint32_t{no_such_drive} : place;
+}
+
 bool ris_has_newest_data(uint32_t unit, needed_disks needed) {
   logical_cfg cfg = ris_unit(unit);
   bool all_are_there = true;

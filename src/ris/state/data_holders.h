@@ -39,6 +39,9 @@ enum class held_data : uint8_t { newest, earlier, none };
 held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position);
 // The drive that has the newest data of a position, wherever it is; or no_such_drive.
 uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
+// The index of the member whose data the drive has by the record of a failed unit; or
+// no_such_drive.
+uint32_t ris_place_in_failed_unit(uint32_t drive);
 // A failed unit could serve again from those disks that are there. If some are missing, they may
 // have gone on elsewhere.
 enum class needed_disks : uint8_t { enough, all };

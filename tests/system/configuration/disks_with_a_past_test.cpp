@@ -804,6 +804,23 @@ TEST_F(DisksWithAPast, NoDiskIsAcceptedInThePlaceOfAnotherThatFailedFirst) {
   }
 }
 
+// The only disk that has heard of the failure was away before, so the others' copies don't know it.
+TEST_F(DisksWithAPast, MixedUpDisksKeepTheirPlacesThoughOnlyAnotherUnitsDiskKnowsThem) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .strip = 16}, 1);
+  make(1, {.members = {3}}, 2);
+  server.drive(3).unplug();
+  sleep_for(10s);
+  for (const unsigned disk : {1, 2}) server.drive(disk).unplug();
+  sleep_for(5s);
+  for (const unsigned disk : {1, 2}) server.drive(disk).move_to(server.bay(3 - disk));
+  server.drive(3).plug();
+  sleep_for(30s);
+  start_with({{1, 2}, {2, 1}, {3, 3}});
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(1);
+}
+
 TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDeleted) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   make(0, {.members = {0, 1}}, 1);
