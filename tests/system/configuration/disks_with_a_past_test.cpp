@@ -649,6 +649,38 @@ TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
   }
 }
 
+// The old disk lies in another bay, and its unit has failed again before the upgrade.
+TEST_F(DisksWithAPast, AnUpgradeBringsNoDiskBackWhoseSuccessorWasAccepted) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.members = {0}}, 1);
+  make(1, {.members = {1}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  server.drive(0).plug();
+  sleep_for(20s);
+  save(1);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  server.drive(5).move_to(server.bay(0));
+  sleep_for(20s);
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  write(0, blocks, 9);
+  server.drive(5).unplug();
+  sleep_for(5s);
+  place({{0, 3}, {1, 1}, {5, 0}});
+  patch_copies(server.drive(1), [](StoredCopy& copy) {
+    std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+  });
+  StoredCopy of_successor(server.drive(1));
+  of_successor.set(drive_index_at, 2, 0);
+  for (const copy_at at : {copy_at::first, copy_at::second}) {
+    of_successor.store(server.drive(5), at);
+  }
+  start();
+  EXPECT_FALSE(some_unit_holds(1)) << "old data";
+  EXPECT_EQ(server.drive(5).dump({0}, blocks), pattern(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.members = {0}}, 1);
