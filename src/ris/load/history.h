@@ -1,6 +1,7 @@
 // Which of the copies on the drives is the configuration, and which drive is which.
 //
-// 1. A drive has the index under which the elected copy lists its serial number.
+// 1. A drive has the index under which the elected copy lists its serial number. One whose own copy
+//    may be later has the place that a failed unit's record gives it.
 // 2. Of two copies that share a unit, one is the later: if the drives of only one of them have
 //    served such a unit without the other's, it is that one; else, if one of them calls the
 //    drives of the other failed, which still counts on its own, it is that one; else the one with
