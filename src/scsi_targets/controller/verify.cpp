@@ -80,9 +80,8 @@ callback_result hand_over(lreq_struct*, void* command, uint8_t) {
 // buffer is gone by then: the PARSE task, which calls the handler, may be waiting for memory.
 handler_result send_read(lreq_struct& request, lreq_struct& read) {
   const uint32_t length = read.block_count * block_size;
-  uint8_t* buffer =
-      take_buffer(request, compares(request) ? 2 * read.block_count : read.block_count,
-                  &read.xrram_buffer_index, 1);
+  uint8_t* buffer = take_buffer(read, compares(request) ? 2 * read.block_count : read.block_count,
+                                &read.xrram_buffer_index, 1);
   if (compares(request)) {
     if (!fetch_expected(request, read, buffer)) {
       XRRAM_Free(std::exchange(read.xrram_buffer_index, nullptr));
@@ -164,7 +163,6 @@ handler_result begin_verify(lreq_struct& request) {
 
 handler_result continue_verify(lreq_struct& request) {
   auto& read = *static_cast<lreq_struct*>(request.private_);
-  give_share_back(request);
   give_share_back(read);
   const bool miscompared = read.status == SMGR_ERR_DATA_SPOILED;
   if (!miscompared && lreq_begin_second_try(read)) return send_read(request, read);

@@ -167,6 +167,33 @@ TEST_F(SharedPoolsTest, VerifiesOfVeryManyStripsLeaveTheOthersTheirShare) {
   EXPECT_EQ(compare(last_byte_wrong), 0xE);
 }
 
+// Beside its pieces, each has a buffer for what it reads, and for what it compares that with.
+TEST_F(SharedPoolsTest, VerifiesOfTwoArraysThatHangLeaveTheThirdItsShare) {
+  constexpr uint16_t blocks = 7680;
+  constexpr uint8_t each_block = 2;  // BYTCHK
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 8, .blocks = blocks});
+  create({.level = raid_level::raid0, .members = {3, 4}, .strip = 8, .blocks = blocks}, 1);
+  create({.members = {5}, .blocks = blocks}, 2);
+  const buffer data(pattern(0, blocks));
+  for (const uint8_t n : {0, 1})
+    ASSERT_TRUE(controller->run(unit(n).write_command(0, data)).good());
+  size_t begun_verifies = 0;
+  for (const uint8_t options : {uint8_t{0}, each_block}) {
+    server.drive(0).hang();
+    server.drive(3).hang();
+    for (const uint8_t n : {0, 1}) {
+      for (unsigned i = 0; i < 20; i++) begin(verify(n, options, 0, blocks, data));
+      begun_verifies += 20;
+    }
+    const nanoseconds begun = now();
+    EXPECT_TRUE(controller->run(verify(2, 0, 0, blocks)).good());
+    EXPECT_LT(now() - begun, 1s);
+    server.drive(0).wake();
+    server.drive(3).wake();
+    EXPECT_EQ(good_within(10s), begun_verifies);
+  }
+}
+
 class ManyUnitsTest : public SharedPoolsTest {
  protected:
   ManyUnitsTest() : SharedPoolsTest(server_with_disks(4, 65536)) {}
