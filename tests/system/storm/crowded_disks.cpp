@@ -304,7 +304,8 @@ class CrowdedDisks : public UnitTest {
 
   // The host's threads go on meanwhile.
   void sleep_and_resume() {
-    constexpr nanoseconds time_to_spin_up = 35s;
+    // The resume waits for all disks that start, those that are exchanged meanwhile included.
+    constexpr nanoseconds longest_resume = 45s;
     note("sleeps", "");
     awake_since_ = now() + longest;
     controller->await(announce(hibernate));
@@ -312,7 +313,7 @@ class CrowdedDisks : public UnitTest {
     const nanoseconds firmware_waits = dice_.of<nanoseconds>({0s, 0s, 1s, 10s});
     for (const auto& adapter : server.ahci()) adapter->power_cycle(firmware_waits);
     resume();
-    awake_since_ = now() + time_to_spin_up;
+    awake_since_ = now() + longest_resume;
   }
 
   // By a tool. The disk takes its time, and then restarts its link.
