@@ -333,7 +333,10 @@ class CrowdedDisks : public UnitTest {
     sleep_for(1ms * dice_.below(dice_.of({100, 75'000})));
     disk.release();
     const reply answer = controller->await(download);
-    if (!answer.good()) fail("the download fails: " + answer.text());
+    // A disk that tries for too long to read a bad block is reset, which ends the download.
+    if (!answer.good() && !group.bad_block_distance) {
+      fail("the download fails: " + answer.text());
+    }
     sleep_for(1ms);
     disk.restart(1ms * dice_.between(1, 800));
   }
