@@ -84,7 +84,7 @@ void decrement_physical_counts(const preq_struct& request) {
   if (preq_decode_sense(request).key == sense_medium_error) {
     note_unreadable_block(request.actual_drive);
   }
-  if (flush_has_lost_data(request)) note_block_lost_in_flush(request.actual_drive);
+  if (flush_has_lost_data(request)) note_block_lost_in_flush(request);
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 
@@ -109,7 +109,11 @@ void complete(preq_struct& request) {
   if (request.driver_status == 0 && IoPathVars.error_types & inject_request_error) {
     inject_error(request);
   }
-  if (request.driver_status != 0) record_error(request);
+  if (request.driver_status != 0) {
+    record_error(request);
+  } else if (drive_queues[request.actual_drive].has_stale_block && reads_stale_copy(request)) {
+    mark_not_sent(request);  // the drive had it already when it told of the block
+  }
 
   const uint32_t drive = request.actual_drive;
   drive_queues[drive].last_answer = heartbeat_seconds;

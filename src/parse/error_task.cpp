@@ -384,6 +384,9 @@ progress resolve(preq_struct& request) {
   if (flush_spoils_copy(request)) {
     give_drive_up(work, mp_write_errors_hard, failure_deferred_write);
   }
+  if (flush_has_lost_data(request) && drive_queues[work.drive].has_stale_block.exchange(0)) {
+    restart_drive_queue(work.drive);
+  }
   if (request.operation_type == RECOVER_OPERATION) {
     raid5_regenerate_parity_range(request);
   } else if (!work.avoid_drive && recovery_applies(request)) {
@@ -409,12 +412,13 @@ uint32_t drives_behind(const preq_struct& request) {
 
 bool other_task_has(uint32_t drives) { return in_hand[1 - own_place()].drives & drives; }
 
-// What becomes of a second try tells whether the drive is to blame, so all others wait for it. But
+// What becomes of a second try tells whether the drive is to blame, so all others wait for it, but
+// not a flush that has lost a block: the second try may be a read that waits for its outcome. And
 // during a discovery nobody knows which drive an index stands for: only its own commands are
 // served, and second tries wait for its end.
 bool must_wait(const preq_struct& request) {
   if (discovery_in_progress) return !is_firmware_request(request);
-  return has_bit(drives_at_second_try, request.actual_drive);
+  return has_bit(drives_at_second_try, request.actual_drive) && !flush_has_lost_data(request);
 }
 
 preq_struct* take_request_locked() {

@@ -8,10 +8,12 @@
 #include "src/core/queues/issue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/core/queues/schedule.h"
+#include "src/core/read_write_cdb.h"
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/pal/request_completion.h"
+#include "src/parse/recovery/recovery_resources.h"
 #include "src/ris/ris.h"
 #include "src/task_management/task_management.h"
 #include "src/tasks/completion/physical_completion.h"
@@ -141,11 +143,13 @@ void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue
 
 enum class served_queues : uint8_t { urgent_only, all };
 
-// What waits for the end of a removal must hold up nothing that doesn't.
+// What waits for the end of a removal, or for the drive to be failed, must hold up nothing that
+// doesn't.
 [[gnu::noinline]] preq_struct* take_urgent_locked(drive_queue_struct& queue) {
   preq_struct* before = nullptr;
   for (preq_struct& request : queue.int_q) {
-    if (!waits_for_removal(request)) return queue.int_q.remove_after(before);
+    if (!waits_for_removal(request) && !reads_stale_copy(request))
+      return queue.int_q.remove_after(before);
     before = &request;
   }
   return nullptr;
@@ -292,8 +296,15 @@ void restart_drive_queue(uint32_t drive) {
   issue_queued_drive_requests(drive);
 }
 
+bool reads_stale_copy(const preq_struct& request) {
+  if (!drive_queues[request.actual_drive].has_stale_block || !is_drive_read(request)) return false;
+  if (is_bypass(request)) return true;
+  return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
+}
+
 void fail_outstanding_drive_requests(uint32_t drive) {
   drive_queue_struct& queue = drive_queues[drive];
+  queue.has_stale_block = 0;
   OS_atomic_increment(&queue.restarts);
   while (preq_struct* request = dequeue_drive_request(queue, served_queues::all)) {
     mark_not_sent(*request);

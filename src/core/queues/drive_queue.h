@@ -31,6 +31,7 @@ struct alignas(64) drive_queue_struct {
   interlocked<uint32_t> restarts;  // how often it was told that the drive takes requests again
   interlocked<uint8_t> tur_after_reset;  // waits for its TEST UNIT READY after a port reset
   interlocked<uint8_t> recheck_write_cache;
+  interlocked<uint8_t> has_stale_block;  // lost in a flush, and the ERROR task has yet to see to it
 };
 
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
@@ -54,6 +55,10 @@ void issue_queued_drive_requests(uint32_t drive);
 // The drive takes commands again. Does nothing while its port is frozen or commands are out: the
 // end of either restarts it.
 void restart_drive_queue(uint32_t drive);
+// Units read nothing from a drive with a stale block: their reads wait, or are sent again, until
+// the ERROR task has failed it. Those of a recovery pass, because that task may have to end it
+// first.
+bool reads_stale_copy(const preq_struct& request);
 // Finishes as failed what waits for a failed drive, and gets back what the drive has.
 void fail_outstanding_drive_requests(uint32_t drive);
 

@@ -350,6 +350,9 @@ preq_reject submit_drive_request(preq_struct& request) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);
   }
+  if (queue.has_stale_block && reads_stale_copy(request)) [[unlikely]] {
+    return refuse(request, reject_device_state);
+  }
   if (IoPathVars.bus_reset_occurred) {
     if (const preq_reject reason = held_by_bus_reset(request)) return refuse(request, reason);
   }

@@ -37,6 +37,7 @@
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
 #include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/runtime/task_table.h"
 
 uint8_t verbose_failure;
@@ -307,9 +308,14 @@ bool removal_loses_data(uint32_t drive) {
   return false;
 }
 
-void note_block_lost_in_flush(uint32_t drive) {
+void note_block_lost_in_flush(const preq_struct& flush) {
+  const uint32_t drive = flush.actual_drive;
   stack_lock_guard lock;
-  if (!removal_loses_data(drive)) return;
+  if (!removal_loses_data(drive)) {
+    if (has_data_of(drive, any_unit) && error_task_may_help(flush))
+      drive_queues[drive].has_stale_block = 1;
+    return;
+  }
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (has_data_of(drive, unit)) set_unit_has_lost_data(unit, true);
   }

@@ -67,8 +67,9 @@ bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
 // The same for any unit.
 bool removal_loses_data(uint32_t drive);
 // If one of its units can't do without the drive, it stays, and the next flush of each of them
-// fails: the redundant ones now have a stale copy.
-void note_block_lost_in_flush(uint32_t drive);
+// fails: the redundant ones now have a stale copy. Else they read nothing there until the ERROR
+// task has failed it.
+void note_block_lost_in_flush(const preq_struct& flush);
 // The request is a flush that has lost a block, and the drive's units can do without it. So it has
 // to go: its copy is stale there, and nothing else would tell.
 bool flush_spoils_copy(const preq_struct& request);

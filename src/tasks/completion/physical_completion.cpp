@@ -58,19 +58,6 @@ void reset_after_overrun(preq_struct& request) {
   request.iop_error = SMGR_ERR_DATA_SPOILED;
 }
 
-bool error_task_may_help(const preq_struct& request) {
-  const uint32_t type = request_type_of(request);
-  if (type & req_physical_device || request.operation_type != DISK_OPERATION) return false;
-  // The tasks that look after devices deal with their own failures.
-  if (is_firmware_request(request)) {
-    return !has_own_memory(request.logical->wake_id) &&
-           !(type & (req_reset_check | req_marked_block));
-  }
-  const uint8_t originator = request.code.originator_code;
-  return originator != ORIG_PASS_THROUGH && originator != ORIG_TRANSFER &&
-         originator != ORIG_INTERNAL_OTHER;
-}
-
 // The data engine works inside its calls, so the following moves need no completion record.
 void move_read_data(preq_struct& read, uint32_t flags, uint64_t destination) {
   HAL_API_DMA_SimpleMove(flags | dma_no_completion, read.transfer.sg[0].address, destination,
@@ -129,6 +116,19 @@ constexpr uint32_t completed_by_task = req_flush | req_cache | req_task_waits | 
 }
 
 }  // namespace
+
+bool error_task_may_help(const preq_struct& request) {
+  const uint32_t type = request_type_of(request);
+  if (type & req_physical_device || request.operation_type != DISK_OPERATION) return false;
+  // The tasks that look after devices deal with their own failures.
+  if (is_firmware_request(request)) {
+    return !has_own_memory(request.logical->wake_id) &&
+           !(type & (req_reset_check | req_marked_block));
+  }
+  const uint8_t originator = request.code.originator_code;
+  return originator != ORIG_PASS_THROUGH && originator != ORIG_TRANSFER &&
+         originator != ORIG_INTERNAL_OTHER;
+}
 
 void physical_request_complete(preq_struct& request) {
   if (is_bypass(request)) return complete_bypass_request(request);

@@ -11,6 +11,8 @@ struct preq_struct;  // src/resource/preq.h
 constexpr uint8_t sent_by_error_task = 0xFF;
 // For a request that failed at its drive. True: it is queued for the drive again.
 [[nodiscard]] bool retry_physical_request(preq_struct& request);
+// Whether a request goes to the ERROR task if it fails for good.
+bool error_task_may_help(const preq_struct& request);
 // Gives a failed request to the ERROR task if that can help; else as physical_post_process.
 void physical_request_complete(preq_struct& request);
 // For a request whose outcome is final: XORs what was read, releases the buffer, and moves the

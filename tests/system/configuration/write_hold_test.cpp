@@ -284,6 +284,44 @@ TEST_F(UnitTest, NoSecondTryHidesThatAFlushHasLostABlock) {
   }
 }
 
+// The tasks that would give the disk up are busy with another one.
+TEST_F(UnitTest, NothingIsReadFromADiskThatHasLostABlockUntilItIsGivenUp) {
+  start();
+  for (const bool cached : {false, true}) {
+    SCOPED_TRACE(cached ? "with a cache" : "without a cache");
+    create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = cached});
+    controller->cli("set drive_cfg_flags 1");
+    sleep_for(5s);
+    write(0, 1024, 1);
+    ASSERT_TRUE(unit().synchronize().good());
+    write(0, 8, 2);
+    disk &worn = server.drive(0), &busy = server.drive(1);
+    constexpr uint64_t bad = 300, bad_in_unit = 556;
+    busy.make_unreadable(block{bad});
+    busy.add_rule({.opcodes = ata_writes, .first = bad, .count = 1, .action = rule_action::hold});
+    const buffer repaired_block(unit_block_size), lost_block(unit_block_size);
+    const pending_reply repaired =
+        controller->begin(unit().read_command(bad_in_unit, repaired_block));
+    sleep_for(1s);
+    ASSERT_EQ(busy.held(), 1u);
+
+    worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+    const pending_reply flushed = controller->begin(unit().synchronize_command());
+    sleep_for(1s);
+    const pending_reply read = controller->begin(unit().read_command(0, lost_block));
+    sleep_for(1s);
+    busy.release();
+    EXPECT_TRUE(controller->await(repaired).good());
+    EXPECT_TRUE(controller->await(flushed).good());
+    EXPECT_TRUE(controller->await(read).good());
+    EXPECT_EQ(lost_block.bytes(unit_block_size), pattern(0, 1, 2));
+    EXPECT_TRUE(holds(0, 8, 2));
+    ASSERT_TRUE(unit().remove().good());
+    worn.replace();
+    sleep_for(30s);
+  }
+}
+
 // The RAID 0 keeps the disk, so the mirror keeps a stale copy.
 TEST_F(UnitTest, AFlushOfAMirrorFailsWhenADiskThatItMustKeepHasLostABlock) {
   start();
