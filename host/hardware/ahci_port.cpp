@@ -126,7 +126,7 @@ uint32_t ahci_port::read(uint32_t offset) {
 }
 
 void ahci_port::write(uint32_t offset, uint32_t value) {
-  const std::lock_guard hold(guard_);
+  lock hold(guard_);
   if ((offset == PxCLB || offset == PxCLBU) && engine_runs())
     complain("the command list moves while the command engine runs");
   if ((offset == PxFB || offset == PxFBU) && command_ & PxCMD_FRE)
@@ -158,7 +158,7 @@ void ahci_port::write(uint32_t offset, uint32_t value) {
       write_command_register(value);
       break;
     case PxSCTL:
-      write_link_control(value);
+      write_link_control(value, hold);
       break;
     case PxSERR:
       // Commands have waited for the driver to see that the drive was exchanged.
@@ -231,8 +231,10 @@ void ahci_port::check_start() const {
   if (task_file_ & status_busy) complain("the command engine starts while the drive is busy");
 }
 
-void ahci_port::write_link_control(uint32_t value) {
+void ahci_port::write_link_control(uint32_t value, lock& hold) {
   const bool resets = (value & link_control_action) == link_reset;
+  // Else the drive would begin a command from before the reset after it, and remember its error.
+  if (resets) await_transfer(hold);
   const bool did_reset = (link_control_ & link_control_action) == link_reset;
   if (resets && command_ & PxCMD_ST) complain("the link is reset while the command engine runs");
   if (resets && !did_reset) reset_start_ = now();

@@ -73,7 +73,7 @@ class ahci_port {
   uint32_t link_status() const;
   void write_command_register(uint32_t value);
   void check_start() const;
-  void write_link_control(uint32_t value);
+  void write_link_control(uint32_t value, lock& hold);
   void issue(uint32_t slots);
   void stop();
 
