@@ -52,7 +52,7 @@ interlocked<uint32_t> silent;       // hasn't answered since the wait began or i
 interlocked<uint32_t> dead;         // hasn't answered in the whole wait,
 interlocked<uint32_t> slow;         // has taken over a second for its last answer,
 interlocked<uint32_t> always_slow;  // and for the one before: it isn't just flushing its cache.
-interlocked<uint32_t> asked_at[MAX_BMIC_DRIVES];
+interlocked<uint32_t> asked_at[MAX_BMIC_DRIVES] = {};
 bool scan_takes_long;
 
 bool has_to_wait(const lreq_struct& request) {
