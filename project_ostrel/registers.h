@@ -1,5 +1,6 @@
 // Access to device registers, provided by the host. A register is never read or written through a
 // plain pointer: the device must see every access, the second write of the same value included.
+// Those of an AHCI controller are accessed with 32 bits only, those of the I2C chip with any width.
 #pragma once
 
 #include <cstdint>

@@ -34,7 +34,7 @@ struct thread_block {
 };
 static_assert(sizeof(thread_block) == 48 && offsetof(thread_block, name) == 32);
 
-struct local_time {
+struct date_and_time {
   uint16_t year, month, day, hour, minute, second;
 };
 struct host_adapter_table;  // hal_ostrel/hw/adapter_table.h
@@ -110,18 +110,18 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(uint64_t, OS_adapter_passthrough, (uint64_t a, uint64_t b, uint64_t c, uint64_t d), \
           (a, b, c, d)) \
   /* The time of day, for the log. 0 on success. */ \
-  SERVICE(uint32_t, OS_get_local_time, (local_time* now), (now)) \
-  /* Runs the routine in the deferred context, after `initial_ticks` and then every \
-     `reschedule_ticks`. It starts by itself, though `activate` is 0; only with 0 and 0 ticks it \
-     waits for OS_timer_activate. */ \
+  SERVICE(uint32_t, OS_get_local_time, (date_and_time* now), (now)) \
+  /* Runs the routine in the deferred context, first after `initial_ticks` and then every \
+     `reschedule_ticks`, which are the same. It starts by itself, though `activate` is 0; only with \
+     0 and 0 ticks it waits for OS_timer_activate. */ \
   SERVICE(uint32_t, OS_timer_create, \
           (timer_object* timer, const char* name, timer_routine routine, uintptr_t argument, \
            uint32_t initial_ticks, uint32_t reschedule_ticks, uint32_t activate), \
           (timer, name, routine, argument, initial_ticks, reschedule_ticks, activate)) \
   /* The routine doesn't begin any more; one that has begun may still run. */ \
   SERVICE(uint32_t, OS_timer_delete, (timer_object* timer), (timer)) \
-  /* Keeps the name in the block. Without `auto_start` the thread waits for OS_thread_resume. 24 \
-     KiB of stack are enough. */ \
+  /* Keeps the name in the block. Without `auto_start` the thread waits for OS_thread_resume. It \
+     ends when `entry` returns. 24 KiB of stack are enough. */ \
   SERVICE(uint32_t, OS_thread_create, \
           (thread_block* thread, const char* name, thread_entry entry, uintptr_t argument, \
            uint32_t zero1, uint32_t zero2, uint32_t auto_start), \
@@ -142,7 +142,7 @@ constexpr uint32_t command_error_buffer = 2;
   /* What ts_forward_interface_call is for. */ \
   SERVICE(uint64_t, OS_interface_passthrough, (uint64_t a, uint64_t b, uint64_t c, uint64_t d), \
           (a, b, c, d)) \
-  /* The last call of a thread of the stack. */ \
+  /* The last call of a thread of the stack before its entry returns. May do nothing. */ \
   SERVICE(void, OS_thread_exit_notify, (), ()) \
   /* These two bracket completions that the stack handles in the deferred context, or as if in \
      it. They nest. */ \
@@ -230,7 +230,8 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(uint32_t, HOST_get_adapter_table, (host_adapter_table* table), (table)) \
   UNUSED(2) \
   /* The command with this tag has ended. In any context, also within SubmitCissRequest. Bit 1 of \
-     the tag: the error buffer was written. */ \
+     the tag: the error buffer was written. The context is the adapter's in the host_adapter_table, \
+     and 0 before ts_start has asked for that. */ \
   SERVICE(void, HOST_complete_command, (void* adapter_context, uint32_t tag), \
           (adapter_context, tag)) \
   /* Not 0: HOST_get_platform_record will work. */ \

@@ -30,7 +30,7 @@ constexpr uint16_t pci_status_capabilities = 0x10;  // the capability list is th
 constexpr uint32_t host_region_limit = 6;
 
 struct [[gnu::packed]] host_adapter_record {
-  uint64_t context;      // what HOST_complete_command wants back
+  uint64_t context;      // what HOST_complete_command brings back
   uint64_t memory_base;  // handed to the device layer's root
   uint64_t region_address[host_region_limit];
   uint64_t region_size[host_region_limit];
@@ -58,10 +58,10 @@ enum memory_segment_type : uint32_t {
 // The first segment is of type segment_shared. It has at least 24 MiB, in crash mode 16, else the
 // start locks up, and begins with a host_shared_info_block (hal_ostrel/hw/shared_info.h) or zeros.
 struct [[gnu::packed]] host_memory_segment {
-  uint64_t virtual_address;
-  uint32_t size;  // bytes
+  uint64_t virtual_address;  // for the stack
+  uint32_t size;             // bytes
   uint32_t reserved;
-  uint64_t second_address;  // for devices
+  uint64_t second_address;  // for devices: the bus address of the same memory
   uint32_t type;            // memory_segment_type
   uint32_t extra;
 };

@@ -19,14 +19,14 @@ bool run_inside(thread& self, const std::function<void()>& code) {
   return true;
 }
 
-nanoseconds since_1970(const local_time& date) {
+nanoseconds since_1970(const date_and_time& date) {
   using namespace std::chrono;
   const year_month_day day(year(date.year), month(date.month), std::chrono::day(date.day));
   return local_days(day).time_since_epoch() + hours(date.hour) + minutes(date.minute) +
          seconds(date.second);
 }
 
-local_time wall_date() {
+date_and_time wall_date() {
   const std::time_t now = std::time(nullptr);
   std::tm local;
   localtime_r(&now, &local);
@@ -224,7 +224,7 @@ void machine::power_on() {
 
 void machine::cut_power_at_call(uint64_t n) { kernel_->calls_until_cut = n; }
 
-void machine::set_date(const local_time& date) {
+void machine::set_date(const date_and_time& date) {
   kernel_->date_at_start = since_1970(date) - now();
 }
 

@@ -17,7 +17,7 @@ struct machine_options {
   clock_kind clock = clock_kind::simulated;
   uint64_t seed = 1;
   uint32_t first_timestamp = 0;  // OS_timestamp and OS_time_get start so much above 5 s before 0
-  local_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
+  date_and_time date{2024, 2, 28, 12, 0, 0};  // on the simulated clock; the wall clock has its own
   // On the simulated clock, a thread that is inside the stack for so many seconds of processor time
   // without a service call ends the test.
   int patience = 10;
@@ -63,7 +63,7 @@ class machine {
   // Cuts the power at the nth service call from now.
   void cut_power_at_call(uint64_t n);
 
-  void set_date(const local_time& date);
+  void set_date(const date_and_time& date);
   // The next n creations of this kind of object fail ("pool", "event", "queue", "thread", "timer",
   // "mutex", "deferred call"), or the next n allocations ("memory").
   void fail_creations(std::string_view kind, uint32_t n);

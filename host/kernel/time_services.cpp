@@ -31,7 +31,7 @@ uint32_t timestamp() {
   return ticks_since_start(timestamp_unit, now());
 }
 
-uint32_t get_local_time(::local_time* result) {
+uint32_t get_local_time(date_and_time* result) {
   enter_service();
   const local_seconds time(floor<seconds>(the_kernel().date_at_start.load() + now()));
   const auto day = floor<days>(time);

@@ -63,7 +63,7 @@ void host_time_set(uint32_t century, uint32_t year, uint32_t month, uint32_t day
 
 void host_time_format(char* destination, uint32_t room) {
   // The heartbeat, which advances the clock, ends with the stack.
-  local_time now;
+  date_and_time now;
   if (threads_stop_requested && OS_get_local_time(&now) == 0) {
     store_clock(pack_date(now.year, now.month, now.day),
                 second_of_day(now.hour, now.minute, now.second));

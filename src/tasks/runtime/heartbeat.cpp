@@ -182,7 +182,7 @@ void heartbeat_tick() {
 }
 
 void host_time_resync() {
-  local_time now;
+  date_and_time now;
   if (OS_get_local_time(&now)) return;
   host_time_set(now.year / 100, now.year % 100, now.month, now.day, now.hour, now.minute,
                 now.second);

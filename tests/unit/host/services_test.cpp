@@ -251,7 +251,7 @@ TEST_F(ServicesTest, ALoopThatOnlyReadsTheTimeGetsOn) {
 TEST_F(ServicesTest, TheDateGoesByTheSameClock) {
   machine.set_date({2024, 2, 28, 23, 59, 58});
   host::sleep_for(86402s);
-  local_time date;
+  date_and_time date;
   EXPECT_EQ(OS_get_local_time(&date), 0u);
   EXPECT_EQ(std::tie(date.year, date.month, date.day, date.hour, date.minute, date.second),
             std::make_tuple(2024, 3, 1, 0, 0, 0));
