@@ -78,6 +78,24 @@ void configure(session& session, uint8_t number, unit_layout layout) {
   throw failure{reason.empty() ? sense_in_words(answer) : reason};
 }
 
+// Until the next start the controller leaves its cache off, unless it is told to use it.
+void switch_cache_on(Controller& controller) {
+  constexpr size_t sense_length = 293, is_off_at = 8;
+  buffer state(sense_length);
+  require_good(controller.read_management(BMIC_SENSE_CACHE, state));
+  if (!state.data()[is_off_at]) return;
+
+  constexpr uint8_t map_at = 32, units_in_map = 32;  // of the units that it doesn't serve
+  std::vector<uint8_t> settings(map_at + units_in_map / 8);
+  settings[9] = map_at;
+  settings[20] = units_in_map;
+  for (uint8_t number = 0; number < most_units; number++) {
+    const std::optional<unit_layout> unit = Unit(controller, number).layout();
+    if (unit && !unit->cached) settings[map_at + number / 8] |= 1 << number % 8;
+  }
+  require_good(controller.write_management(BMIC_SET_CACHE, settings));
+}
+
 raid_level read_level(words& line) {
   for (const raid_level level : {raid_level::raid0, raid_level::raid1, raid_level::raid5}) {
     if (line.take(name_of(level))) return level;
@@ -305,6 +323,7 @@ void create_command(session& session, words& line) {
   require_one_role(session.controller(), layout);
   place_unit(session.controller(), layout);
   configure(session, number, layout);
+  if (layout.cached) switch_cache_on(session.controller());
   print_unit_line(session, number);
 }
 

@@ -69,6 +69,12 @@ create 0 raid1 0-1 size 64 spare 3
 spare 0 none
 spare 0 2
 END
+# The cache serves a new unit at once: only unit 0 is excluded, and the last byte says that it is on.
+run 0 '0000: 01 00 00 00 40 00 00 00 00' SCRIPT <<'END'
+create 0 raid0 0 size 64 nocache
+create 1 raid0 1 size 64
+cmd ctlr 260000000000C1000900 in 9
+END
 # A unit's spares are not taken away unasked.
 run 1 'error: disk 2 is a spare of unit 0' SCRIPT <<'END'
 create 0 raid1 0-1 size 64 spare 2
