@@ -88,6 +88,12 @@ void decrement_physical_counts(const preq_struct& request) {
   if (has_failed(request)) PAL_API_LogRequestError(request);
 }
 
+// The drive may have had a read already when it told of a block that it has lost, and have been
+// failed for that since. It leaves service before the mark of the stale block goes.
+bool copy_may_be_stale(uint32_t drive) {
+  return drive_queues[drive].has_stale_block || !drive_params[drive].drive_present;
+}
+
 // Hands the request to the core. False: the core doesn't want it, and it must be finished here.
 bool hand_back(preq_struct& request) {
   if (request.code.originator_code == ORIG_BYPASS) {
@@ -111,8 +117,8 @@ void complete(preq_struct& request) {
   }
   if (request.driver_status != 0) {
     record_error(request);
-  } else if (drive_queues[request.actual_drive].has_stale_block && reads_stale_copy(request)) {
-    mark_not_sent(request);  // the drive had it already when it told of the block
+  } else if (copy_may_be_stale(request.actual_drive) && reads_for_unit(request)) {
+    mark_not_sent(request);
   }
 
   const uint32_t drive = request.actual_drive;

@@ -296,10 +296,14 @@ void restart_drive_queue(uint32_t drive) {
   issue_queued_drive_requests(drive);
 }
 
-bool reads_stale_copy(const preq_struct& request) {
-  if (!drive_queues[request.actual_drive].has_stale_block || !is_drive_read(request)) return false;
+bool reads_for_unit(const preq_struct& request) {
+  if (!is_drive_read(request)) return false;
   if (is_bypass(request)) return true;
   return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
+}
+
+bool reads_stale_copy(const preq_struct& request) {
+  return drive_queues[request.actual_drive].has_stale_block && reads_for_unit(request);
 }
 
 void fail_outstanding_drive_requests(uint32_t drive) {

@@ -55,6 +55,8 @@ void issue_queued_drive_requests(uint32_t drive);
 // The drive takes commands again. Does nothing while its port is frozen or commands are out: the
 // end of either restarts it.
 void restart_drive_queue(uint32_t drive);
+// All reads of units but a recovery's.
+bool reads_for_unit(const preq_struct& request);
 // Units read nothing from a drive with a stale block: their reads wait, or are sent again, until
 // the ERROR task has failed it. Those of a recovery pass, because that task may have to end it
 // first.

@@ -322,6 +322,42 @@ TEST_F(UnitTest, NothingIsReadFromADiskThatHasLostABlockUntilItIsGivenUp) {
   }
 }
 
+// It has the reads already, but serves them after the flush.
+TEST_F(UnitTest, NothingCountsThatADiskReadsAfterItHasLostABlock) {
+  start();
+  for (const bool direct : {false, true}) {
+    SCOPED_TRACE(direct ? "on the bypass" : "on the ordinary way");
+    controller->cli(direct ? "swraid bypass enable" : "swraid bypass disable");
+    create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
+    controller->cli("set drive_cfg_flags 1");
+    sleep_for(5s);
+    write(0, 1024, 1);
+    ASSERT_TRUE(unit().synchronize().good());
+    write(0, 8, 2);
+    disk& worn = server.drive(0);
+    worn.add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+    worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+    const pending_reply flushed = controller->begin(unit().synchronize_command());
+    sleep_for(1s);
+    std::vector<buffer> blocks;
+    std::vector<pending_reply> reads;
+    for (uint64_t block = 0; block < 8; block++) {
+      blocks.emplace_back(unit_block_size);
+      reads.push_back(controller->begin(unit().read_command(block, blocks.back())));
+    }
+    sleep_for(1s);
+    worn.release();
+    EXPECT_TRUE(controller->await(flushed).good());
+    for (uint64_t block = 0; block < 8; block++) {
+      EXPECT_TRUE(controller->await(reads[block]).good());
+      EXPECT_EQ(blocks[block].bytes(unit_block_size), pattern(block, 1, 2));
+    }
+    ASSERT_TRUE(unit().remove().good());
+    worn.replace();
+    sleep_for(30s);
+  }
+}
+
 // The RAID 0 keeps the disk, so the mirror keeps a stale copy.
 TEST_F(UnitTest, AFlushOfAMirrorFailsWhenADiskThatItMustKeepHasLostABlock) {
   start();
