@@ -384,7 +384,9 @@ progress resolve(preq_struct& request) {
   if (flush_spoils_copy(request)) {
     give_drive_up(work, mp_write_errors_hard, failure_deferred_write);
   }
+  // Not failed after all: another drive may have gone meanwhile, and a unit now needs this one.
   if (flush_has_lost_data(request) && drive_queues[work.drive].has_stale_block.exchange(0)) {
+    keep_drive_with_stale_block(work.drive);
     restart_drive_queue(work.drive);
   }
   if (request.operation_type == RECOVER_OPERATION) {

@@ -66,10 +66,11 @@ void hold_writes_to_units_of(uint32_t drive);
 bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
 // The same for any unit.
 bool removal_loses_data(uint32_t drive);
-// If one of its units can't do without the drive, it stays, and the next flush of each of them
-// fails: the redundant ones now have a stale copy. Else they read nothing there until the ERROR
-// task has failed it.
+// If one of its units can't do without the drive, it stays. Else they read nothing there until the
+// ERROR task has failed it.
 void note_block_lost_in_flush(const preq_struct& flush);
+// The next flush of each of its units fails: the redundant ones now have a stale copy.
+void keep_drive_with_stale_block(uint32_t drive);
 // The request is a flush that has lost a block, and the drive's units can do without it. So it has
 // to go: its copy is stale there, and nothing else would tell.
 bool flush_spoils_copy(const preq_struct& request);

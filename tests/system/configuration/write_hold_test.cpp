@@ -358,6 +358,33 @@ TEST_F(UnitTest, NothingCountsThatADiskReadsAfterItHasLostABlock) {
   }
 }
 
+// It would have been given up, but then another one was pulled.
+TEST_F(UnitTest, AFlushFailsWhenADiskThatHasLostABlockIsNeededByNow) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
+  controller->cli("set drive_cfg_flags 1");
+  sleep_for(5s);
+  write(0, 1024, 1);
+  ASSERT_TRUE(unit().synchronize().good());
+  write(0, 8, 2);
+  disk &worn = server.drive(0), &busy = server.drive(1);
+  busy.make_unreadable(block{300});
+  busy.add_rule({.opcodes = ata_writes, .first = 300, .count = 1, .action = rule_action::hold});
+  const buffer repaired_block(unit_block_size);
+  const pending_reply repaired = controller->begin(unit().read_command(556, repaired_block));
+  sleep_for(1s);
+  ASSERT_EQ(busy.held(), 1u);
+  worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+  const pending_reply flushed = controller->begin(unit().synchronize_command());
+  sleep_for(1s);
+  server.drive(2).unplug();
+  sleep_for(5s);
+  busy.release();
+  controller->await(repaired);
+  EXPECT_FALSE(controller->await(flushed).good()) << log_tail();
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+}
+
 // The RAID 0 keeps the disk, so the mirror keeps a stale copy.
 TEST_F(UnitTest, AFlushOfAMirrorFailsWhenADiskThatItMustKeepHasLostABlock) {
   start();
