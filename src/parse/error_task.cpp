@@ -5,6 +5,7 @@
 
 #include "hal_ostrel/hw/adapter_table.h"
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
@@ -414,13 +415,22 @@ uint32_t drives_behind(const preq_struct& request) {
 
 bool other_task_has(uint32_t drives) { return in_hand[1 - own_place()].drives & drives; }
 
-// What becomes of a second try tells whether the drive is to blame, so all others wait for it, but
-// not a flush that has lost a block: the second try may be a read that waits for its outcome. And
-// during a discovery nobody knows which drive an index stands for: only its own commands are
-// served, and second tries wait for its end.
+bool may_need_stale_block(const preq_struct& request) {
+  for (const uint32_t drive : set_bits(drives_behind(request))) {
+    if (drive_queues[drive].has_stale_block) return true;
+  }
+  return false;
+}
+
+// During a discovery nobody knows which drive an index stands for: only its own commands are
+// served, and second tries wait for its end. Otherwise a flush that has lost a block comes before
+// all others of its array: their recovery would read that block, and a second try waits for the
+// outcome. What becomes of a second try tells whether the drive is to blame, so the drive's other
+// requests wait for it.
 bool must_wait(const preq_struct& request) {
   if (discovery_in_progress) return !is_firmware_request(request);
-  return has_bit(drives_at_second_try, request.actual_drive) && !flush_has_lost_data(request);
+  if (flush_has_lost_data(request)) return false;
+  return has_bit(drives_at_second_try, request.actual_drive) || may_need_stale_block(request);
 }
 
 preq_struct* take_request_locked() {

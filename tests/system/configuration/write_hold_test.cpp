@@ -305,6 +305,13 @@ TEST_F(UnitTest, NothingIsReadFromADiskThatHasLostABlockUntilItIsGivenUp) {
     sleep_for(1s);
     ASSERT_EQ(busy.held(), 1u);
 
+    // This one waits for those tasks, too, and comes before the flush.
+    const buffer refused_block(unit_block_size);
+    worn.add_rule({.opcodes = ata_reads, .times = always});
+    const pending_reply refused = controller->begin(unit().read_command(0, refused_block));
+    sleep_for(1s);
+    worn.clear_rules();
+
     worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
     const pending_reply flushed = controller->begin(unit().synchronize_command());
     sleep_for(1s);
@@ -313,6 +320,8 @@ TEST_F(UnitTest, NothingIsReadFromADiskThatHasLostABlockUntilItIsGivenUp) {
     busy.release();
     EXPECT_TRUE(controller->await(repaired).good());
     EXPECT_TRUE(controller->await(flushed).good());
+    EXPECT_TRUE(controller->await(refused).good());
+    EXPECT_EQ(refused_block.bytes(unit_block_size), pattern(0, 1, 2));
     EXPECT_TRUE(controller->await(read).good());
     EXPECT_EQ(lost_block.bytes(unit_block_size), pattern(0, 1, 2));
     EXPECT_TRUE(holds(0, 8, 2));
