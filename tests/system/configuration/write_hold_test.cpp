@@ -284,108 +284,103 @@ TEST_F(UnitTest, NoSecondTryHidesThatAFlushHasLostABlock) {
   }
 }
 
-// The tasks that would give the disk up are busy with another one.
-TEST_F(UnitTest, NothingIsReadFromADiskThatHasLostABlockUntilItIsGivenUp) {
-  start();
-  for (const bool cached : {false, true}) {
-    SCOPED_TRACE(cached ? "with a cache" : "without a cache");
+// A RAID 5's first disk has new data in its cache, and loses a block of that in the next flush.
+class LostBlockTest : public UnitTest {
+ protected:
+  LostBlockTest() { start(); }
+
+  void create_and_write(bool cached) {
     create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = cached});
     controller->cli("set drive_cfg_flags 1");
     sleep_for(5s);
     write(0, 1024, 1);
     ASSERT_TRUE(unit().synchronize().good());
     write(0, 8, 2);
-    disk &worn = server.drive(0), &busy = server.drive(1);
+  }
+  // The task that gives disks up waits for the second one, until that is released.
+  pending_reply keep_error_task_busy() {
     constexpr uint64_t bad = 300, bad_in_unit = 556;
     busy.make_unreadable(block{bad});
     busy.add_rule({.opcodes = ata_writes, .first = bad, .count = 1, .action = rule_action::hold});
-    const buffer repaired_block(unit_block_size), lost_block(unit_block_size);
-    const pending_reply repaired =
-        controller->begin(unit().read_command(bad_in_unit, repaired_block));
+    const pending_reply repaired = begin_read(bad_in_unit, repaired_block);
     sleep_for(1s);
-    ASSERT_EQ(busy.held(), 1u);
-
-    // This one waits for those tasks, too, and comes before the flush.
-    const buffer refused_block(unit_block_size);
-    worn.add_rule({.opcodes = ata_reads, .times = always});
-    const pending_reply refused = controller->begin(unit().read_command(0, refused_block));
-    sleep_for(1s);
-    worn.clear_rules();
-
+    EXPECT_EQ(busy.held(), 1u);
+    return repaired;
+  }
+  pending_reply begin_read(uint64_t block, const buffer& data) {
+    return controller->begin(unit().read_command(block, data));
+  }
+  pending_reply begin_flush() {
     worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
     const pending_reply flushed = controller->begin(unit().synchronize_command());
     sleep_for(1s);
-    const pending_reply read = controller->begin(unit().read_command(0, lost_block));
+    return flushed;
+  }
+  void expect_new_data(const pending_reply& read, uint64_t block, const buffer& data) {
+    EXPECT_TRUE(controller->await(read).good());
+    EXPECT_EQ(data.bytes(unit_block_size), pattern(block, 1, 2));
+  }
+  void remove_unit() {
+    ASSERT_TRUE(unit().remove().good());
+    worn.replace();
+    sleep_for(30s);
+  }
+
+  disk &worn = server.drive(0), &busy = server.drive(1);
+  const buffer repaired_block{unit_block_size};
+};
+
+TEST_F(LostBlockTest, NothingIsReadFromTheDiskUntilItIsGivenUp) {
+  for (const bool cached : {false, true}) {
+    SCOPED_TRACE(cached ? "with a cache" : "without a cache");
+    create_and_write(cached);
+    const pending_reply repaired = keep_error_task_busy();
+    // This one waits for the task, too, and comes before the flush.
+    const buffer refused_block(unit_block_size), lost_block(unit_block_size);
+    worn.add_rule({.opcodes = ata_reads, .times = always});
+    const pending_reply refused = begin_read(0, refused_block);
+    sleep_for(1s);
+    worn.clear_rules();
+
+    const pending_reply flushed = begin_flush();
+    const pending_reply read = begin_read(0, lost_block);
     sleep_for(1s);
     busy.release();
     EXPECT_TRUE(controller->await(repaired).good());
     EXPECT_TRUE(controller->await(flushed).good());
-    EXPECT_TRUE(controller->await(refused).good());
-    EXPECT_EQ(refused_block.bytes(unit_block_size), pattern(0, 1, 2));
-    EXPECT_TRUE(controller->await(read).good());
-    EXPECT_EQ(lost_block.bytes(unit_block_size), pattern(0, 1, 2));
+    expect_new_data(refused, 0, refused_block);
+    expect_new_data(read, 0, lost_block);
     EXPECT_TRUE(holds(0, 8, 2));
-    ASSERT_TRUE(unit().remove().good());
-    worn.replace();
-    sleep_for(30s);
+    remove_unit();
   }
 }
 
-// It has the reads already, but serves them after the flush.
-TEST_F(UnitTest, NothingCountsThatADiskReadsAfterItHasLostABlock) {
-  start();
+TEST_F(LostBlockTest, NoReadCountsThatTheDiskHadAlready) {
   for (const bool direct : {false, true}) {
     SCOPED_TRACE(direct ? "on the bypass" : "on the ordinary way");
     controller->cli(direct ? "swraid bypass enable" : "swraid bypass disable");
-    create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
-    controller->cli("set drive_cfg_flags 1");
-    sleep_for(5s);
-    write(0, 1024, 1);
-    ASSERT_TRUE(unit().synchronize().good());
-    write(0, 8, 2);
-    disk& worn = server.drive(0);
+    create_and_write(false);
     worn.add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
-    worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
-    const pending_reply flushed = controller->begin(unit().synchronize_command());
-    sleep_for(1s);
+    const pending_reply flushed = begin_flush();
     std::vector<buffer> blocks;
     std::vector<pending_reply> reads;
     for (uint64_t block = 0; block < 8; block++) {
       blocks.emplace_back(unit_block_size);
-      reads.push_back(controller->begin(unit().read_command(block, blocks.back())));
+      reads.push_back(begin_read(block, blocks.back()));
     }
     sleep_for(1s);
     worn.release();
     EXPECT_TRUE(controller->await(flushed).good());
-    for (uint64_t block = 0; block < 8; block++) {
-      EXPECT_TRUE(controller->await(reads[block]).good());
-      EXPECT_EQ(blocks[block].bytes(unit_block_size), pattern(block, 1, 2));
-    }
-    ASSERT_TRUE(unit().remove().good());
-    worn.replace();
-    sleep_for(30s);
+    for (uint64_t block = 0; block < 8; block++)
+      expect_new_data(reads[block], block, blocks[block]);
+    remove_unit();
   }
 }
 
-// It would have been given up, but then another one was pulled.
-TEST_F(UnitTest, AFlushFailsWhenADiskThatHasLostABlockIsNeededByNow) {
-  start();
-  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
-  controller->cli("set drive_cfg_flags 1");
-  sleep_for(5s);
-  write(0, 1024, 1);
-  ASSERT_TRUE(unit().synchronize().good());
-  write(0, 8, 2);
-  disk &worn = server.drive(0), &busy = server.drive(1);
-  busy.make_unreadable(block{300});
-  busy.add_rule({.opcodes = ata_writes, .first = 300, .count = 1, .action = rule_action::hold});
-  const buffer repaired_block(unit_block_size);
-  const pending_reply repaired = controller->begin(unit().read_command(556, repaired_block));
-  sleep_for(1s);
-  ASSERT_EQ(busy.held(), 1u);
-  worn.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
-  const pending_reply flushed = controller->begin(unit().synchronize_command());
-  sleep_for(1s);
+TEST_F(LostBlockTest, TheFlushFailsIfTheDiskIsNeededByNow) {
+  create_and_write(false);
+  const pending_reply repaired = keep_error_task_busy();
+  const pending_reply flushed = begin_flush();
   server.drive(2).unplug();
   sleep_for(5s);
   busy.release();
