@@ -84,6 +84,13 @@ callback_result note_answer(lreq_struct* question, void*, uint8_t) {
   return callback_result::free_request;
 }
 
+// Only a scan has to know whether a drive is always slow: the others would just wait for one more
+// answer.
+uint32_t drives_to_ask_again() {
+  const bool is_scan = !commands.empty() && scans_devices(*commands.head);
+  return is_scan ? slow & ~always_slow : 0;
+}
+
 // The question passes what waits in the drive's queue, but not what the drive has. So a command
 // that may take long would end with it.
 void ask_silent_drives() {
@@ -95,7 +102,7 @@ void ask_silent_drives() {
   silent &= drives;
   dead &= drives;
   slow &= drives;
-  for (const uint32_t drive : set_bits((silent | (slow & ~always_slow)) & ~asked)) {
+  for (const uint32_t drive : set_bits((silent | drives_to_ask_again()) & ~asked)) {
     asked |= 1u << drive;
     asked_at[drive] = OS_time_get();
     if (!begin_internal_command(SCSI_TEST_UNIT_READY, drive, note_answer, nullptr)) {
@@ -150,8 +157,8 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
-  const bool is_scan = scans_devices(*commands.head);
-  if (is_scan && (tool_may_end_soon() || slow & ~always_slow)) return false;
+  if (scans_devices(*commands.head) && tool_may_end_soon()) return false;
+  if (drives_to_ask_again()) return false;
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
 

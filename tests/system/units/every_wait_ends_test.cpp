@@ -110,6 +110,18 @@ TEST_F(EveryWaitEndsTest, AScanBesideASlowDisk) {
   EXPECT_TRUE(controller->run(scan_for_devices()).good());
 }
 
+// While all units rest, the slow disk answers the six commands that a new unit takes, and no other.
+TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideASlowDisk) {
+  create({.members = {0}});
+  create({.members = {3}}, 1);
+  write(0, 8);
+  server.drive(3).delay(3s);
+  const unit_layout layout = {.members = {2}};
+  server.kernel().spawn("tool", [&] { EXPECT_TRUE(unit(2).create(layout).good()); });
+  EXPECT_LT(slowest_read(0, 60s), 19s);
+  server.kernel().join_spawned();
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
