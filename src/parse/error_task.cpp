@@ -453,7 +453,8 @@ void wait_for_stripe(preq_struct& request) {
   lock_stripe_and_schedule(request);
 }
 
-// What is a part of a write has its own blocks, and waits here for others that write beside them.
+// The requests of a write hold their blocks already. They stay in the ERROR task's queue until the
+// writes beside them have ended.
 bool queues_for_stripe(const preq_struct& postponed) {
   return is_host_io(postponed) && !is_drive_write(postponed) && !postponed.sequence;
 }

@@ -161,8 +161,8 @@ void update_configuration(uint32_t drive) {
   ris_evaluate_units_of_drive(drive, host_paths::leave);
   request_spares_for(drive);
   aio_reevaluate_paths();
-  // The units' writes wait for the save, but their reads only for the ERROR task. A running save
-  // has to be told.
+  // Reads wait for the ERROR task, but only writes for the save. So that task leaves the save to
+  // others. If one is under way, save_ris() only has it begin anew, and doesn't wait.
   if (is_error_task(current_task()) && !ris_save_in_progress) {
     ris_save_pending = 1;
   } else {
