@@ -287,6 +287,10 @@ void leave_new_drive_for_later() {
 
 bool new_drive_is_left_for_later(uint32_t drive) { return drive == drive_left_for_later; }
 
+bool drive_is_being_set_up(uint32_t drive) {
+  return may_be_left_for_later && drive == hot_plug_drive;
+}
+
 void encl_device_added(uint32_t device) {
   uint8_t type;
   {

@@ -35,6 +35,8 @@ extern uint32_t hot_plug_drive;
 // added after the removal. Under the stack lock.
 void leave_new_drive_for_later();
 bool new_drive_is_left_for_later(uint32_t drive);
+// Its set-up may still end that way, so no unit may begin to use it.
+bool drive_is_being_set_up(uint32_t drive);
 extern uint32_t last_expander_arrival_time;  // in ticks
 
 // Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up.

@@ -230,6 +230,26 @@ TEST_F(DeviceLayerTest, APulledDiskDoesntWaitForANewOneThatIsDeadOrSlow) {
   }
 }
 
+// When another disk is pulled, its set-up is put off, and with it all commands to it.
+TEST_F(UnitTest, ASpareTakesOverOnlyWhenItIsSetUp) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
+  create({.members = {3}}, 1);
+  write(0, 8);
+  disk& spare = server.drive(2);
+  for (const unsigned lost : {2, 1}) server.drive(lost).unplug();
+  sleep_for(20s);
+  spare.add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+  spare.plug();
+  sleep_for(10s);                        // until its set-up begins
+  ASSERT_TRUE(unit(1).remove().good());  // all units are looked at anew
+  sleep_for(1s);
+  ASSERT_EQ(spare.held(), 1u);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  spare.release();
+  wait_for(unit_state::ok);
+}
+
 TEST_F(DeviceLayerTest, AFailedDiskIsTakenInAgainHoweverQuicklyItIsPutBack) {
   start_with_mirror();
   for (const nanoseconds away : {20ms, 700ms, 1400ms, 3000ms}) {
