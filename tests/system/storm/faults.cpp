@@ -7,7 +7,9 @@ using namespace host;
 using namespace std::chrono_literals;
 
 void StormRun::strike() {
-  disk_array& array = dice_.among(arrays_);
+  disk_array& any = dice_.among(arrays_);
+  // There are few faults that a unit without redundancy can be given.
+  disk_array& array = any.level == raid_level::raid0 ? dice_.among(arrays_) : any;
   if (array.unit.may_fail) {
     delete_unit(array);
     return;
@@ -17,14 +19,14 @@ void StormRun::strike() {
   if (chance < 44) return impair(array);
   if (chance < 48) return leave_out_for_a_life(array);
   if (chance < 64) {
-    if (dice_.one_in(3)) return shut_down_in_rebuild(array);
+    if (dice_.one_in(2)) return cut_power_in_rebuild(array);
     repair_disks(array);
-    return dice_.one_in(2) ? cut_power_in_rebuild(array) : heal(array);
+    return heal(array);
   }
   if (chance < 66) return scan(2);
   if (chance < 73) return restart_cleanly();
   if (chance < 81) return cut_power_in_save(array);
-  if (chance < 87) return cut_power_before_failure_is_saved(array);
+  if (chance < 89) return cut_power_before_failure_is_saved(array);
   cut_power();
 }
 
@@ -122,8 +124,16 @@ std::optional<unsigned> StormRun::choose_victim(disk_array& array) {
     hurt(array.spares[0]);
     return array.spares[0];
   }
-  const unsigned number = dice_.among(array.members);
-  if (!all_can_lose(number) || !server.drive(number).plugged()) return {};
+  return choose_member(array);
+}
+
+std::optional<unsigned> StormRun::choose_member(disk_array& array) {
+  drive_set choices = array.members;
+  std::erase_if(choices, [this](unsigned number) {
+    return !all_can_lose(number) || !server.drive(number).plugged();
+  });
+  if (choices.empty()) return {};
+  const unsigned number = dice_.among(choices);
   if (gentle_) {
     if (!mend_units_on(number)) return {};
     if (controller->running()) load_.run(dice_.below(20));
@@ -174,6 +184,7 @@ void StormRun::impair(disk_array& array) {
     case 2:
       return give_errors(*number);
     case 3:
+    case 10:
       return hang(*number);
     case 4:
     case 11:

@@ -24,46 +24,61 @@ command configure(uint8_t number, unit_layout layout) {
 
 }  // namespace
 
-void StormRun::operate() {
-  static constexpr step steps[] = {
-      {12, &StormRun::make_unit},          {4, &StormRun::delete_unit},
-      {8, &StormRun::grow_unit},           {12, &StormRun::change_spare},
-      {6, &StormRun::renumber_units},      {16, &StormRun::split_mirror},
-      {4, &StormRun::join_mirror},         {12, &StormRun::make_mistake},
-      {4, &StormRun::set_cache},           {4, &StormRun::switch_disk_caches},
-      {6, &StormRun::sleep_and_resume},    {5, &StormRun::rescan},
-      {12, &StormRun::lose_serving_spare}, {4, &StormRun::predict_failure},
-      {12, &StormRun::lose_two_in_turn},   {40, &StormRun::lose_too_much},
-      {20, &StormRun::lose_all_at_once},   {15, &StormRun::wear_out},
-      {12, &StormRun::work_beside_damage},
-  };
-  take_one_of(steps);
-}
+// What only few units allow stands there twice.
+const std::vector<StormRun::step> StormRun::operator_steps = {
+    &StormRun::make_unit,
+    &StormRun::lose_source_of_rebuild,
+    &StormRun::delete_unit,
+    &StormRun::grow_unit,
+    &StormRun::change_spare,
+    &StormRun::renumber_units,
+    &StormRun::split_mirror,
+    &StormRun::join_mirror,
+    &StormRun::split_mirror,
+    &StormRun::make_mistakes,
+    &StormRun::keep_wrong_half,
+    &StormRun::set_cache,
+    &StormRun::switch_disk_caches,
+    &StormRun::sleep_and_resume,
+    &StormRun::shut_down_asleep,
+    &StormRun::rescan,
+    &StormRun::shut_down_in_rebuild,
+    &StormRun::lose_serving_spare,
+    &StormRun::dismiss_serving_spare,
+    &StormRun::predict_failure,
+    &StormRun::lose_two_in_turn,
+    &StormRun::lose_too_much,
+    &StormRun::lose_source_of_rebuild,
+    &StormRun::lose_all_at_once,
+    &StormRun::wear_out,
+    &StormRun::work_beside_damage,
+};
 
-void StormRun::take_one_of(std::span<const step> steps) {
-  const unsigned all =
-      std::accumulate(steps.begin(), steps.end(), 0u,
-                      [](unsigned sum, const step& each) { return sum + each.first; });
-  uint64_t chance = dice_.below(all);
-  auto chosen = steps.begin();
-  for (; chance >= chosen->first; ++chosen) chance -= chosen->first;
-  for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
-    disk_array& array = dice_.among(arrays_);
-    follow_layouts();
-    if (array.unit.may_fail && delete_unit(array)) return;
-    if (dice_.one_in(4)) {
-      begin_rebuild(array);
-      follow_layouts();  // a spare may have taken a member's place
-    }
-    if (!array.unit.may_fail && (this->*chosen->second)(array)) return;
+// The first that can be done now. It goes to the end of the queue.
+void StormRun::take_next_of(std::vector<step>& steps) {
+  disk_array& array = dice_.among(arrays_);
+  follow_layouts();
+  if (array.unit.may_fail && delete_unit(array)) return;
+  if (dice_.one_in(4)) {
+    begin_rebuild(array);
+    follow_layouts();  // a spare may have taken a member's place
   }
+  const auto can_be_done = [this](step next) {
+    for (size_t attempt = 0; attempt < 2 * arrays_.size(); attempt++) {
+      disk_array& chosen = dice_.among(arrays_);
+      if (!chosen.unit.may_fail && (this->*next)(chosen)) return true;
+      follow_layouts();
+    }
+    return false;
+  };
+  const auto done = std::ranges::find_if(steps, can_be_done);
+  if (done != steps.end()) std::rotate(done, done + 1, steps.end());
 }
 
 // Returns in the first moments of a rebuild of this array; false when there is none.
 bool StormRun::begin_rebuild(disk_array& array) {
-  if (array.hurt_disks.empty()) {
-    const std::optional<unsigned> number = choose_victim(array);
-    if (!number || !is_only_hurt_disk(*number)) return false;
+  const std::optional<unsigned> number = choose_member(array);
+  if (number && is_only_hurt_disk(*number)) {
     put_in_new_disk(*number);
   } else {
     repair_disks(array);
@@ -371,13 +386,12 @@ bool StormRun::split_mirror(disk_array& array) {
       [=, this] { return unit(number).layout().has_value(); }, [&] { take_in_half(kept, number); },
       &array);  // afterwards neither half could bear the loss of a disk
   load_.run(dice_.below(60));
-  if (!array.unit.may_fail && !dice_.one_in(3)) join_mirror(array);
+  if (!array.unit.may_fail && !dice_.one_in(5)) join_mirror(array);
   return true;
 }
 
 // What would cost a unit its data or its spare, and is refused.
-bool StormRun::make_mistake(disk_array& array) {
-  if (array.level == raid_level::raid1 && dice_.one_in(2)) return keep_wrong_half(array);
+bool StormRun::make_mistakes(disk_array& array) {
   // While disks fail, a spare may become a member and be replaced by it.
   heal_everything();
   const unit_layout& layout = array.unit.layout;
@@ -408,9 +422,10 @@ bool StormRun::make_mistake(disk_array& array) {
         {"both copies of a column kept", order(BMIC_SPLIT_RESYNC, array.unit.number,
                                                mirror_request(wanted, split, free_number()))});
   }
-  if (!array.spares.empty()) {
+  const auto has_spare = [](const disk_array& each) { return !each.spares.empty(); };
+  if (const auto other = std::ranges::find_if(arrays_, has_spare); other != arrays_.end()) {
     mistakes.push_back({"units made on idle spares",
-                        configure(free_number(), {.members = array.spares, .blocks = 1})});
+                        configure(free_number(), {.members = other->spares, .blocks = 1})});
   }
   for (const disk_array& other : arrays_) {
     if (other.level == raid_level::raid0 || other.uses(member)) continue;
@@ -418,12 +433,13 @@ bool StormRun::make_mistake(disk_array& array) {
     wanted.spares = {member};
     mistakes.push_back({"members assigned as spares", configure(other.unit.number, wanted)});
   }
-  const auto& [what, mistake] = dice_.among(mistakes);
-  note(what, text_of(layout));
-  load_.run(dice_.below(60));
-  const pending_reply answer = controller->begin(mistake);
-  load_.run(dice_.below(60));
-  require(!controller->await(answer).good(), "a mistake is carried out");
+  for (const auto& [what, mistake] : mistakes) {
+    note(what, text_of(layout));
+    load_.run(dice_.below(30));
+    const pending_reply answer = controller->begin(mistake);
+    load_.run(dice_.below(30));
+    require(!controller->await(answer).good(), "a mistake is carried out");
+  }
   return true;
 }
 
@@ -527,26 +543,33 @@ bool StormRun::switch_disk_caches(disk_array&) {
   return true;
 }
 
-// As hosts order them: the display goes off before the machine sleeps, a second driver announces
-// the sleep once more, a sleep is called off, or a machine that was to hibernate shuts down.
-bool StormRun::sleep_and_resume(disk_array& array) {
+void StormRun::fall_asleep_under_load(disk_array& array) {
   if (!disk_caches_ && !dice_.one_in(3)) switch_disk_caches(array);  // they lose what they hold
   note("sleeps under load");
   load_.run(dice_.between(1, 100));
-  if (const auto victim = dice_.one_in(2) ? choose_victim(array) : std::nullopt) {
+  if (const auto victim = !dice_.one_in(3) ? choose_victim(array) : std::nullopt) {
     note("flushes refused before a sleep", *victim);
     server.drive(*victim).add_rule({.opcodes = {ata_flush_cache}, .times = always});
   }
   for (unit_model& unit : units_) load_.crowd(unit);
   fall_asleep();
   sleep_for(dice_.of<nanoseconds>({1ms, 1s, 10s}));
-  if (dice_.one_in(8)) {
-    note("shutdowns out of a sleep");
-    load_.drain();
-    shut_down();
-    power_on();
-    return true;
-  }
+}
+
+// A machine that was to hibernate shuts down.
+bool StormRun::shut_down_asleep(disk_array& array) {
+  fall_asleep_under_load(array);
+  note("shutdowns out of a sleep");
+  load_.drain();
+  shut_down();
+  power_on();
+  return true;
+}
+
+// As hosts order them: the display goes off before the machine sleeps, a second driver announces
+// the sleep once more, or a sleep is called off.
+bool StormRun::sleep_and_resume(disk_array& array) {
+  fall_asleep_under_load(array);
   if (dice_.one_in(2)) {
     note("commands during a sleep");
     load_.drain();  // the load may keep to one command at a time
@@ -622,25 +645,35 @@ bool StormRun::work_beside_damage(disk_array& array) {
   return true;
 }
 
-// A spare stands in for a member, has its data or gets it just now, and is pulled.
-bool StormRun::lose_serving_spare(disk_array& array) {
-  if (array.spares.empty()) return false;
+// Returns the spare that stands in for a lost member, and has its data or gets it just now.
+std::optional<unsigned> StormRun::put_spare_to_work(disk_array& array) {
+  if (array.level == raid_level::raid0) return {};
+  if (array.spares.empty() && !change_spare(array)) return {};
   heal_everything();
-  if (array.spares.empty() || !array.hurt_disks.empty()) return false;
+  if (array.spares.empty() || !array.hurt_disks.empty()) return {};
   const unsigned member = dice_.among(array.members), spare = array.spares[0];
-  if (!is_only_hurt_disk(member) || !all_can_lose(member)) return false;
-  if (gentle_ && !mend_units_on(member)) return false;
+  if (!is_only_hurt_disk(member) || !all_can_lose(member)) return {};
+  if (gentle_ && !mend_units_on(member)) return {};
   hurt(member);
   pull(member);
   watch_failure(array, member);
   if (dice_.one_in(2)) {
     soon(1min, [&] { return status_of(array).rebuilding == 0; });
   }
-  if (dice_.one_in(3)) return change_spare(array);
-  note("serving spares pulled", spare);
-  hurt(spare);
+  return spare;
+}
+
+bool StormRun::dismiss_serving_spare(disk_array& array) {
+  return put_spare_to_work(array) && change_spare(array);
+}
+
+bool StormRun::lose_serving_spare(disk_array& array) {
+  const std::optional<unsigned> spare = put_spare_to_work(array);
+  if (!spare) return false;
+  note("serving spares pulled", *spare);
+  hurt(*spare);
   load_.run(dice_.between(10, 100));
-  pull_under_load(array, spare);
+  pull_under_load(array, *spare);
   load_.run(dice_.below(100));
   return true;
 }
@@ -673,9 +706,17 @@ bool StormRun::predict_failure(disk_array& array) {
   return true;
 }
 
-// The unit may fail. But what it still answers is right.
 bool StormRun::lose_too_much(disk_array& array) {
-  const bool in_rebuild = begin_rebuild(array);
+  return lose_needed_member(array, "members lost beyond the redundancy");
+}
+
+bool StormRun::lose_source_of_rebuild(disk_array& array) {
+  return has_unit_beside(array) && begin_rebuild(array) &&
+         lose_needed_member(array, "sources lost in a rebuild");
+}
+
+// The unit may fail. But what it still answers is right.
+bool StormRun::lose_needed_member(disk_array& array, const std::string& what) {
   drive_set members = array.members;
   std::erase_if(members, [&](unsigned number) { return array.can_lose(number); });
   if (members.empty()) return false;
@@ -685,7 +726,7 @@ bool StormRun::lose_too_much(disk_array& array) {
   };
   if (std::ranges::none_of(arrays_, is_spared)) return false;
 
-  note(in_rebuild ? "sources lost in a rebuild" : "members lost beyond the redundancy", number);
+  note(what, number);
   for (disk_array& each : arrays_) {
     if (!each.can_lose(number)) each.unit.may_fail = true;
   }
@@ -697,14 +738,19 @@ bool StormRun::lose_too_much(disk_array& array) {
   return true;
 }
 
-// As when a shelf loses its power. The disks come back together, with all that was acknowledged.
-bool StormRun::lose_all_at_once(disk_array& array) {
+// Some other unit has none of its disks.
+bool StormRun::has_unit_beside(const disk_array& array) const {
   const auto shares_none = [&](const disk_array& each) {
     return !each.unit.may_fail && std::ranges::none_of(array.members, [&](unsigned number) {
       return each.position_of(number).has_value();
     });
   };
-  if (std::ranges::none_of(arrays_, shares_none)) return false;
+  return std::ranges::any_of(arrays_, shares_none);
+}
+
+// As when a shelf loses its power. The disks come back together, with all that was acknowledged.
+bool StormRun::lose_all_at_once(disk_array& array) {
+  if (!has_unit_beside(array)) return false;
   const drive_set members = array.members;
   note("outages of all disks of a unit", array.name());
   for (const unsigned number : members) {

@@ -33,11 +33,12 @@ void StormRun::power_off_after_stop() {
   controller->cut_power();
 }
 
-void StormRun::shut_down_in_rebuild(disk_array& array) {
-  if (!begin_rebuild(array)) return;
+bool StormRun::shut_down_in_rebuild(disk_array& array) {
+  if (!begin_rebuild(array)) return false;
   note("clean stops in rebuilds");
   shut_down();
   power_on();
+  return true;
 }
 
 // A gentle storm keeps out of the write hole: no write is under way while a RAID 5 can't bear it.
@@ -63,7 +64,7 @@ void StormRun::cut_power() {
 
 void StormRun::cut_power_in_rebuild(disk_array& array) {
   const auto rebuilding = [&] { return status_of(array).state == unit_state::rebuilding; };
-  if (!catch_rebuild(array)) return;
+  if (!begin_rebuild(array)) return;
   note("power cuts in rebuilds");
   // At once, or about when it ends and is saved.
   const bool with_writes = prepare_for_cut();

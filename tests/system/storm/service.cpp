@@ -11,17 +11,13 @@
 using namespace host;
 using namespace std::chrono_literals;
 
-void StormRun::use_tools() {
-  static constexpr step steps[] = {
-      {5, &StormRun::change_settings},  {4, &StormRun::label_unit},
-      {8, &StormRun::reset_devices},    {4, &StormRun::inject_resets},
-      {4, &StormRun::reset_controller}, {5, &StormRun::scan_for_changes},
-      {6, &StormRun::use_mailbox},      {5, &StormRun::run_diagnostics},
-      {5, &StormRun::watch_load},       {5, &StormRun::use_debug_line},
-      {5, &StormRun::flash_disk},       {8, &StormRun::monitor_disks},
-  };
-  take_one_of(steps);
-}
+const std::vector<StormRun::step> StormRun::tool_steps = {
+    &StormRun::change_settings, &StormRun::label_unit,       &StormRun::reset_devices,
+    &StormRun::inject_resets,   &StormRun::reset_controller, &StormRun::scan_for_changes,
+    &StormRun::use_mailbox,     &StormRun::run_diagnostics,  &StormRun::watch_load,
+    &StormRun::use_debug_line,  &StormRun::flash_disk,       &StormRun::sleep_in_flash,
+    &StormRun::monitor_disks,
+};
 
 // For commands that leave the units as they are.
 void StormRun::carry_out(const command& order) {
@@ -150,9 +146,18 @@ bool StormRun::run_diagnostics(disk_array&) {
   return true;
 }
 
+bool StormRun::flash_disk(disk_array& array) { return live_through_flash(array, false); }
+
+// Before a sleep the stack itself writes, and a disk that then begins anew may have lost that.
+bool StormRun::sleep_in_flash(disk_array& array) {
+  if (has_stubborn_disks_) return false;
+  if (disk_caches_) switch_disk_caches(array);
+  return live_through_flash(array, true);
+}
+
 // A disk gets new firmware at the next start. It may take long for that, and restarts its link. The
 // host goes on using its units, and may go to sleep meanwhile.
-bool StormRun::flash_disk(disk_array& array) {
+bool StormRun::live_through_flash(disk_array& array, bool sleeps) {
   if (!is_whole(array) || server.kernel().options().clock != clock_kind::simulated) return false;
   const unsigned number = dice_.among(array.members);
   if (!is_fit(number)) return false;
@@ -187,8 +192,7 @@ bool StormRun::flash_disk(disk_array& array) {
     counts_["disks that restart their link with new firmware"]++;
   });
   begin_life_in_flash(disk);
-  // Before a sleep the stack itself writes, and a disk that then begins anew may have lost that.
-  if (!disks_have_caches() && dice_.one_in(3)) {
+  if (sleeps) {
     note("sleeps during a flash");
     fall_asleep();
     wake_up();

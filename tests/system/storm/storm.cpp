@@ -20,17 +20,15 @@ server_options StormRun::server_for(const machine_options& machine) {
   model.queue_errors_logged = !dice.one_in(5);
   model.keeps_settings = !dice.one_in(3);
   server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
-  if (machine.clock == clock_kind::simulated && machine.seed % 2 == 1) {
+  if (machine.clock == clock_kind::simulated && machine.seed % 4 != 0) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
   }
-  options.management_processor = machine.seed % 2 == 0;
+  options.management_processor = machine.seed % 4 != 1;
   choose_hardware(options);
   return with_timings(options);
 }
 
-bool StormRun::is_gentle(const machine_options& machine) {
-  return !dice(machine.seed * 5 + 1).one_in(4);
-}
+bool StormRun::is_gentle(const machine_options& machine) { return machine.seed % 3 != 0; }
 
 bool StormRun::disks_try_for_long(const machine_options& machine) {
   return is_gentle(machine) && dice(machine.seed * 5).one_in(2);
@@ -45,6 +43,8 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       counts_(counts),
       dice_(machine.seed * 3 + 1),
       load_(units_, machine.seed * 3 + 2),
+      next_operator_steps_(in_turn(machine.seed, operator_steps)),
+      next_tool_steps_(in_turn(machine.seed, tool_steps)),
       physical_blocks_(physical_blocks_for(machine)),
       disk_caches_(dice_.one_in(3)),
       has_stubborn_disks_(has_stubborn_disks(machine)),
@@ -61,17 +61,17 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
 
 void StormRun::TestBody() {
   blow([this] {
-    const bool operated = !dice_.one_in(3);
+    const bool operated = !dice_.one_in(4);
     if (dice_.one_in(2)) scan(1);  // else parity isn't initialised yet
-    for (auto steps = dice_.between(6, 14) * (operated ? 2 : 1); steps > 0; steps--) {
+    for (auto steps = operated ? dice_.between(20, 36) : dice_.between(6, 14); steps > 0; steps--) {
       load_.run(dice_.between(1, 80));
-      const uint64_t chance = operated ? dice_.below(5) : 0;
+      const uint64_t chance = operated ? dice_.below(7) : 0;
       if (chance < 2) {
         strike();
-      } else if (chance < 4) {
-        operate();
+      } else if (chance < 5) {
+        take_next_of(next_operator_steps_);
       } else {
-        use_tools();
+        take_next_of(next_tool_steps_);
       }
       check_states();
       check_quiet_units();
@@ -130,7 +130,7 @@ void StormRun::set_up() {
   unsigned next_disk = 0;
   do {
     next_disk = make_units(next_disk);
-  } while (next_disk + 3 <= disk_count && dice_.one_in(2));
+  } while (next_disk + 3 <= disk_count && !dice_.one_in(4));
 
   if (disk_caches_ || skips_unused_zones_) set_drive_flags(disk_caches_);
   if (dice_.one_in(2)) controller->cli("set rebuild_priority 32");
@@ -146,19 +146,18 @@ void StormRun::set_up() {
 // One or two units on disks from this one on. Returns the first disk that is left.
 unsigned StormRun::make_units(unsigned first_disk) {
   const unsigned left = disk_count - first_disk;
-  unit_layout wanted = {
-      .level = dice_.of({raid_level::raid1, raid_level::raid5, raid_level::raid5}),
-      .first_block = dice_.of({0u, 0u, 8u, 200u})};
+  unit_layout wanted = {.level = dice_.of({raid_level::raid1, raid_level::raid5}),
+                        .first_block = dice_.of({0u, 0u, 8u, 200u})};
   if (first_disk > 0 && dice_.one_in(2)) wanted.level = raid_level::raid0;
   if (wanted.level == raid_level::raid1) {
     wanted.members.resize(left >= 4 && dice_.one_in(2) ? 4 : 2);
   } else {
-    wanted.members.resize(
-        dice_.between(wanted.level == raid_level::raid5 ? 3 : 1, std::min(left, 5u)));
+    wanted.members.resize(dice_.between(wanted.level == raid_level::raid5 ? 3 : 1,
+                                        std::min(left, dice_.of({4u, 4u, 5u}))));
   }
   std::iota(wanted.members.begin(), wanted.members.end(), first_disk);
   const bool takes_spare = wanted.level != raid_level::raid0 && wanted.members.size() < left;
-  if (takes_spare && dice_.one_in(2)) {
+  if (takes_spare && !dice_.one_in(3)) {
     wanted.spares = {wanted.members.back() + 1};
     wanted.exchanges_spares = dice_.one_in(4);
     spares_are_exchanged_ |= wanted.exchanges_spares;

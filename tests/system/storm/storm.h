@@ -85,6 +85,7 @@ class StormRun : public UnitTest {
   void make_blocks_unreadable(disk_array& array);
   void have_repaired(unit_model& unit, unsigned position, uint64_t offset);
   std::optional<unsigned> choose_victim(disk_array& array);
+  std::optional<unsigned> choose_member(disk_array& array);
   bool all_can_lose(unsigned number) const;
   bool is_hurt(unsigned number) const;
   void hurt(unsigned number);
@@ -104,7 +105,7 @@ class StormRun : public UnitTest {
   void restart_cleanly();
   void shut_down();
   void power_off_after_stop();
-  void shut_down_in_rebuild(disk_array& array);
+  bool shut_down_in_rebuild(disk_array& array);
   bool prepare_for_cut();
   void cut_power();
   void cut_power_in_rebuild(disk_array& array);
@@ -131,10 +132,10 @@ class StormRun : public UnitTest {
   bool wear_out(disk_array& array);
 
   // operator.cpp
-  // Its share, and what it does: false when that can't be done to this array now.
-  using step = std::pair<unsigned, bool (StormRun::*)(disk_array&)>;
-  void take_one_of(std::span<const step> steps);
-  void operate();
+  // False when it can't be done to this array now.
+  using step = bool (StormRun::*)(disk_array&);
+  static const std::vector<step> operator_steps;
+  void take_next_of(std::vector<step>& steps);
   bool begin_rebuild(disk_array& array);
   // No disk of `spared` is pulled meanwhile.
   void carry_out(const host::command& order, const std::function<bool()>& is_done,
@@ -155,23 +156,30 @@ class StormRun : public UnitTest {
   bool split_mirror(disk_array& array);
   disk_array& take_in_half(unit_model& kept, uint8_t number);
   bool join_mirror(disk_array& array);
-  bool make_mistake(disk_array& array);
+  bool make_mistakes(disk_array& array);
   bool keep_wrong_half(disk_array& array);
   bool set_cache(disk_array& array);
   bool switch_disk_caches(disk_array& array);
+  void fall_asleep_under_load(disk_array& array);
+  bool shut_down_asleep(disk_array& array);
   bool sleep_and_resume(disk_array& array);
   void fall_asleep();
   void wake_up();
   bool rescan(disk_array& array);
   bool work_beside_damage(disk_array& array);
+  std::optional<unsigned> put_spare_to_work(disk_array& array);
+  bool dismiss_serving_spare(disk_array& array);
   bool lose_serving_spare(disk_array& array);
   bool predict_failure(disk_array& array);
   bool lose_two_in_turn(disk_array& array);
   bool lose_too_much(disk_array& array);
+  bool lose_source_of_rebuild(disk_array& array);
+  bool lose_needed_member(disk_array& array, const std::string& what);
+  bool has_unit_beside(const disk_array& array) const;
   bool lose_all_at_once(disk_array& array);
 
   // service.cpp
-  void use_tools();
+  static const std::vector<step> tool_steps;
   void carry_out(const host::command& order);
   host::command changed_parameters();
   bool change_settings(disk_array& array);
@@ -183,6 +191,8 @@ class StormRun : public UnitTest {
   bool use_mailbox(disk_array& array);
   bool run_diagnostics(disk_array& array);
   bool flash_disk(disk_array& array);
+  bool sleep_in_flash(disk_array& array);
+  bool live_through_flash(disk_array& array, bool sleeps);
   void begin_life_in_flash(const host::disk& disk);
   bool watch_load(disk_array& array);
   bool monitor_disks(disk_array& array);
@@ -239,6 +249,7 @@ class StormRun : public UnitTest {
   std::list<disk_array> arrays_;  // one for each unit
   uint16_t ids_ = 0;              // of units, so far
   storm_load load_;
+  std::vector<step> next_operator_steps_, next_tool_steps_;
   const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
   bool disk_caches_;
   const bool has_stubborn_disks_;      // their caches stay on, whatever they are told
