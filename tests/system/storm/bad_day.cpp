@@ -7,7 +7,7 @@ using namespace std::chrono_literals;
 
 void BadDay::travel() {
   begin_day();
-  for (uint64_t mishaps = dice_.between(1, 4); mishaps && !HasFailure(); mishaps--) {
+  for (uint64_t mishaps = dice_.between(2, 6); mishaps && !HasFailure(); mishaps--) {
     befall();
     if (!HasFailure() && dice_.one_in(4)) follow_page();
   }
@@ -56,10 +56,8 @@ BadDay::mishap BadDay::next_mishap() {
   if (std::ranges::any_of(arrays_, is_hurt) && !dice_.one_in(3)) {
     return dice_.of<mishap>({&BadDay::other_disk_is_tried, &BadDay::wrong_disk_is_replaced});
   }
-  return dice_.of<mishap>({&BadDay::disk_fails, &BadDay::disk_fails,
-                           &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
-                           &BadDay::shelf_is_switched_on_late, &BadDay::disks_are_mixed_up,
-                           &BadDay::power_is_cut});
+  std::ranges::rotate(first_mishaps_, first_mishaps_.begin() + 1);
+  return first_mishaps_.back();
 }
 
 void BadDay::befall() {

@@ -1,5 +1,5 @@
 // Bad days. Disks fail, are pulled by mistake, tried in other bays and mixed up, and shelves lose
-// their power: one to four such mishaps, and an operator who does what docs/recovery.md says, and
+// their power: two to six such mishaps, and an operator who does what docs/recovery.md says, and
 // only that, by what the controller and the labels of the disks tell him. Afterwards every newest
 // block is back, if enough disks that had it were there.
 #pragma once
@@ -11,7 +11,12 @@
 
 class BadDay : public Journey {
  public:
-  BadDay(uint64_t seed, tally& counts) : Journey(seed, counts, all_disks) {}
+  BadDay(uint64_t seed, tally& counts)
+      : Journey(seed, counts, all_disks),
+        first_mishaps_(in_turn<mishap>(
+            seed, {&BadDay::disk_fails, &BadDay::disk_fails, &BadDay::disk_is_pulled_by_mistake,
+                   &BadDay::shelf_loses_power, &BadDay::shelf_is_switched_on_late,
+                   &BadDay::disks_are_mixed_up, &BadDay::power_is_cut})) {}
 
  private:
   static constexpr unsigned all_disks = 14;
@@ -91,6 +96,7 @@ class BadDay : public Journey {
   void put_new_disk_into(unsigned bay);
   void wake(unsigned disk);
 
+  std::vector<mishap> first_mishaps_;  // while all is well, in this order
   std::vector<owned_array> arrays_;
   // By disk, on its label.
   std::vector<const owned_array*> owner_ = std::vector<const owned_array*>(all_disks);

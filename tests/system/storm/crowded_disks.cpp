@@ -61,7 +61,7 @@ class CrowdedDisks : public UnitTest {
     }
     for (auto steps = dice_.between(3, 7); steps > 0 && !ends_; steps--) {
       sleep_for(1ms * dice_.below(dice_.of({100, 3000, 8000})));
-      disk_group& group = dice_.among(groups_);
+      disk_group& group = groups_[dice_.below(groups_.size() - 1)];  // the last one stays well
       switch (dice_.below(6)) {
         case 0:
           sleep_and_resume();
@@ -269,9 +269,7 @@ class CrowdedDisks : public UnitTest {
     controller->run(question);
   }
 
-  // The last group stays well.
   void strike(disk_group& group) {
-    if (&group == &groups_.back()) return;
     group.is_well = false;
     if (group.sick) return exchange(group);
     if (group.bad_block_distance || dice_.one_in(3)) return make_blocks_unreadable(group);
@@ -318,7 +316,6 @@ class CrowdedDisks : public UnitTest {
 
   // By a tool. The disk takes its time, and then restarts its link.
   void give_new_firmware(disk_group& group) {
-    if (&group == &groups_.back()) return;
     const unsigned number = dice_.among(group.disks);
     if (group.sick == number) return;
     note("disks with new firmware", "disk " + std::to_string(number));

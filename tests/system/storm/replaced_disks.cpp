@@ -316,22 +316,22 @@ class ReplacedDisks : public Journey {
 
     travelling_array& array = dice_.among(ours_);
     const auto position = static_cast<unsigned>(dice_.below(array.disks.size()));
-    switch (dice_.below(8)) {
+    switch (dice_.below(9)) {
       case 0:
       case 1:
         return exchange(array, position);
       case 2:
       case 3:
+      case 7:
         return clone(array, position);
       case 4:
+      case 8:
         return spoil_configuration_area(array, array.disks[position]);
       case 5:
       case 6:
         if (drawer_.empty() || !have_names_) return;
         note("old disks that come back");
         return put_into(dice_.among(drawer_), free_bay());
-      default:
-        return;
     }
   }
 
@@ -390,8 +390,9 @@ class ReplacedDisks : public Journey {
       server.drive(copy).overwrite({first}, server.drive(original).dump({first}, piece));
     }
     was_cloned_ = true;
-    switch (dice_.below(3)) {
-      case 0: {
+    switch (dice_.below(5)) {
+      case 0:
+      case 1: {
         note("members whose copy takes their place", {original, copy});
         const unsigned bay = bay_of_[original];
         take_out(original);
@@ -399,7 +400,8 @@ class ReplacedDisks : public Journey {
         array.disks[position] = copy;
         return lay_aside(original);
       }
-      case 1:
+      case 2:
+      case 3:
         note("copies beside their original", {original, copy});
         put_into(copy, free_bay());
         beside_its_original_ = copy;

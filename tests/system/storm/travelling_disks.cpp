@@ -18,7 +18,8 @@ constexpr unsigned all_disks = 12;
 
 class AmongStrangers : public Journey {
  public:
-  AmongStrangers(uint64_t seed, tally& counts) : Journey(seed, counts, all_disks) {}
+  AmongStrangers(uint64_t seed, tally& counts)
+      : Journey(seed, counts, all_disks), strangers_visit_(seed % 4 != 0) {}
 
   void travel() override {
     prepare_strangers();
@@ -65,7 +66,7 @@ class AmongStrangers : public Journey {
     begin_life();
     const raid_level second = dice_.of({raid_level::raid0, raid_level::raid1});
     ours_ = {{raid_level::raid5, {0, 1, 2}, 1408}, {second, {3, 4}, 1536}};
-    if (dice_.one_in(2)) ours_.pop_back();
+    if (strangers_visit_ && dice_.one_in(2)) ours_.pop_back();
     for (travelling_array& array : ours_) make(array);
     save(dice_.below(dice_.of({2, 15})));
   }
@@ -110,7 +111,7 @@ class AmongStrangers : public Journey {
       }
     }
     for (const travelling_array& array : strangers_) {
-      if (!strangers_visit_ || !dice_.one_in(3)) continue;
+      if (!strangers_visit_ || !dice_.one_in(2)) continue;
       drive_set guests = array.disks;
       if (guests.size() > 1 && dice_.one_in(2)) std::erase(guests, dice_.among(guests));
       // One of them may have become ours, in the place of a disk that was away.
@@ -264,7 +265,7 @@ class AmongStrangers : public Journey {
   static constexpr uint32_t nvram_size = 4096;
   bool strangers_have_our_signature_ = false;
   // What strangers leave behind in the configuration may overlap an array that comes back.
-  const bool strangers_visit_ = !dice_.one_in(4);
+  const bool strangers_visit_;
   std::vector<travelling_array> strangers_;
   drive_set former_disks_;  // once ours, and then replaced or forgotten
   uint64_t next_size_ = 1024;
