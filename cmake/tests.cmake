@@ -48,7 +48,7 @@ function(add_test_program name)
   target_precompile_headers(${name} REUSE_FROM test_main)
   set_target_properties(${name} PROPERTIES ENABLE_EXPORTS ON)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES TEST_PREFIX ${name}.
-                       TEST_FILTER -WallClock* PROPERTIES TIMEOUT 900)
+                       TEST_FILTER -WallClock* PROPERTIES TIMEOUT 300)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES TEST_PREFIX ${name}.
                        TEST_FILTER WallClock* TEST_LIST ${name}_wall PROPERTIES TIMEOUT 300 LABELS wall)
 endfunction()
