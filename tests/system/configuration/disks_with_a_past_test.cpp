@@ -302,6 +302,34 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStal
   }
 }
 
+// The other one had failed, but nothing was left that knew.
+TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorServesAgainAfterItWasExchangedForANewDisk) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  server.drive(0).plug();
+  sleep_for(20s);
+  start_with({{2, 0}, {1, 1}});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, 1)) << "no disk has newer data";
+
+  start_with({{0, 0}});
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  EXPECT_TRUE(holds(0, blocks, 9));
+  for (int insertions = 0; insertions < 2; insertions++) {
+    server.drive(1).unplug();
+    sleep_for(5s);
+    server.drive(1).move_to(server.bay(1));
+    sleep_for(60s);
+  }
+  EXPECT_EQ(unit().state(), unit_state::ok);
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince) {
   for (const unsigned saves : {0, 1, 5}) {
     SCOPED_TRACE(saves);

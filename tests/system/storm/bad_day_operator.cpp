@@ -73,6 +73,7 @@ void BadDay::serve_other_half(owned_array& mirror) {
   note("mirrors served by their other disk, without", serving);
   start_with_own_disks(serving);
   sleep_for(60s + longest_start);
+  if (status_of(mirror).media_exchanged) find(mirror)->accept_media();
   if (trouble_with(mirror).empty()) {
     for (const unsigned disk : serving) {
       if (!disk_in(home_[disk])) put_into(disk, home_[disk]);
@@ -199,11 +200,12 @@ void BadDay::start_with_own_disks(const drive_set& left_out) {
   start_again();
 }
 
-// They carry the number of the unit and the bay. A new one gets that when it has all data.
+// They carry the number of the unit and the bay. A new one gets that when it has all data, and the
+// newest.
 void BadDay::label_disks_of_whole_units() {
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
-    if (!served || !served->status().is_whole()) continue;
+    if (!served || !served->status().is_whole() || trouble_with(array) == old_data) continue;
     array.written_since_whole = false;
     for (unsigned disk = 0; disk < all_disks; disk++) {
       if (owner_[disk] == &array) owner_[disk] = nullptr, home_[disk] = nowhere;
