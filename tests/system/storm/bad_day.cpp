@@ -212,7 +212,7 @@ void BadDay::use_arrays() {
 
 void BadDay::write_anew(owned_array& each) {
   Journey::write_anew(each);
-  each.written_since_whole = !status_of(each).is_whole();
+  each.written_since_whole = !has_whole_members(each);
 }
 
 std::string BadDay::trouble_with(owned_array& each) {
@@ -232,6 +232,11 @@ std::string BadDay::trouble_with(owned_array& each) {
 unit_status BadDay::status_of(const owned_array& each) {
   std::optional<Unit> served = find(each);
   return served ? served->status() : unit_status{};
+}
+
+bool BadDay::has_whole_members(const owned_array& each) {
+  const unit_status status = status_of(each);
+  return status.state == unit_state::ok && !status.substitutes;
 }
 
 unit_layout BadDay::layout_of(const owned_array& each) {

@@ -63,6 +63,8 @@ class BadDay : public Journey {
   // Of a missing unit: nothing.
   host::unit_status status_of(const owned_array& each);
   host::unit_layout layout_of(const owned_array& each);
+  // A spare may have failed.
+  bool has_whole_members(const owned_array& each);
 
   // What is true, whatever the controller says.
   bool can_be_had(const owned_array& each, const host::drive_set& disks);
