@@ -601,8 +601,13 @@ class RealTimeSectorsTest : public RecoveryTest {
 TEST_F(RealTimeSectorsTest, WritesThatShareSectorsRunSideBySide) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 8192});
-  const nanoseconds aligned = time_for_writes_from(0);
-  EXPECT_LT(time_for_writes_from(7), 3 * aligned);
+  nanoseconds aligned{}, shared{};
+  // What a disk takes for one batch depends on where its heads are.
+  for (int batch = 0; batch < 8; batch++) {
+    aligned += time_for_writes_from(0);
+    shared += time_for_writes_from(7);
+  }
+  EXPECT_LT(shared, 3 * aligned);
 }
 
 // The new parity counts on the rest of the sector, and the old one may not fit it.
