@@ -138,10 +138,13 @@ addition add_locked(const media_error& error) {
 }
 
 // A block that was only marked unreadable fails at once, maybe after others in a long queue. A
-// drive that tries to read a damaged one finishes nothing meanwhile.
+// drive that tries to read a damaged one finishes nothing meanwhile. It may also have paused, or
+// the host has: that must not cost the good blocks beside a marked one if nothing can stand in for
+// them.
 bool has_tried_for_long(const preq_struct& read) {
-  const uint32_t last_answer = drive_queues[read.actual_drive].last_answer;
-  return heartbeat_seconds - read.sent_at > 1 && heartbeat_seconds - last_answer > 1;
+  const uint32_t drive = read.actual_drive;
+  const uint32_t long_try = removal_loses_data(drive) ? 2 * ticks_per_second : ticks_per_second / 4;
+  return OS_time_get() - drive_queues[drive].silent_since >= long_try;
 }
 
 // The drive does that next, or has done it. So it's too late to say that the blocks can't be read.

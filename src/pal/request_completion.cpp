@@ -122,7 +122,7 @@ void complete(preq_struct& request) {
   }
 
   const uint32_t drive = request.actual_drive;
-  drive_queues[drive].last_answer = heartbeat_seconds;
+  drive_queues[drive].silent_since = OS_time_get();
   const bool drive_is_full =
       request.driver_status != 0 && request.iop_scsi_status == scsi_task_set_full;
   const bool gone = hand_back(request);

@@ -309,9 +309,11 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   }
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
 
+  const uint32_t now = OS_time_get();
+  to.params.last_access_time = now;
+  if (outstanding == 1) to.queue.silent_since = now;
   PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
   root->SubmitRequest(root, &request.PALPhyReq);
-  to.params.last_access_time = OS_time_get();
 }
 
 [[gnu::cold, gnu::noinline]] preq_reject refuse(preq_struct& request, preq_reject reason) {

@@ -134,6 +134,21 @@ INSTANTIATE_TEST_SUITE_P(
             2 * in_sector}),
     [](const auto& test) { return test.param.name; });
 
+// It gives up each of the sector's blocks soon, but is asked for many.
+class HastyDiskTest : public BadSectorTest {
+ protected:
+  HastyDiskTest() : BadSectorTest(300ms) {}
+};
+
+TEST_F(HastyDiskTest, IsNotAskedForEachBlockOfTheSector) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  server.drive(0).make_unreadable(block{bad});
+  const nanoseconds lost_before = server.drive(0).time_lost();
+  read_all();
+  EXPECT_TRUE(server.drive(0).readable(block{bad}));
+  EXPECT_LT(server.drive(0).time_lost() - lost_before, 2s);
+}
+
 // Longer than a command may take.
 class DesktopDiskTest : public BadSectorTest {
  protected:
