@@ -139,6 +139,18 @@ bool StormRun::is_member(unsigned number) const {
       arrays_, [=](const disk_array& array) { return array.position_of(number).has_value(); });
 }
 
+// Those that are fit and serve no unit.
+drive_set StormRun::idle_disks() {
+  // A spare that was taken away when it had just stood in stays at work.
+  uint32_t at_work = 0;
+  for (const unit_model& each : units_) at_work |= unit(each.number).status().substitutes;
+  drive_set idle;
+  for (unsigned number = 0; number < disk_count; number++) {
+    if (is_fit(number) && !is_in_use(number) && !(at_work >> number & 1)) idle.push_back(number);
+  }
+  return idle;
+}
+
 // Some gap between the units of these disks.
 block_span StormRun::find_room(const drive_set& disks) {
   std::vector<block_span> areas = {{data_blocks, 0}};
@@ -182,15 +194,11 @@ drive_set StormRun::choose_spare(const drive_set& members) {
 }
 
 bool StormRun::make_unit(disk_array&) {
-  // A spare that was taken away when it had just stood in stays at work.
-  uint32_t at_work = 0;
-  for (const unit_model& each : units_) at_work |= unit(each.number).status().substitutes;
-  drive_set disks;
+  drive_set disks = idle_disks();
   for (unsigned number = 0; number < disk_count; number++) {
-    if (is_fit(number) && (is_member(number) || !(is_in_use(number) || at_work >> number & 1))) {
-      disks.push_back(number);
-    }
+    if (is_fit(number) && is_member(number)) disks.push_back(number);
   }
+  std::ranges::sort(disks);
   unit_layout wanted = {.level =
                             dice_.of({raid_level::raid0, raid_level::raid1, raid_level::raid5})};
   const size_t least = wanted.level == raid_level::raid5   ? 3
@@ -620,9 +628,7 @@ bool StormRun::work_beside_damage(disk_array& array) {
   const command verify = {.lun = unit_lun(number), .cdb = {0x2F, 0, 0, 0, 0, 0, 0, 1, 0, 0}};
   std::vector<pending_reply> answers;
   std::optional<unsigned> erased;
-  for (unsigned disk = 0; disk < disk_count; disk++) {
-    if (is_fit(disk) && !is_in_use(disk)) erased = disk;
-  }
+  if (const drive_set idle = idle_disks(); !idle.empty()) erased = idle.back();
   if (erased) {
     note("disks erased", *erased);
     server.drive(*erased).add_rule({.opcodes = {ata_erase}, .action = rule_action::hold});

@@ -142,6 +142,7 @@ class StormRun : public UnitTest {
                  const std::function<void()>& follow, const disk_array* spared = nullptr,
                  bool may_be_refused = false);
   bool is_fit(unsigned number);
+  host::drive_set idle_disks();
   bool is_member(unsigned number) const;
   block_span find_room(const host::drive_set& disks);
   uint8_t free_number();
