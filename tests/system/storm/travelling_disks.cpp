@@ -179,9 +179,14 @@ class AmongStrangers : public Journey {
       if (array.weak && dice_.one_in(2)) {
         for (int i = 0; i < 90 && served.state() != unit_state::ok; i++) sleep_for(1s);
       }
-      if (served.state() != unit_state::ok) continue;
+      const unit_status status = served.status();
+      if (status.failed) continue;
+      // Another disk may be in the weak one's place. While that is rebuilt, it is the weak one.
       for (const unsigned disk : follow_members(array)) former_disks_.push_back(disk);
       array.weak.reset();
+      for (const unsigned disk : array.disks) {
+        if (status.rebuilding >> bay_of_[disk] & 1) array.weak = disk;
+      }
     }
   }
 
