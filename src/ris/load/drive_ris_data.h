@@ -19,8 +19,9 @@ struct drive_ris_data {
   uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
   uint8_t driveid_ris_valid;
   uint8_t driveid_hash_changed;
+  uint8_t holds_elected_data;  // by rule 4 of history.h
 };
 static_assert(sizeof(drive_ris_data) == 40);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),
             FIELD(bmic_index), FIELD(ris_valid), FIELD(config_sig_match), FIELD(ris_inactive_spare),
-            FIELD(driveid_ris_valid), FIELD(driveid_hash_changed));
+            FIELD(driveid_ris_valid), FIELD(driveid_hash_changed), FIELD(holds_elected_data));

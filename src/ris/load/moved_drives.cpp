@@ -145,8 +145,7 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     // Its release was being saved when the power went. No write has gone past it before that.
     const bool was_at_work = record.ris_inactive_spare && record.config_sig_match &&
                              counts_on(winner, load.drives, drive);
-    if ((is_new_member || was_at_work || holds_data_of(winner, load.drives, drive)) &&
-        claim(drive, index)) {
+    if ((is_new_member || was_at_work || record.holds_elected_data) && claim(drive, index)) {
       load.standing[drive] = drive_standing::holds_data;
     }
   }

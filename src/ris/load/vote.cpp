@@ -85,7 +85,9 @@ void forget_tried_disks(std::span<drive_ris_data> drives, ris_metadata& winner) 
     log_info("Whatever has been in the place of D%03u since its unit failed doesn't count\n",
              index);
     for (drive_ris_data& record : drives) {
-      if (record.ris == &winner && record.bmic_index == index) record.ris = nullptr;
+      if (record.ris != &winner || record.bmic_index != index) continue;
+      record.ris = nullptr;
+      record.holds_elected_data = 0;
     }
   }
 }
@@ -140,6 +142,10 @@ const ris_metadata* elect_configuration(std::span<drive_ris_data> drives) {
   const auto carrier = std::ranges::find(drives, winner, &drive_ris_data::ris);
   if (winner) {
     ris_complete_data_holders(*carrier->ris, drives);
+    // Judged before the tried disks are forgotten: one of them may be the copy's only carrier.
+    for (uint32_t drive = 0; drive < drives.size(); drive++) {
+      drives[drive].holds_elected_data = holds_data_of(*winner, drives, drive);
+    }
     forget_tried_disks(drives, *carrier->ris);
   }
   for (uint32_t drive = 0; drive < drives.size(); drive++) {

@@ -607,6 +607,18 @@ TEST_F(DisksWithAPast, ADiskThatWasTriedInAFailedUnitsBayHasNoPartInItLater) {
   }
 }
 
+// Disk 4 is tried in the bay of a RAID 0's disk. It alone gets the next save, and then half of the
+// mirror is gone.
+TEST_F(DisksWithAPast, AMirrorServesThoughTheLastSaveReachedOnlyADiskThatWasTried) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid0, .members = {2}}, 2);
+  start_with({{0, 0}, {1, 1}, {4, 2}});
+  cut_save({0, 1}, [this] { controller->cli("set rebuild_priority 16", 1s); });
+  start_with({{0, 0}, {4, 2}});
+  expect_to_keep(1);
+}
+
 // Somebody puts each into the other one's bay under power, and restarts the server.
 TEST_F(DisksWithAPast, AFailedUnitsDiskAndAnotherUnitsMayChangePlaces) {
   for (const bool are_put_right : {false, true}) {
