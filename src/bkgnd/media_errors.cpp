@@ -10,7 +10,6 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
-#include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
@@ -29,7 +28,6 @@
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/runtime/heartbeat.h"
 #include "src/tasks/runtime/timeout_list.h"
 
 namespace {
@@ -137,14 +135,13 @@ addition add_locked(const media_error& error) {
   return result;
 }
 
-// A block that was only marked unreadable fails at once, maybe after others in a long queue. A
-// drive that tries to read a damaged one finishes nothing meanwhile. It may also have paused, or
-// the host has: that must not cost the good blocks beside a marked one if nothing can stand in for
-// them.
+// A block that was only marked unreadable fails at once. A drive that tries for long to read a
+// damaged one may also have paused: that must not cost the good blocks beside a marked one if
+// nothing can stand in for them.
 bool has_tried_for_long(const preq_struct& read) {
-  const uint32_t drive = read.actual_drive;
-  const uint32_t long_try = removal_loses_data(drive) ? 2 * ticks_per_second : ticks_per_second / 4;
-  return OS_time_get() - drive_queues[drive].silent_since >= long_try;
+  const uint32_t long_try =
+      removal_loses_data(read.actual_drive) ? 2 * timestamps_per_second : timestamps_per_second / 4;
+  return read.tried_for > long_try;
 }
 
 // The drive does that next, or has done it. So it's too late to say that the blocks can't be read.

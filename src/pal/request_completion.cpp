@@ -19,7 +19,6 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
-#include "src/tasks/runtime/heartbeat.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 #include "src/tasks/runtime/timeout_list.h"
@@ -122,7 +121,6 @@ void complete(preq_struct& request) {
   }
 
   const uint32_t drive = request.actual_drive;
-  drive_queues[drive].silent_since = OS_time_get();
   const bool drive_is_full =
       request.driver_status != 0 && request.iop_scsi_status == scsi_task_set_full;
   const bool gone = hand_back(request);

@@ -14,10 +14,8 @@ using preq_queue = intrusive_queue<preq_struct, &preq_struct::elevator_down>;
 struct alignas(64) drive_queue_struct {
   interlocked<uint32_t> outstanding;  // with the device layer
   interlocked<uint32_t> queued;       // in the queues below
-  // In ticks: when the drive last ended a request, or got the only one that it has.
-  interlocked<uint32_t> silent_since;
-  preq_queue int_q;   // urgent
-  preq_queue elev_q;  // the current pass, then the next one, each in block order
+  preq_queue int_q;                   // urgent
+  preq_queue elev_q;                  // the current pass, then the next one, each in block order
   preq_queue lowP_q;
   preq_queue spil_q;      // what the next pass could not take
   preq_struct* requeued;  // refused by the drive

@@ -285,6 +285,7 @@ void address_request(preq_struct& request, const PAL_DEVICE_PATH& path) {
 void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t outstanding) {
   request.iop = reinterpret_cast<void*>(submitted_marker);
   request.driver_status = 0;
+  request.tried_for = 0;
   request.abort_on_timeout = 0;
   request.msix_vector = completes_to_host(request) ? request.logical->msix_vector : 0;
   request.sg_requires_mapping = 0;
@@ -309,11 +310,9 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   }
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
 
-  const uint32_t now = OS_time_get();
-  to.params.last_access_time = now;
-  if (outstanding == 1) to.queue.silent_since = now;
   PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
   root->SubmitRequest(root, &request.PALPhyReq);
+  to.params.last_access_time = OS_time_get();
 }
 
 [[gnu::cold, gnu::noinline]] preq_reject refuse(preq_struct& request, preq_reject reason) {

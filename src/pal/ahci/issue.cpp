@@ -147,6 +147,7 @@ void AhciIssuePending(AhciPort& port) {
   if (port.recovery != port_recovery::none) return issue_recovery_command(port);
   if (port.active_mask && port.runs_alone) return;
 
+  if (!port.active_mask) port.silent_since = OS_timestamp();
   uint32_t queued = 0;
   while (port.pending_mask) {
     const AhciSlot& slot = port.slot(first_bit_from(port.next_to_issue, port.pending_mask));
@@ -167,7 +168,9 @@ void AhciIssuePending(AhciPort& port) {
 
 void AhciProcessCompletions(AhciPort& port) {
   const uint32_t unfinished = port.read(PxCI) | port.read(PxSACT);
-  for (const uint32_t number : set_bits(port.active_mask & ~unfinished)) {
+  const uint32_t ended = port.active_mask & ~unfinished;
+  if (ended) port.silent_since = OS_timestamp();
+  for (const uint32_t number : set_bits(ended)) {
     AhciSlot& slot = port.slot(number);
     deliver_staged_data(port, slot);
     if (slot.step != slot_step::piece) {

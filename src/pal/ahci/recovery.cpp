@@ -143,6 +143,7 @@ void AhciHandleError(AhciPort& port, uint32_t interrupts) {
   if (port.recovery_issued) return fail_recovery(port);
   // First: stopping the engine clears what tells the finished commands from the others.
   AhciProcessCompletions(port);
+  port.latest_try = time_since(port.silent_since);
   if (port.active_mask && port.runs_alone)
     AhciNonQueuedError(port, interrupts);
   else

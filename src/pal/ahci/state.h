@@ -154,6 +154,8 @@ struct AhciPort {
   uint32_t active_mask;       // with the adapter: queued ones, or a single other one
   uint32_t interrupted_mask;  // pending again after a stop, though the drive may still have them
   bool runs_alone;            // the active command isn't queued
+  uint32_t silent_since;      // the device has ended no command since then, or had none
+  uint32_t latest_try;        // how long it was silent before it reported its latest error
   uint8_t last_slot;          // that was allocated
   uint8_t next_to_issue;
 

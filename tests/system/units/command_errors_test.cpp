@@ -610,6 +610,25 @@ TEST_F(RealTimeSectorsTest, WritesThatShareSectorsRunSideBySide) {
   EXPECT_LT(shared, 3 * aligned);
 }
 
+// After the error of a queued command, this disk takes others only once its link was reset.
+class SlowResetTest : public RecoveryTest {
+ protected:
+  SlowResetTest()
+      : RecoveryTest(server_with_disks(1, 16384,
+                                       {.queue_errors_logged = false,
+                                        .physical_block_size = 4096,
+                                        .pace = {.signature = seconds(4)}})) {}
+};
+
+TEST_F(SlowResetTest, TheTimeForAResetCostsNoReadableBlockOfABadSector) {
+  start();
+  create_written(raid_level::raid0, {0});
+  server.drive(0).make_unreadable(block{64});
+  write(67, 1, 2);
+  EXPECT_FALSE(read(64, 8).good());
+  EXPECT_TRUE(holds(67, 1, 2));
+}
+
 // The new parity counts on the rest of the sector, and the old one may not fit it.
 TEST_F(StubbornDiskTest, AWriteBesideABadSectorWithoutParityCostsNoDisk) {
   start();

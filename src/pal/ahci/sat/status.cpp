@@ -147,6 +147,7 @@ bool refuse(preq_struct& request) {
 void AhciSetTaskFileError(const AhciPort& port, ata::task_file result, uint64_t lba,
                           preq_struct& request) {
   const sense_code code = AhciAtaStatusToSense(result);
+  request.tried_for = port.latest_try;
   if (port.device.descriptor_sense) {
     return set_check_condition(request, descriptor_sense<information_descriptor>{
                                             .response_code = descriptor_format | information_valid,
