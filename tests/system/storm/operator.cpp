@@ -90,7 +90,7 @@ bool StormRun::begin_rebuild(disk_array& array) {
 // controller can tell whether it has carried it out. Afterwards `follow` tells the models.
 void StormRun::carry_out(const command& order, const std::function<bool()>& is_done,
                          const std::function<void()>& follow, const disk_array* spared,
-                         bool may_be_refused) {
+                         const std::function<bool()>& may_be_refused) {
   disk_array& unlucky = dice_.among(arrays_);
   const bool is_spared = spared && std::ranges::any_of(unlucky.members, [=](unsigned number) {
                            return spared->uses(number);
@@ -121,7 +121,7 @@ void StormRun::carry_out(const command& order, const std::function<bool()>& is_d
     power_off();
     begin_life();
   }
-  require(said.good() || said.lost || victim || may_be_refused,
+  require(said.good() || said.lost || victim || may_be_refused(),
           "the operator's command is refused: " + said.text());
   if (said.good() || is_done()) follow();
   load_.left_alone.clear();
@@ -306,7 +306,7 @@ bool StormRun::grow_unit(disk_array& array) {
         account_for_damage();
         note_use(array);
       },
-      nullptr, !array.hurt_disks.empty());  // one of them may be missing
+      nullptr, [&] { return !array.hurt_disks.empty(); });  // one of them may be missing
   return true;
 }
 

@@ -20,9 +20,9 @@ const std::vector<StormRun::step> StormRun::tool_steps = {
 };
 
 // For commands that leave the units as they are.
-void StormRun::carry_out(const command& order) {
+void StormRun::carry_out(const command& order, const std::function<bool()>& may_be_refused) {
   carry_out(
-      order, [] { return false; }, [] {});
+      order, never_happens, [] {}, nullptr, may_be_refused);
 }
 
 // As tools do, the record is read and sent back with some settings changed.
@@ -108,12 +108,22 @@ bool StormRun::reset_controller(disk_array&) {
   return true;
 }
 
+// By disks that paused, or flushed for long.
+nanoseconds StormRun::time_lost_by_disks() {
+  nanoseconds sum{};
+  for (unsigned number = 0; number < disk_count; number++) sum += server.drive(number).time_lost();
+  return sum;
+}
+
+// A scan is refused beside a disk that has taken over a second for two answers in a row.
 bool StormRun::scan_for_changes(disk_array&) {
   const bytes every_device = {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   note("device scans under load");
-  carry_out(dice_.one_in(2) ? scan_for_devices()
-                            : management_command(BMIC_PERFORM_DEVICE_MANAGEMENT, 0,
-                                                 buffer(every_device), true));
+  const nanoseconds lost_before = time_lost_by_disks();
+  carry_out(dice_.one_in(2)
+                ? scan_for_devices()
+                : management_command(BMIC_PERFORM_DEVICE_MANAGEMENT, 0, buffer(every_device), true),
+            [=, this] { return time_lost_by_disks() - lost_before > 2s; });
   return true;
 }
 

@@ -132,6 +132,7 @@ class StormRun : public UnitTest {
   bool wear_out(disk_array& array);
 
   // operator.cpp
+  static bool never_happens() { return false; }
   // False when it can't be done to this array now.
   using step = bool (StormRun::*)(disk_array&);
   static const std::vector<step> operator_steps;
@@ -140,7 +141,7 @@ class StormRun : public UnitTest {
   // No disk of `spared` is pulled meanwhile.
   void carry_out(const host::command& order, const std::function<bool()>& is_done,
                  const std::function<void()>& follow, const disk_array* spared = nullptr,
-                 bool may_be_refused = false);
+                 const std::function<bool()>& may_be_refused = never_happens);
   bool is_fit(unsigned number);
   host::drive_set idle_disks();
   bool is_member(unsigned number) const;
@@ -181,13 +182,15 @@ class StormRun : public UnitTest {
 
   // service.cpp
   static const std::vector<step> tool_steps;
-  void carry_out(const host::command& order);
+  void carry_out(const host::command& order,
+                 const std::function<bool()>& may_be_refused = never_happens);
   host::command changed_parameters();
   bool change_settings(disk_array& array);
   bool label_unit(disk_array& array);
   bool reset_devices(disk_array& array);
   bool inject_resets(disk_array& array);
   bool reset_controller(disk_array& array);
+  host::nanoseconds time_lost_by_disks();
   bool scan_for_changes(disk_array& array);
   bool use_mailbox(disk_array& array);
   bool run_diagnostics(disk_array& array);
