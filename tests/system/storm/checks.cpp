@@ -44,7 +44,11 @@ void StormRun::check_states() {
     if (unit.may_fail) continue;
     // A spare of other units may stand in for a member that this one shares with them.
     const uint32_t own = map_of(array.members) | map_of(array.spares);
-    const uint32_t hurt = map_of(array.hurt_disks) | ~own;
+    uint32_t hurt = map_of(array.hurt_disks) | ~own;
+    // A unit is whole without the new spare that the stack is still setting up.
+    for (const unsigned spare : array.spares) {
+      if (asked_at < bays_[spare].taken_in_by.value_or(0s)) hurt |= 1u << spare;
+    }
     const uint32_t needed_spares = array.impaired().empty() ? 0 : map_of(array.spares);
     require(std::ranges::count(serving, status.state),
             unit.name() + " is " + name_of(status.state));
