@@ -213,6 +213,15 @@ void StormRun::take_in_members(disk_array& array, const drive_set& members) {
   array.unit.layout.members = members;
 }
 
+// A power cut before the save of an exchange undoes it: the spare is one again. Until the save no
+// write was acknowledged, so the member that returns has missed none.
+std::optional<unsigned> StormRun::returned_member(const disk_array& array,
+                                                  const unit_layout& layout) {
+  if (!array.spares.empty() || layout.spares.empty()) return {};
+  const std::optional<unsigned> position = array.position_of(layout.spares[0]);
+  return position ? std::optional(layout.members[*position]) : std::nullopt;
+}
+
 // What the controller has changed by itself. False when that is nothing.
 bool StormRun::follow_layouts() {
   std::vector<std::pair<const disk_array*, unsigned>> former_spares;
@@ -220,9 +229,14 @@ bool StormRun::follow_layouts() {
     const std::optional<unit_layout> layout = unit(array.unit.number).layout();
     require(layout.has_value(), array.unit.name() + " is gone");
     if (layout->members == array.members && layout->spares == array.spares) return false;
+    const std::optional<unsigned> returned = returned_member(array, *layout);
     take_in_members(array, layout->members);
-    require(layout->spares.size() <= array.spares.size(), array.name() + " has got a spare");
-    if (layout->spares != array.spares) former_spares.emplace_back(&array, array.spares[0]);
+    if (returned) {
+      bays_[*returned].is_new = false;
+    } else {
+      require(layout->spares.size() <= array.spares.size(), array.name() + " has got a spare");
+      if (layout->spares != array.spares) former_spares.emplace_back(&array, array.spares[0]);
+    }
     array.unit.layout.spares = layout->spares;
     return true;
   };

@@ -120,6 +120,8 @@ class StormRun : public UnitTest {
   void cut_power_in_start();
   void power_off();
   void take_in_members(disk_array& array, const host::drive_set& members);
+  static std::optional<unsigned> returned_member(const disk_array& array,
+                                                 const host::unit_layout& layout);
   bool follow_layouts();
   void follow_disks();
   void power_on();
