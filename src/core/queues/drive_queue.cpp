@@ -143,12 +143,11 @@ void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue
 
 enum class served_queues : uint8_t { urgent_only, all };
 
-// What waits for the end of a removal, or for the drive to be failed, must hold up nothing that
-// doesn't.
+// What waits for the end of a removal, or for the ERROR task, must hold up nothing that doesn't.
 [[gnu::noinline]] preq_struct* take_urgent_locked(drive_queue_struct& queue) {
   preq_struct* before = nullptr;
   for (preq_struct& request : queue.int_q) {
-    if (!waits_for_removal(request) && !reads_stale_copy(request))
+    if (!waits_for_removal(request) && !must_not_read_yet(request))
       return queue.int_q.remove_after(before);
     before = &request;
   }
@@ -302,8 +301,9 @@ bool reads_for_unit(const preq_struct& request) {
   return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
 }
 
-bool reads_stale_copy(const preq_struct& request) {
-  return drive_queues[request.actual_drive].has_stale_block && reads_for_unit(request);
+bool must_not_read_yet(const preq_struct& request) {
+  const drive_queue_struct& queue = drive_queues[request.actual_drive];
+  return (queue.has_stale_block || queue.is_examined) && reads_for_unit(request);
 }
 
 void fail_outstanding_drive_requests(uint32_t drive) {

@@ -31,6 +31,7 @@ struct alignas(64) drive_queue_struct {
   interlocked<uint8_t> tur_after_reset;  // waits for its TEST UNIT READY after a port reset
   interlocked<uint8_t> recheck_write_cache;
   interlocked<uint8_t> has_stale_block;  // lost in a flush, and the ERROR task has yet to see to it
+  interlocked<uint8_t> is_examined;      // the ERROR task looks for a block that it can't read
 };
 
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
@@ -57,9 +58,9 @@ void restart_drive_queue(uint32_t drive);
 // All reads of units but a recovery's.
 bool reads_for_unit(const preq_struct& request);
 // Units read nothing from a drive with a stale block: their reads wait, or are sent again, until
-// the ERROR task has failed it. Those of a recovery pass, because that task may have to end it
-// first.
-bool reads_stale_copy(const preq_struct& request);
+// the ERROR task has failed it. They also wait while it examines the drive. Those of a recovery
+// pass, because that task may have to end it first.
+bool must_not_read_yet(const preq_struct& request);
 // Finishes as failed what waits for a failed drive, and gets back what the drive has.
 void fail_outstanding_drive_requests(uint32_t drive);
 

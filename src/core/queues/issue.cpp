@@ -16,8 +16,11 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/ahci/ata.h"
 #include "src/pal/device_table.h"
+#include "src/parse/recovery/error_resolution.h"
 #include "src/resource/alloc_waiters.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/intake/submit.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
 #include "src/tasks/runtime/task_table.h"
@@ -320,6 +323,23 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   return reason;
 }
 
+// The bypass had sent the read when the drive was reset for a time-out. Now the ERROR task looks
+// for a bad block first: the drive would try for as long once more.
+[[gnu::cold, gnu::noinline]] bool has_timed_out_before(const preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  return is_drive_read(request) && is_second_try(request) &&
+         request.retry_count != sent_by_error_task && has_timed_out_lately(drive) &&
+         !drive_is_gone(drive) && !removal_loses_data(drive);
+}
+
+[[gnu::cold, gnu::noinline]] preq_reject finish_timed_out(preq_struct& request) {
+  mark_not_sent(request);
+  request.iop_error = SMGR_ERR_CMD_TMO;
+  request.abort_on_timeout = preq_beside_read;  // for all we know
+  physical_request_complete(request);
+  return reject_none;
+}
+
 // Something has changed since the first look: the caller queues the request, and tries again.
 [[gnu::cold, gnu::noinline]] preq_reject look_again(preq_struct& request,
                                                     drive_queue_struct& queue) {
@@ -347,11 +367,14 @@ preq_reject submit_drive_request(preq_struct& request) {
   if (IoPathVars.sas_io_is_halted) {
     return drives_are_gone ? finish_unsent(request) : refuse(request, reject_halted);
   }
+  if (device.LF_ErrPersistCtr != 0 && has_timed_out_before(request)) [[unlikely]] {
+    return finish_timed_out(request);
+  }
   if (const uint32_t state = device.DevState; state & DevState::blocked) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);
   }
-  if (queue.has_stale_block && reads_stale_copy(request)) [[unlikely]] {
+  if ((queue.has_stale_block || queue.is_examined) && must_not_read_yet(request)) [[unlikely]] {
     return refuse(request, reject_device_state);
   }
   if (IoPathVars.bus_reset_occurred) {

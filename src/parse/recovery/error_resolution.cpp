@@ -288,10 +288,13 @@ next_step resolve_link_error(preq_struct& request, failure_reason reason) {
 // The time-out itself has reset the drive.
 next_step resolve_timeout(preq_struct& request) {
   constexpr uint8_t most_time_outs = 4;
-  mp_increment_counter(request.actual_drive, mp_timeouts);
-  if (time_out_is_excused(request.actual_drive) || request.reset_count++ == 0) {
-    return next_step::reissue;
-  }
+  const uint32_t drive = request.actual_drive;
+  mp_increment_counter(drive, mp_timeouts);
+  if (time_out_is_excused(drive)) return next_step::reissue;
+  // Only if nothing can stand in for the drive a read gets a second try as long as the first.
+  const bool has_had_its_tries =
+      is_drive_read(request) && (time_outs_in_a_row(drive) > 1 || !removal_loses_data(drive));
+  if (request.reset_count++ == 0 && !has_had_its_tries) return next_step::reissue;
   switch (find_time_out_cause(request)) {
     case time_out_cause::drive:
       return give_drive_up(request, failure_timeout);

@@ -13,6 +13,6 @@ enum class time_out_cause : uint8_t {
   another_read,  // it doesn't answer now, but may try for long at what somebody else reads
   unknown,       // it reads all of the blocks now
 };
-// For the ERROR task, and a request that has timed out again after a reset. A dead drive keeps the
-// task for half a minute.
+// For the ERROR task, and a request that has timed out. The units' reads of the drive wait
+// meanwhile, for half a minute if it is dead.
 time_out_cause find_time_out_cause(preq_struct& request);

@@ -102,16 +102,11 @@ struct request_place {
   const PAL_DEVICE_INFO& device;
 };
 
-bool has_timed_out_lately(const PAL_DEVICE_INFO& device) {
-  constexpr uint32_t minute = 60;
-  return device.LF_ErrPersistCtr != 0 && heartbeat_seconds - device.LF_LastCmdTmOTime <= minute;
-}
-
 // For each reset of a drive that doesn't answer. What waits behind a long command of the host or a
 // bad block says nothing about the drive.
 void count_timeout(uint32_t drive, bool waited_for_block) {
   PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
-  if (!has_timed_out_lately(device)) device.LF_ErrPersistCtr = 0;
+  if (!has_timed_out_lately(drive)) device.LF_ErrPersistCtr = 0;
   device.LF_LastCmdTmOTime = heartbeat_seconds;
   device.LF_ErrPersistCtr++;
   if (waited_for_block || drive_runs_long_host_command(drive)) device.LF_ErrPersistCtr = 0;
@@ -292,9 +287,15 @@ void timeout_handler_held_up(preq_struct* request) {
 
 }  // namespace
 
+bool has_timed_out_lately(uint32_t drive) {
+  constexpr uint32_t minute = 60;
+  const PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
+  return device.LF_ErrPersistCtr != 0 && heartbeat_seconds - device.LF_LastCmdTmOTime <= minute;
+}
+
 bool keeps_timing_out_alone(uint32_t drive) {
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
-    if (other != drive && has_timed_out_lately(PALMGR.PALDeviceInfo[other])) return false;
+    if (other != drive && has_timed_out_lately(other)) return false;
   }
   return time_outs_in_a_row(drive) > 1;
 }

@@ -21,6 +21,8 @@ void timeout_handler_stage5_lockup(preq_struct* request);
 // up already says nothing about the drive.
 void note_unreadable_block(uint32_t drive);
 
+// The drive has been reset for a time-out within the last minute that has no excuse.
+bool has_timed_out_lately(uint32_t drive);
 // The drive has been reset for time-outs twice within a minute, and no other one has been reset:
 // else it may be the host, a cable or the power that holds them up.
 bool keeps_timing_out_alone(uint32_t drive);

@@ -187,7 +187,7 @@ TEST_F(DesktopDiskTest, StaysInItsMirrorWhichRepairsTheSector) {
   server.drive(0).make_unreadable(block{bad});
   const nanoseconds begun = now();
   EXPECT_TRUE(holds(bad, in_sector));
-  EXPECT_LT(now() - begun, 1min);
+  EXPECT_LT(now() - begun, 40s);
   EXPECT_TRUE(server.drive(0).readable(block{bad}));
   EXPECT_TRUE(unit().status().is_whole());
 }
@@ -252,6 +252,12 @@ INSTANTIATE_TEST_SUITE_P(
                   {20, 24, 60, 64}},
         busy_case{"EndsItsTryBeforeItObeysAReset",
                   {.level = raid_level::raid0, .members = {0, 1}, .cached = false},
+                  40s,
+                  false,
+                  {40},
+                  {20, 24}},
+        busy_case{"EndsItsTryBesideOthers",
+                  {.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false},
                   40s,
                   false,
                   {40},
