@@ -36,6 +36,7 @@
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/spare_activation.h"
 #include "src/scsi_targets/controller/sequential_devices.h"
 #include "src/tasks/io_path.h"
 
@@ -232,6 +233,8 @@ void drive_added(uint32_t device) {
   may_be_left_for_later = false;
   take_in(device);
   end_setup();
+  // A member may have failed while this spare couldn't stand in yet.
+  if (ris_drive_is_spare(device, any_unit)) request_spare_activation(any_unit);
 
   drive_params_entry& entry = drive_params[device];
   entry.hot_added = 1;

@@ -50,7 +50,7 @@ uint32_t first_free_spare(uint32_t unit, uint32_t member, ailing_spares ailing, 
   for (uint32_t spare = 0; spare < MAX_BMIC_DRIVES; spare++) {
     const drive_params_entry& params = drive_params[spare];
     if (!ris_drive_is_spare(spare, unit) || !params.drive_present) continue;
-    if (drive_is_being_set_up(spare)) continue;  // the end of that asks for spares once more
+    if (drive_is_being_set_up(spare)) continue;
     if (params.predictive_failure_logged && ailing == ailing_spares::refused) continue;
     if (same_box && params.box_index != drive_params[member].box_index) continue;
     if (!serves_other_than(spare, member) && !ris_spare_is_awaited(spare)) return spare;
