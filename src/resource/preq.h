@@ -247,8 +247,8 @@ struct alignas(64) preq_struct {
   preq_struct* timer_prev;
   uint32_t queue_pop_time;  // OS_timestamp of the submit; FFFFFFFFh: not on the latency list
   uint32_t sent_at;         // the heartbeat second of the submit
-  // How long its drive had finished nothing when it reported the error, in units of OS_timestamp.
-  // The driver's own recovery, which may take longer, doesn't count. 0: not known.
+  // How long its drive had finished nothing when it ended this one, in units of OS_timestamp. The
+  // driver's own recovery, which may take longer, doesn't count. 0: not known.
   uint32_t tried_for;
   uint32_t watched_ends_before;  // those of its drive at the submit
   void (*timeout_handler)(preq_struct* request);

@@ -1,5 +1,7 @@
 #include "src/pal/ahci/issue.h"
 
+#include <utility>
+
 #include "src/base/set_bits.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/ahci/devices.h"
@@ -169,9 +171,12 @@ void AhciIssuePending(AhciPort& port) {
 void AhciProcessCompletions(AhciPort& port) {
   const uint32_t unfinished = port.read(PxCI) | port.read(PxSACT);
   const uint32_t ended = port.active_mask & ~unfinished;
-  if (ended) port.silent_since = OS_timestamp();
+  if (!ended) return;
+  const uint32_t now = OS_timestamp();
+  const uint32_t tried_for = now - std::exchange(port.silent_since, now);
   for (const uint32_t number : set_bits(ended)) {
     AhciSlot& slot = port.slot(number);
+    slot.request->tried_for = tried_for;
     deliver_staged_data(port, slot);
     if (slot.step != slot_step::piece) {
       AhciCompleteSlot(port, slot);

@@ -52,7 +52,6 @@ interlocked<uint32_t> silent;       // hasn't answered since the wait began or i
 interlocked<uint32_t> dead;         // hasn't answered in the whole wait,
 interlocked<uint32_t> slow;         // has taken over a second for its last answer,
 interlocked<uint32_t> always_slow;  // and for the one before: it isn't just flushing its cache.
-interlocked<uint32_t> asked_at[MAX_BMIC_DRIVES] = {};
 bool scan_takes_long;
 
 bool has_to_wait(const lreq_struct& request) {
@@ -60,13 +59,14 @@ bool has_to_wait(const lreq_struct& request) {
          (!commands.empty() && std::ranges::count(commands_that_follow, request.command));
 }
 
-void note_time_of_answer(uint32_t drive) {
-  const uint32_t bit = 1u << drive;
-  if (OS_time_get() - asked_at[drive] <= ticks_per_second) {
-    slow &= ~bit;
+// What the drive had to finish first doesn't count: it rests in a scan.
+void note_time_of_answer(const preq_struct& question) {
+  const uint32_t drive = 1u << question.actual_drive;
+  if (question.tried_for <= timestamps_per_second) {
+    slow &= ~drive;
   } else {
-    always_slow |= slow & bit;
-    slow |= bit;
+    always_slow |= slow & drive;
+    slow |= drive;
   }
 }
 
@@ -75,7 +75,7 @@ callback_result note_answer(lreq_struct* question, void*, uint8_t) {
   const preq_struct& request = *question->physical;
   const uint32_t drive = 1u << request.actual_drive;
   if (!has_failed(request) || request.iop_error == SMGR_ERR_COMPLETION) {
-    note_time_of_answer(request.actual_drive);
+    note_time_of_answer(request);
     silent &= ~drive;
     dead &= ~drive;
   }
@@ -104,7 +104,6 @@ void ask_silent_drives() {
   slow &= drives;
   for (const uint32_t drive : set_bits((silent | drives_to_ask_again()) & ~asked)) {
     asked |= 1u << drive;
-    asked_at[drive] = OS_time_get();
     if (!begin_internal_command(SCSI_TEST_UNIT_READY, drive, note_answer, nullptr)) {
       asked &= ~(1u << drive);
     }
