@@ -362,8 +362,12 @@ class CrowdedDisks : public UnitTest {
     }
   }
 
+  // A slow disk may have a hundred writes of one row before it, which follow each other. So the
+  // limit is for the next end, not for the last one.
   void finish() {
+    uint32_t in_flight = 0;
     for (nanoseconds time{}; controller->commands_in_flight() && time < longest; time += 100ms) {
+      if (std::exchange(in_flight, controller->commands_in_flight()) != in_flight) time = {};
       sleep_for(100ms);
     }
     sleep_for(5s);  // until the last disk that went is missed
