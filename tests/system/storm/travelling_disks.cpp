@@ -181,11 +181,15 @@ class AmongStrangers : public Journey {
       }
       const unit_status status = served.status();
       if (status.failed) continue;
-      // Another disk may be in the weak one's place. While that is rebuilt, it is the weak one.
+      const drive_set before = array.disks;
       for (const unsigned disk : follow_members(array)) former_disks_.push_back(disk);
-      array.weak.reset();
+      if (status.state == unit_state::ok) {
+        array.weak.reset();
+        continue;
+      }
+      // Another disk may be in the weak one's place. Until that is rebuilt, it is the weak one.
       for (const unsigned disk : array.disks) {
-        if (status.rebuilding >> bay_of_[disk] & 1) array.weak = disk;
+        if (!std::ranges::count(before, disk)) array.weak = disk;
       }
     }
   }
