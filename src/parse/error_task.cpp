@@ -463,6 +463,7 @@ bool queues_for_stripe(const preq_struct& postponed) {
 bool serve_next_request() {
   preq_struct* request;
   progress result = progress::postponed;
+  bool shall_queue_for_stripe = false;
   {
     stack_lock_guard lock;
     if (recover_q.empty()) return false;
@@ -474,8 +475,10 @@ bool serve_next_request() {
       active_recover_request[own_place()] = nullptr;
       if (std::exchange(in_hand[own_place()], {}).answer_is_missing) note_missing_answer();
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;
-      if (result == progress::postponed && !queues_for_stripe(*request))
-        recover_q.push_back(*request);
+      if (result == progress::postponed) {
+        shall_queue_for_stripe = queues_for_stripe(*request);
+        if (!shall_queue_for_stripe) recover_q.push_back(*request);  // the other task may take it
+      }
     }
   }
   if (result == progress::done) {
@@ -483,7 +486,7 @@ bool serve_next_request() {
     physical_post_process(*request);
   } else if (result == progress::sent_again) {
     queue_drive_request(*request);
-  } else if (request && queues_for_stripe(*request)) {
+  } else if (shall_queue_for_stripe) {
     wait_for_stripe(*request);
   } else {
     sleep_ticks(1);
