@@ -26,6 +26,7 @@ struct disk_group {
   drive_set disks;
   bool is_well = true;
   std::optional<unsigned> sick = {};  // the one that the units can do without
+  bool is_slow = false;               // that one: then no thread has several commands at once
   uint64_t bad_block_distance = 0;    // if there are any: then they can do without none
   uint64_t end = 0;                   // of the last unit's area
 };
@@ -168,7 +169,7 @@ class CrowdedDisks : public UnitTest {
     const uint64_t most = dice.of<uint64_t>({1, 8, 8, 64, 64, dice.of<uint64_t>({1024, size})});
     const uint64_t count = dice.one_in(20) ? size : std::min(size, dice.between(1, most));
     const uint64_t at = dice.below(size - count + 1);
-    const uint64_t piece = dice.one_in(4) ? count / 64 + 1 : count;
+    const uint64_t piece = dice.one_in(4) && !part.group.is_slow ? count / 64 + 1 : count;
     switch (dice.below(12)) {
       case 0:
         return verify(part, dice);
@@ -288,7 +289,7 @@ class CrowdedDisks : public UnitTest {
             [](const reply&) {});
       case 2:
         note("slow disks", name);
-        return victim.delay(dice_.of<nanoseconds>({30ms, 1s, 3s}));
+        return slow_down(group, dice_.of<nanoseconds>({30ms, 1s, 3s}));
       case 3:
         note("lasting errors", name);
         return victim.add_rule({.times = always});
@@ -298,6 +299,14 @@ class CrowdedDisks : public UnitTest {
         note("pulled disks", name);
         return victim.unplug();
     }
+  }
+
+  // What it has to do may all be for one row, and then waits for four answers each. Before a sleep
+  // that has to end within the five minutes for which the units may rest.
+  void slow_down(disk_group& group, nanoseconds time_for_each) {
+    const uint32_t open = std::max(1u, controller->commands_in_flight());
+    server.drive(*group.sick).delay(std::min<nanoseconds>(time_for_each, 1min / open));
+    group.is_slow = true;
   }
 
   // The host's threads go on meanwhile.
@@ -343,6 +352,7 @@ class CrowdedDisks : public UnitTest {
     disk& old = server.drive(*group.sick);
     old.clear_rules();
     old.delay(0ns);
+    group.is_slow = false;
     old.wake();
     old.replace();
   }
