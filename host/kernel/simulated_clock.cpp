@@ -82,7 +82,7 @@ class simulated_clock final : public scheduler {
   explicit simulated_clock(const machine_options& options)
       : time_of_a_call_(options.time_of_a_call), random_(options.seed) {
     // Some seeds switch at nearly every call, others let a thread run on for long.
-    switch_odds_ = uint64_t{1} << (random() % 5);
+    switch_mask_ = (uint64_t{1} << (random() % 5)) - 1;
     simulation = this;
     races::begin_machine(options.seed);
     thread& main = new_thread("main", nullptr);
@@ -121,7 +121,7 @@ class simulated_clock final : public scheduler {
   void service_call(thread& self) override {
     races::at_service();
     pass_time();
-    if (random() % switch_odds_ == 0) switch_to(choose(), self);
+    if ((random() & switch_mask_) == 0) switch_to(choose(), self);
   }
 
   void yield(thread& self) override {
@@ -263,7 +263,7 @@ class simulated_clock final : public scheduler {
   const pthread_t home_ = pthread_self();
   const nanoseconds time_of_a_call_;
   uint64_t random_;
-  uint64_t switch_odds_;
+  uint64_t switch_mask_;
   uint64_t trace_ = 0xCBF29CE484222325u;
   uint64_t calls_ = 0;
   nanoseconds time_{};

@@ -14,7 +14,6 @@ constexpr uintptr_t largest_library = 64 << 20;
 struct step {
   place caller;
   uint32_t offset;
-  uint64_t hash;
 };
 std::vector<step> steps(1);
 std::vector<place> table(1 << 16);  // open addressing; at most half full
@@ -54,13 +53,12 @@ place place_within(place caller, uint32_t offset) {
   place& slot = slot_of(caller, offset);
   if (slot) return slot;
   const place made = slot = steps.size();
-  steps.push_back({caller, offset, mix(steps[caller].hash ^ offset)});
+  steps.push_back({caller, offset});
   if (steps.size() * 2 > table.size()) grow_table();
   return made;
 }
 
 place caller_of(place called) { return steps[called].caller; }
-uint64_t hash_of(place at) { return steps[at].hash; }
 uint64_t hash_of_end(place at) {
   return mix(uint64_t{steps[caller_of(at)].offset} << 32 | steps[at].offset);
 }

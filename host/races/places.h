@@ -16,8 +16,7 @@ uint32_t offset_in_library(const void* code);
 
 place place_within(place caller, uint32_t offset);
 place caller_of(place called);
-// Of the whole chain of calls, and of its last two steps.
-uint64_t hash_of(place at);
+// Of the last two steps.
 uint64_t hash_of_end(place at);
 
 // One line for each function, the innermost first. Slow.

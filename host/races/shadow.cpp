@@ -8,7 +8,7 @@ namespace host::races {
 namespace {
 
 constexpr size_t word = 8;
-constexpr size_t page_size = 4096;
+constexpr size_t page_size = 512;
 // Data moves in whole blocks, so one word of each stands for the rest.
 constexpr size_t block = 512;
 constexpr size_t longest_exact_range = 1024;
@@ -21,12 +21,12 @@ struct record {
   uint32_t next;
   uint8_t bytes;  // of the word, a bit each
 };
-std::vector<record> records(1);
+std::vector<record> records(1);  // all but the latest of each word
 uint32_t free_records;
 
-using page = std::array<uint32_t, page_size / word>;  // each word's first record
+using page = std::array<record, page_size / word>;  // each word's latest one
 std::unordered_map<uintptr_t, page> pages;
-std::array<std::pair<uintptr_t, page*>, 1024> recent_pages;
+std::array<std::pair<uintptr_t, page*>, 8192> recent_pages;
 
 struct loop {
   uintptr_t last_address;
@@ -58,32 +58,42 @@ bool stands_for(uint8_t later, uint8_t earlier) {
          (earlier & in_one_step || !(later & in_one_step));
 }
 
-void check_word(uint32_t& first, uintptr_t address, uint8_t bytes, const access& made,
-                const vector_clock& clock) {
-  for (uint32_t* link = &first; *link;) {
-    record& earlier = records[*link];
-    if (earlier.bytes & bytes) {
-      const uint16_t who = earlier.made.who;
-      if (earlier.made.kind & frees || who >= clock.size() || earlier.moment > clock[who]) {
-        if (conflict(earlier.made.kind, made.kind)) report_race(address, earlier.made, made);
-      } else if (stands_for(made.kind, earlier.made.kind)) {
-        earlier.bytes &= ~bytes;
-      }
-    }
-    if (earlier.bytes) {
-      link = &earlier.next;
-    } else {
-      drop(*link);
-    }
+// The bytes that the earlier access still stands for.
+uint8_t check_against(const record& earlier, uintptr_t address, uint8_t bytes, const access& made,
+                      const vector_clock& clock) {
+  if (!(earlier.bytes & bytes)) return earlier.bytes;
+  const uint16_t who = earlier.made.who;
+  if (earlier.made.kind & frees || who >= clock.size() || earlier.moment > clock[who]) {
+    if (conflict(earlier.made.kind, made.kind)) report_race(address, earlier.made, made);
+    return earlier.bytes;
   }
+  return stands_for(made.kind, earlier.made.kind) ? earlier.bytes & ~bytes : earlier.bytes;
+}
+
+uint32_t keep(const record& kept) {
   if (!free_records) {
     free_records = records.size();
     records.emplace_back();
   }
   const uint32_t taken = free_records;
   free_records = records[taken].next;
-  records[taken] = {made, clock[made.who], first, bytes};
-  first = taken;
+  records[taken] = kept;
+  return taken;
+}
+
+void check_word(record& latest, uintptr_t address, uint8_t bytes, const access& made,
+                const vector_clock& clock) {
+  latest.bytes = check_against(latest, address, bytes, made, clock);
+  for (uint32_t* link = &latest.next; *link;) {
+    record& earlier = records[*link];
+    earlier.bytes = check_against(earlier, address, bytes, made, clock);
+    if (earlier.bytes) {
+      link = &earlier.next;
+    } else {
+      drop(*link);
+    }
+  }
+  latest = {made, clock[made.who], latest.bytes ? keep(latest) : latest.next, bytes};
 }
 
 bool is_inside_long_loop(uintptr_t address, const access& made) {
@@ -105,9 +115,9 @@ void check_access(uintptr_t address, size_t size, const access& made, const vect
       continue;
     }
     const size_t count = std::min(end - address, word - address % word);
-    uint32_t& first = (*found)[address % page_size / word];
-    if (first || (adds_words && (size <= longest_exact_range || address % block == 0)))
-      check_word(first, address, ((1u << count) - 1) << address % word, made, clock);
+    record& latest = (*found)[address % page_size / word];
+    if (latest.bytes || (adds_words && (size <= longest_exact_range || address % block == 0)))
+      check_word(latest, address, ((1u << count) - 1) << address % word, made, clock);
     address += count;
   }
 }
@@ -119,7 +129,9 @@ void forget_accesses(uintptr_t address, size_t size) {
       address += page_size - address % page_size;
       continue;
     }
-    for (uint32_t& first = (*found)[address % page_size / word]; first;) drop(first);
+    record& latest = (*found)[address % page_size / word];
+    while (latest.next) drop(latest.next);
+    latest.bytes = 0;
     address += word;
   }
 }

@@ -2,7 +2,7 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <unordered_map>
+#include <vector>
 
 #include "host/kernel/kernel.h"
 
@@ -19,7 +19,7 @@ uint64_t dice;  // apart from the clock's: without stalls a seed runs as in ever
 uint64_t slow_place_odds;
 uint64_t first_visit_odds;
 double spread;
-std::unordered_map<uint64_t, uint32_t> visits;
+std::vector<uint32_t> visits;  // by place
 
 uint64_t roll() { return mix(dice++); }
 
@@ -41,8 +41,9 @@ void choose_stalls(uint64_t seed) {
 
 void maybe_stall(thread& self, stall_allowance& allowance, place at) {
   if (longest == 0ns || !self.way_out || !the_kernel().powered) return;
+  if (at >= visits.size()) visits.resize(2 * at + 1);
   const bool slow = mix(hash_of_end(at) + chosen_seed) % slow_place_odds == 0;
-  if (roll() % (slow ? 2 : first_visit_odds * ++visits[hash_of(at)]) != 0) return;
+  if (roll() % (slow ? 2 : first_visit_odds * ++visits[at]) != 0) return;
 
   const nanoseconds begin = now();
   allowance = {std::min(allowance.left + (begin - allowance.counted_at) / 3, 2 * longest), begin};
