@@ -8,12 +8,16 @@
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cli/print/debug_print.h"
+#include "src/core/internal/internal_command.h"
+#include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/lreq.h"
+#include "src/resource/transfer_buffer.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/spare_activation.h"
@@ -106,8 +110,41 @@ bool mark_current_block_bad() {
   return !command_failed(status);
 }
 
+// A drive may take no write that leaves out a part of a damaged physical block. So the target gets
+// all of that anew before its blocks come one by one, since some of them may be lost.
+void renew_physical_block() {
+  const logical_cfg& unit = *rebuild_cfg;
+  const uint32_t unit_number = rebuild_state.rebuild_unit;
+  const uint32_t target = rebuild_state.drive_rebuilding;
+  const uint32_t position = raid_member_position(unit, target);
+  const block_run whole = physical_block_of(target, rebuild_state.large_current_block);
+  const bool begins_here = whole.first == rebuild_state.large_current_block;
+  if (whole.count == 1 || !begins_here || position == no_position) return;
+
+  const transfer_buffer zeros(whole.count * drive_block_size(target));
+  std::ranges::fill(zeros.bytes(), 0);
+  lreq_struct* const owner = lreq_alloc();
+  owner->volume_data = rebuild_cfg;
+  const block_run used = without_blocks_behind(unit, whole);
+  const unit_range range = raid_member_lba_adjust(unit, position, used.first, used.count);
+  const uint16_t lock = lock_stripe_range_wait(range.start, range.length, unit_number, *owner);
+  const bool may_write = [&] {
+    stack_lock_guard guard;
+    return !rebuild_must_be_abandoned() && may_be_written_whole(target, whole, unit);
+  }();
+  if (may_write) {
+    internal_command_desc write = drive_write_command(target, whole.first, zeros.bytes().data(),
+                                                      static_cast<uint32_t>(zeros.bytes().size()));
+    write.logical = owner;
+    run_internal_command(write);  // if that fails, so will the writes of its blocks
+  }
+  unlock_stripe(unit_number, lock);
+  lreq_free(owner);
+}
+
 // Returns 0 when the block is rebuilt or marked.
 uint32_t rebuild_or_mark_block(bool& met_bad_block) {
+  renew_physical_block();
   const uint32_t result = run_level_step();
   if (result != row_read_failed) return result;
   met_bad_block = true;

@@ -18,6 +18,7 @@
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/redundancy.h"
+#include "src/raid/common/reverse_lookup.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
@@ -182,6 +183,17 @@ uint8_t make_unreadable(const marking& mark, uint32_t count, uint32_t offset) {
   return FATAL_ERROR;
 }
 
+// No unit has data in these blocks, nor has the controller.
+bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
+  for (uint64_t block = first; block < end; block++) {
+    const drive_block_owner owner = find_volume_by_drive_lba(drive, block);
+    if (owner.layout || owner.being_moved || block >= drive_params[drive].metadata_start) {
+      return false;
+    }
+  }
+  return true;
+}
+
 // The address of `length` bytes from `offset` on, if one element of the list holds them all.
 bool find_in_list(const preq_struct& request, uint64_t offset, uint32_t length, uint64_t& address) {
   const physical_transfer& transfer = request.transfer;
@@ -227,6 +239,11 @@ block_run with_whole_physical_blocks(uint32_t drive, block_run run, const logica
   const uint64_t end = physical_block_of(drive, run.end() - 1).end();
   if (!in_member_extent(unit, first)) return run;
   return without_blocks_behind(unit, {first, static_cast<uint32_t>(end - first)});
+}
+
+bool may_be_written_whole(uint32_t drive, const block_run& physical, const logical_cfg& unit) {
+  return in_member_extent(unit, physical.first) &&
+         are_unused(drive, without_blocks_behind(unit, physical).end(), physical.end());
 }
 
 block_run blocks_of(const preq_struct& request) { return {cdb_lba(request), cdb_blocks(request)}; }

@@ -31,6 +31,8 @@ block_run physical_block_of(uint32_t drive, uint64_t block);
 block_run without_blocks_behind(const logical_cfg& unit, block_run run);
 // With all of the physical blocks that it has a part of, as far as they are the unit's.
 block_run with_whole_physical_blocks(uint32_t drive, block_run run, const logical_cfg& unit);
+// False if it begins outside of the unit, or somebody else has data behind the unit's end.
+bool may_be_written_whole(uint32_t drive, const block_run& physical, const logical_cfg& unit);
 // Those that a READ or a WRITE asks for.
 block_run blocks_of(const preq_struct& request);
 

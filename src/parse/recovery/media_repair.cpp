@@ -30,7 +30,6 @@
 #include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/raid/common/redundancy.h"
-#include "src/raid/common/reverse_lookup.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/reserved_area.h"
@@ -263,17 +262,6 @@ uint8_t regenerate_block(const preq_struct& failed, uint64_t block, logical_cfg&
   return status;
 }
 
-// No unit has data in these blocks, nor has the controller.
-bool are_unused(uint32_t drive, uint64_t first, uint64_t end) {
-  for (uint64_t block = first; block < end; block++) {
-    const drive_block_owner owner = find_volume_by_drive_lba(drive, block);
-    if (owner.layout || owner.being_moved || block >= drive_params[drive].metadata_start) {
-      return false;
-    }
-  }
-  return true;
-}
-
 // The physical block, if it can be had and its neighbours are locked.
 block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
                             const logical_cfg& unit) {
@@ -282,7 +270,7 @@ block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
   const block_run used = without_blocks_behind(unit, whole);
   const bool fits =
       whole.count * drive_block_size(drive) <= regeneration_buffer_sectors * block_size &&
-      in_member_extent(unit, whole.first) && are_unused(drive, used.end(), whole.end());
+      may_be_written_whole(drive, whole, unit);
   const bool is_safe =
       !(request_type_of(failed) & req_own_stripe_locks) || blocks_of(failed).contains(used);
   return fits && is_safe ? whole : block_run{bad_block, 1};

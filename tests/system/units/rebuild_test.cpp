@@ -184,6 +184,30 @@ TEST_F(RebuildTest, ABlockThatCannotBeRebuiltFailsAndCostsNoOther) {
   EXPECT_TRUE(holds(1000, 1));
 }
 
+// Its disks take no write that leaves out a part of a damaged sector.
+class WholeSectorRebuildTest : public RebuildTest, public testing::WithParamInterface<unit_layout> {
+ protected:
+  WholeSectorRebuildTest()
+      : RebuildTest(server_with_disks(
+            5, area + 8, {.physical_block_size = 4096, .refuses_partial_repair = true})) {}
+};
+
+TEST_P(WholeSectorRebuildTest, ABadSectorOfTheTargetGetsAllThatTheOthersHaveOfIt) {
+  create_filled(GetParam());
+  pull(1);
+  controller->cli("test mark_ure 0 3eb");  // 1003
+  server.drive(1).make_unreadable(block{1000});
+  server.drive(1).plug();
+  wait_for(unit_state::ok);
+  EXPECT_FALSE(server.drive(1).readable(block{1003}));
+  for (const uint64_t each : {1000, 1001, 1002, 1004, 1005, 1006, 1007}) {
+    EXPECT_TRUE(server.drive(1).readable(block{each})) << each;
+    EXPECT_TRUE(xor_is_zero(GetParam().members, each, 1)) << each;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Levels, WholeSectorRebuildTest, testing::Values(mirror, raid5));
+
 TEST_F(RebuildTest, ATargetThatTakesNoWriteIsFailed) {
   create_filled(raid5);
   replace(1);
