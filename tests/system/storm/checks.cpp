@@ -91,9 +91,13 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
 // Somebody pulls the disk whose fault LED is lit. Not every server has any.
 void StormRun::check_light(const disk_array& array, unsigned number) {
   const auto has_failed = [&] { return bool(status_of(array).failed >> number & 1); };
+  // A spare may become the member in the failed disk's place at any moment. The LED stays lit then.
+  const auto is_exchanged = [&] {
+    return unit(array.unit.number).layout()->members != array.members;
+  };
   const auto is_right = [&] {
     const auto place = server.place_of(number);
-    return !place || bool(place->leds & led_fault) == has_failed();
+    return !place || bool(place->leds & led_fault) == has_failed() || is_exchanged();
   };
   if (has_failed() && server.place_of(number)) counts_["fault LEDs looked for"]++;
   require(soon(2min, is_right), "the fault LED of disk " + std::to_string(number) + " is " +
