@@ -132,10 +132,12 @@ void AhciStartPort(AhciPort& port) {
 
 bool try_to_start(AhciPort& port) {
   clear_errors(port);
-  // A new link is looked at first: it may have brought another device.
-  if (port.read(PxSERR) & DIAG_X || !port.link().up() || port.task_file().status & not_ready ||
-      !engine_has_stopped(port) || !give_memory(port))
+  if (!port.link().up() || port.task_file().status & not_ready || !engine_has_stopped(port) ||
+      !give_memory(port))
     return false;
+  // A new link is served first: it may have brought another device. It may also have come up just
+  // now, so this is read last.
+  if (port.read(PxSERR) & DIAG_X) return false;
   port.set(PxCMD, ST);
   enter_state(port, port_state::running);
   port.coming_up = port.start_failed = port.lost_power = port.device.link_is_due = false;

@@ -269,6 +269,22 @@ TEST_F(PortTest, ASlowDriveHasTimeToComeUpAfterAReset) {
   }
 }
 
+// Each time the link comes up at another moment, now and then just while the driver looks at it.
+TEST_F(DriverTest, ALinkThatReturnsAfterAResetIsNeverASurprise) {
+  host::disk& disk = add_disk(0, {.pace = {.link = 1001us}});
+  start();
+  run(0, block_cdb(0x2A, 300, 1), 512);  // its cache has something to lose
+  news();
+  for (int i = 0; i < 2000; i++) {
+    disk.add_rule({.action = rule_action::hold});
+    submit(0, block_cdb(0x28, 0, 1), 512);
+    sleep_for(10us);
+    adapter.vCallIn.reset_target(&adapter, 0);
+    sleep_for(5ms);
+    ASSERT_THAT(news(), ElementsAre("reset 0")) << i;
+  }
+}
+
 TEST_F(PortTest, ADriveThatIsComingUpIsNotResetOnceMore) {
   hold_reads(1);
   disk.delay_signature(3s);
