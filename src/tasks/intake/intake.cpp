@@ -19,7 +19,6 @@
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/pool_share.h"
 #include "src/tasks/intake/put_off.h"
-#include "src/tasks/intake/rest_limit.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -277,18 +276,17 @@ void parse_host_commands() {
   }
 }
 
-bool dispatch_second_tries(const rest_limit& limit) {
-  const auto has_more = [] {
-    spin_guard lock(IoPathVars.cmd_list_spin_lock);
-    return !IoPathVars.second_tries.empty();
-  };
-  while (has_more()) {
-    if (!limit.wait_until(has_request_for_a_command)) return false;
+bool has_second_tries() {
+  spin_guard lock(IoPathVars.cmd_list_spin_lock);
+  return !IoPathVars.second_tries.empty();
+}
+
+void dispatch_second_tries() {
+  while (has_second_tries() && has_request_for_a_command()) {
     ciss_cmd* const command = take_second_try();
     lreq_struct* const request = command ? accept(*command) : nullptr;
     if (request) submit(*request);
   }
-  return true;
 }
 
 void parse_after_lockup() {

@@ -5,7 +5,6 @@
 
 #include "src/base/interlocked.h"
 
-class rest_limit;  // src/tasks/intake/rest_limit.h
 struct lreq_struct;
 
 // Takes in host commands until none is left, or no request for one. For the PARSE task.
@@ -17,9 +16,10 @@ void take_mailbox_command();
 // The host's commands that were put off and whose time has come. Also for the PARSE task.
 void begin_put_off_commands();
 extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
-// Takes in only what the bypass has handed back, for a handler that waits for earlier commands.
-// False: the limit was over before there was a request for each.
-[[nodiscard]] bool dispatch_second_tries(const rest_limit& limit);
+// Takes in only what the bypass has handed back, for a handler that waits for earlier commands, as
+// long as there is a request for each.
+void dispatch_second_tries();
+bool has_second_tries();
 // For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
 // The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();

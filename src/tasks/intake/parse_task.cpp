@@ -47,6 +47,7 @@ void wake_parse_task() {
 }
 
 bool host_io_rests(const lreq_struct* own) {
+  if (has_second_tries()) return false;
   const uint32_t expected = own && counts_as_outstanding(*own) ? 1 : 0;
   // In this order: a flagged command that completes in between only makes us look again.
   const uint32_t outstanding = outstanding_logical_io();
@@ -62,6 +63,7 @@ uint8_t quiesce_logical_io(const lreq_struct* request, bool flush, const rest_li
     flushed = true;
   };
   const bool rests = limit.wait_until([&] {
+    dispatch_second_tries();  // an outstanding command may wait for one of them
     if (host_io_rests(request)) return true;
     if (flush) flush_cache();
     return false;

@@ -3,7 +3,7 @@
 #include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/long_command.h"
 #include "tests/system/fixtures/messages.h"
-#include "tests/system/fixtures/unit_fixture.h"
+#include "tests/system/fixtures/module_fixture.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -193,6 +193,27 @@ TEST_F(EveryWaitEndsTest, TheResetOfAUnitWaitsForItsOwnOlderCommandsAlone) {
     EXPECT_EQ(answered, "lrR");
     EXPECT_TRUE(unit().remove().good());
   }
+}
+
+// The flush waits for the reset, that for the read, and the read's second try for the PARSE task.
+TEST_F(ModuleTest, AFlushBehindTheResetOfAUnitWithABadBlock) {
+  start_with({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  write(0, 8);
+  controller->cli("set diags_options 0x800000");  // its reads go to drive 0
+  disk& drive = server.drive(0);
+  drive.add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+  const nanoseconds begun = now();
+  std::vector<pending_reply> answers;
+  for (const command& each :
+       {unit().read_command(0, buffer(4096)), reset_unit(0), unit().synchronize_command()}) {
+    answers.push_back(controller->begin(each));
+    sleep_for(100ms);
+  }
+  ASSERT_EQ(drive.held(), 1u);
+  drive.make_unreadable({0});
+  drive.release();
+  for (const pending_reply& each : answers) EXPECT_TRUE(controller->await(each).good());
+  EXPECT_LT(now() - begun, 10s);
 }
 
 class OwnCachesTest : public EveryWaitEndsTest {
