@@ -205,8 +205,9 @@ void BadDay::start_with_own_disks(const drive_set& left_out) {
 void BadDay::label_disks_of_whole_units() {
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
-    if (has_whole_members(array)) array.written_since_whole = false;
-    if (!served || !served->status().is_whole() || trouble_with(array) == old_data) continue;
+    if (!served || !has_whole_members(array)) continue;
+    array.written_since_whole = false;
+    if (trouble_with(array) == old_data) continue;
     for (unsigned disk = 0; disk < all_disks; disk++) {
       if (owner_[disk] == &array) owner_[disk] = nullptr, home_[disk] = nowhere;
     }
