@@ -212,13 +212,14 @@ void BadDay::label_disks_of_whole_units() {
       if (owner_[disk] == &array) owner_[disk] = nullptr, home_[disk] = nowhere;
     }
     const unit_layout layout = *served->layout();
+    const uint32_t dead = served->status().failed;  // the spare, maybe
     for (const drive_set& disks : {layout.members, layout.spares}) {
       for (const unsigned bay : disks) {
         const std::optional<unsigned> disk = disk_in(bay);
         if (!disk) continue;
         owner_[*disk] = &array;
         home_[*disk] = bay;
-        inserted_again_.erase(*disk);
+        if (!(dead >> bay & 1)) inserted_again_.erase(*disk);
       }
     }
   }
