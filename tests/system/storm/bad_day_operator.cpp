@@ -208,18 +208,21 @@ void BadDay::label_disks_of_whole_units() {
     if (!served || !has_whole_members(array)) continue;
     array.written_since_whole = false;
     if (trouble_with(array) == old_data) continue;
-    for (unsigned disk = 0; disk < all_disks; disk++) {
-      if (owner_[disk] == &array) owner_[disk] = nullptr, home_[disk] = nowhere;
-    }
     const unit_layout layout = *served->layout();
-    const uint32_t dead = served->status().failed;  // the spare, maybe
+    const uint32_t dead = served->status().failed;  // its spare, or what is in the place of that
+    const auto is_dead = [&](unsigned disk) {
+      return bay_of_[disk] != nowhere && dead >> bay_of_[disk] & 1;
+    };
+    for (unsigned disk = 0; disk < all_disks; disk++) {
+      if (owner_[disk] == &array && !is_dead(disk)) owner_[disk] = nullptr, home_[disk] = nowhere;
+    }
     for (const drive_set& disks : {layout.members, layout.spares}) {
       for (const unsigned bay : disks) {
         const std::optional<unsigned> disk = disk_in(bay);
-        if (!disk) continue;
+        if (!disk || is_dead(*disk)) continue;
         owner_[*disk] = &array;
         home_[*disk] = bay;
-        if (!(dead >> bay & 1)) inserted_again_.erase(*disk);
+        inserted_again_.erase(*disk);
       }
     }
   }
