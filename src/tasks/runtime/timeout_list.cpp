@@ -56,7 +56,7 @@ bool timeout_list_any_before(const preq_struct& request, timeout_stage stage,
   for (const preq_struct& other : IoPathVars.outstanding_physicals) {
     if (&other != &request && other.actual_drive == request.actual_drive &&
         other.timeout_handler == stage && time_left(other, now) > 0 &&
-        static_cast<int32_t>(request.sent_at - other.sent_at) >= 0 && wanted(other)) {
+        static_cast<int32_t>(request.sent_at - other.sent_at) >= -1 && wanted(other)) {
       return true;
     }
   }

@@ -18,8 +18,9 @@ void timeout_list_insert(preq_struct* request, uint32_t seconds, timeout_stage s
 // False, and nothing happens, for a request that isn't on the list.
 bool timeout_list_remove(preq_struct* request);
 
-// The request's drive was sent another one before it, or in the same second, that is `wanted`, in
-// the given stage, and not due.
+// The request's drive may have got another one before it that is `wanted`, in the given stage, and
+// not due. Requests of units wait for the adapter's worker, and may be overtaken by one that was
+// sent a second later.
 bool timeout_list_any_before(const preq_struct& request, timeout_stage stage,
                              bool (*wanted)(const preq_struct&));
 

@@ -1,5 +1,6 @@
 // Requests that their drives don't finish in time.
 #include "hal_ostrel/misc/nvram/local_nvram.h"
+#include "src/base/scsi_codes.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/port_reset.h"
 #include "src/drive/common/drive_params.h"
@@ -156,6 +157,21 @@ TEST_F(TimeoutTest, AStageLeavesARequestAloneThatHasCompleted) {
 }
 
 TEST_F(TimeoutTest, ASilentDriveIsResetTwiceAndThenLocksTheStackUp) { expect_ladder(13, 12); }
+
+// The download may have overtaken the read on its way to the drive.
+TEST_F(TimeoutTest, AReadWaitsForADownloadThatWasSentJustAfterIt) {
+  for (const uint32_t seconds_between : {1, 2}) {
+    timeout_list_insert(&first, 20, timeout_handler_stage1_abort);
+    pass(seconds_between);
+    second.scsi_cdb[0] = SCSI_WR_BUFFER;
+    second.scsi_cdb[1] = 5;  // a download that is saved
+    timeout_list_insert(&second, 400, timeout_handler_stage1_abort);
+    pass(30);
+    EXPECT_EQ(escalations().empty(), seconds_between == 1) << seconds_between;
+    timeout_list_remove(&first);
+    timeout_list_remove(&second);
+  }
+}
 
 TEST_F(TimeoutTest, ADeviceThatCouldNotAbortItsTasksIsResetAStageLater) {
   timeout_list_insert(&first, 1, timeout_handler_stage2_reset);
