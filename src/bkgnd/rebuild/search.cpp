@@ -122,6 +122,9 @@ bool resume_from_checkpoint_locked() {
       rebuild_state.drive_rebuilding != saved.drive_rebuilding) {
     return false;
   }
+  // What nobody has written may differ from one source to the next, and the parity counts as right
+  // when the target's data is to come from that.
+  if (rebuild_state.source_drive != saved.source_drive) return false;
   rebuild_state.rebuild_unit = saved.rebuild_unit;
   rebuild_state.just_check = saved.just_check != 0;
   rebuild_state.consistency_counter = saved.consistency_counter;

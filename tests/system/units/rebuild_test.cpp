@@ -767,6 +767,28 @@ TEST_F(InterruptedRebuildTest, StartsOverWhenTheTargetHasMissedWrites) {
   expect_whole_rebuild();
 }
 
+// In the zones that it has skipped, the spare has what no parity gives.
+TEST_F(InterruptedRebuildTest, StartsOverWhenTheSpareThatItCopiesIsGone) {
+  create_with_unused_zones_skipped(
+      {.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .blocks = 2 * blocks});
+  declare_parity_initialised();
+  write(2 * blocks - 256, 256);
+  server.drive(4).overwrite(block{0}, pattern(0, blocks, 9));
+  server.drive(1).unplug();
+  await_log("Ending rebuild U00 D004 status=0x0");
+  controller->cli("set drive_cfg_flags 8");  // from now on none is skipped
+  server.drive(1).replace();
+  hold_write_of(blocks / 2);
+  server.drive(1).delay(1s);
+  server.drive(1).release();
+  EXPECT_TRUE(controller->stop());
+  server.drive(1).delay(0s);
+  server.drive(4).unplug();
+  start();
+  await_log("Ending rebuild U00 D001 status=0x0");
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, 0, blocks));
+}
+
 TEST_F(RebuildTest, ADriveThatIsGoodForOneUnitCachesNothingWhileItIsRebuiltForTheNext) {
   constexpr uint64_t half = area / 2;
   start();
