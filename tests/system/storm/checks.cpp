@@ -100,8 +100,10 @@ void StormRun::check_light(const disk_array& array, unsigned number) {
     return !place || bool(place->leds & led_fault) == has_failed() || is_exchanged();
   };
   if (has_failed() && server.place_of(number)) counts_["fault LEDs looked for"]++;
-  require(soon(2min, is_right), "the fault LED of disk " + std::to_string(number) + " is " +
-                                    (has_failed() ? "dark" : "lit"));
+  // It stays dark while the stack sets the disk up, which one that hangs holds up.
+  const nanoseconds limit = std::max<nanoseconds>(2min, held_up_until_ - now());
+  require(soon(limit, is_right), "the fault LED of disk " + std::to_string(number) + " is " +
+                                     (has_failed() ? "dark" : "lit"));
 }
 
 void StormRun::read_everything() {
