@@ -588,6 +588,22 @@ TEST_F(DisksWithAPast, TheLogTellsWhetherTheNewestDataOfAFailedUnitIsThere) {
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
 }
 
+// Disk 0 has missed writes, and the one that knows them is lost. Somebody tries another in its bay.
+TEST_F(DisksWithAPast, TheLogAsksForTheNewestDataAlsoAfterADiskWasTried) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+  write(0, blocks, 9);
+  start_with({{0, 0}, {2, 2}});
+  server.drive(3).move_to(server.bay(1));
+  sleep_for(60s);
+  start_with({{0, 0}, {2, 2}});
+  const std::string log = controller->log();
+  EXPECT_THAT(log, testing::HasSubstr("Not yet: without the disk of D001"));
+  EXPECT_THAT(log, testing::Not(testing::HasSubstr("Its newest data is all there.")));
+}
+
 // A disk of a RAID 0 drops out, and somebody tries a new one, or another unit's spare, in its bay.
 TEST_F(DisksWithAPast, ADiskThatWasTriedInAFailedUnitsBayHasNoPartInItLater) {
   for (const unsigned tried : {4, 5}) {
