@@ -177,18 +177,32 @@ void StormRun::load_while_disks_settle() {
   }
 }
 
-void StormRun::heal_everything() {
+// The stack leaves a disk as it is that may have the last data of a failed unit, so the others on
+// this disk heal only without that unit.
+bool StormRun::holds_up_others(const disk_array& lost) const {
+  return lost.unit.may_fail && std::ranges::any_of(arrays_, [&](const disk_array& other) {
+           return !other.unit.may_fail &&
+                  std::ranges::any_of(other.hurt_disks,
+                                      [&](unsigned number) { return lost.uses(number); });
+         });
+}
+
+void StormRun::delete_units(const std::function<bool(const disk_array&)>& are_doomed) {
   while (true) {
-    const auto lost =
-        std::ranges::find_if(arrays_, [](const disk_array& array) { return array.unit.may_fail; });
-    if (lost == arrays_.end() || !delete_unit(*lost)) break;
+    const auto doomed = std::ranges::find_if(arrays_, are_doomed);
+    if (doomed == arrays_.end() || !delete_unit(*doomed)) return;
   }
+}
+
+void StormRun::heal_everything() {
+  delete_units([](const disk_array& array) { return array.unit.may_fail; });
   for (disk_array& array : arrays_) repair_disks(array);
   for (disk_array& array : arrays_) heal(array);
 }
 
 void StormRun::heal(disk_array& array) {
   if (array.hurt_disks.empty()) return;
+  delete_units([this](const disk_array& each) { return holds_up_others(each); });
   if (dice_.one_in(5)) load_while_disks_settle();
   if (!dice_.one_in(4) && catch_rebuild(array)) load_during_rebuild(array);
   const std::set<unsigned> hurt = array.hurt_disks;

@@ -220,6 +220,8 @@ class StormRun : public UnitTest {
   bool catch_rebuild(const disk_array& array);
   void load_during_rebuild(const disk_array& array);
   void load_while_disks_settle();
+  bool holds_up_others(const disk_array& lost) const;
+  void delete_units(const std::function<bool(const disk_array&)>& are_doomed);
   void heal(disk_array& array);
   void heal_everything();
   void finish_healing(disk_array& array);
