@@ -42,7 +42,8 @@ uint32_t saving_task;  // while ris_save_in_progress is set
 
 // Other tasks may be what a running save waits for.
 bool may_wait_for_other_save(uint32_t task) {
-  return (task == task_PARSE || task == task_BKGND) && task != saving_task;
+  return (task == task_PARSE || task == task_MANAGEMENT || task == task_BKGND) &&
+         task != saving_task;
 }
 
 // False: the caller has nothing more to do.

@@ -154,6 +154,19 @@ TEST_F(SaveTest, NoWriteIsAcknowledgedWhileTheLossOfItsCopyCantBeSaved) {
   EXPECT_TRUE(holds(0, 8, 3));
 }
 
+TEST_F(SaveTest, AChangeIsSavedThoughAnotherSaveWaitsForADiskForOverAMinute) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}});
+  sleep_for(5s);
+  server.drive(2).hang();
+  const pending_reply first_write = controller->begin(unit().write_command(0, buffer(512)));
+  sleep_for(1s);
+  const nanoseconds begun = now();
+  save();
+  EXPECT_GT(now() - begun, 1min);
+  EXPECT_TRUE(controller->await(first_write).good());
+}
+
 TEST_F(SaveTest, AMemberThatRefusesTheImageIsFailedAndTheOthersLearnOfIt) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
