@@ -10,14 +10,17 @@
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
+#include "src/raid/common/geometry.h"
+#include "src/resource/lreq.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
 // In seconds: what a disk takes for a good block if it ends its latest try first, because it
-// doesn't obey a reset before; and once it answers. It may pause, and for blocks that nothing can
-// stand in for it gets the time for that.
+// doesn't obey a reset before; and once it answers. It may pause, and gets the time for that unless
+// another copy can stand in for the block.
 constexpr uint32_t after_try = 20;
 constexpr uint32_t prompt_or_paused = 7;
 constexpr uint32_t prompt = 2;
@@ -35,6 +38,13 @@ bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run) {
   read.physical->collected.update_timeout = 0;
   read.physical->timeout_seconds = 0;
   return is_read;
+}
+
+// A good block must not be made from parity, which may be wrong after a power cut.
+bool has_another_copy(const preq_struct& request) {
+  const logical_cfg* const unit = request.logical->volume_data;
+  const bool has_parity = unit && is_parity_level(unit->fault_tolerance_mode);
+  return !has_parity && !removal_loses_data(request.actual_drive);
 }
 
 // Nobody else comes across the block meanwhile, so a read that isn't answered was for it.
@@ -63,7 +73,7 @@ time_out_cause find_time_out_cause(preq_struct& request) {
   }
   if (!is_drive_read(request)) return time_out_cause::unknown;
 
-  const uint32_t longest = removal_loses_data(drive) ? prompt_or_paused : prompt;
+  const uint32_t longest = has_another_copy(request) ? prompt : prompt_or_paused;
   const block_run asked = blocks_of(request);
   const bool is_certain = request.reset_count > 1 &&
                           !(request.abort_on_timeout & preq_beside_read) &&

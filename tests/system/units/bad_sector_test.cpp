@@ -202,6 +202,28 @@ TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   EXPECT_EQ(unreadable_blocks(), 0u);
 }
 
+// The disk pauses just when the stack looks for the bad sector.
+TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
+  constexpr uint64_t good = bad - in_sector;
+  constexpr uint64_t in_unit = 6528;  // on drive 0, with both sectors
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  const std::vector<uint8_t> data = server.drive(0).dump(block{good}, in_sector);
+  const std::vector<uint8_t> in_row = server.drive(2).dump(block{good}, in_sector);
+  server.drive(2).overwrite(block{good}, std::vector<uint8_t>(in_row.size()));
+  server.drive(0).make_unreadable(block{bad});
+  const pending_reply read = controller->begin(unit().read_command(in_unit, buffer(64 * 1024)));
+  sleep_for(20s);
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = good, .count = in_sector, .action = rule_action::hold});
+  while (server.drive(0).held() == 0) sleep_for(10ms);
+  sleep_for(8s);
+  server.drive(0).release();
+  EXPECT_TRUE(controller->await(read).good());
+  EXPECT_EQ(server.drive(0).dump(block{good}, in_sector), data);
+  EXPECT_TRUE(server.drive(0).readable(block{bad}));
+  server.drive(2).overwrite(block{good}, in_row);
+}
+
 struct busy_case {
   const char* name;
   unit_layout layout;
