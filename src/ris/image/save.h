@@ -27,9 +27,9 @@ extern interlocked<uint32_t> ris_last_save_time;  // in ticks; 0: never
 void ris_save_init();
 
 // Call it after changing the image, inside or outside the stack lock; it leaves the lock while it
-// waits. When it returns the change is on the drives, with these exceptions: a task that must not
-// block, and any task while a removal is being dealt with, only sets ris_save_pending, and the
-// ERROR task, or a call from within a save, leaves the change to a save that is running. See
+// waits. When it returns the change is on the drives, with these exceptions. A task that must not
+// block, and any task while a removal is being dealt with, only sets ris_save_pending. If a save is
+// running, only PARSE, MANAGEMENT and BKGND wait for it: it may itself wait for any other task. See
 // src/ris/image/write_hold.h for what must not wait.
 //
 // A drive's two copies are written one after the other, so a power cut spoils one at most; the next
