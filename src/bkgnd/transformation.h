@@ -86,9 +86,9 @@ void expand_end(uint32_t unit, expand_end_reason reason);
 
 // The unit waits for a transformation or goes through one.
 bool expand_unit_is_queued(uint32_t unit);
-// It goes through one.
+// The unit's transformation has begun.
 bool expand_unit_is_half_moved(uint32_t unit);
-// And some of its blocks are still in the old layout alone.
+// The unit's transformation has begun, and some blocks are still in the old layout alone.
 bool expand_needs_old_layout(uint32_t unit);
 // The unit that goes through one has failed. Its drives may come back, so the record and the old
 // layout stay until the host accepts or deletes the unit.

@@ -45,7 +45,7 @@ tmf_result host_lun_reset(lreq_struct* request, lun_addressing addressing, uint3
 void send_initiator_target_reset(uint32_t device);
 
 bool tmf_drive_present(uint32_t device);
-// The host may send functions to it.
+// True if the host may send task management functions to this device.
 bool tmf_device_valid(uint32_t device, uint32_t path);
 
 enum class tmf_storage : uint8_t {

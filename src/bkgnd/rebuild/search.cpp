@@ -33,7 +33,8 @@ bool checkpoint_is_pending() {
          awaits_rebuild(ris_unit(saved.rebuild_unit));
 }
 
-// Writes pass by a drive that is not being rebuilt, so an unused checkpoint is wrong for good.
+// Host writes skip a drive whose rebuild isn't running, so a checkpoint that isn't resumed is
+// stale.
 void drop_checkpoint_locked() {
   if (rebuild_checkpoint().big_blocks_left_to_rebuild != 0) ris_save_pending = 1;
   rebuild_checkpoint() = {};

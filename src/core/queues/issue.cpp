@@ -70,7 +70,7 @@ const PAL_DEVICE_PATH& choose_path(preq_struct& request, const PAL_DEVICE_INFO& 
 }
 
 // Requests of a unit wait for a removed drive to be failed, so that they find the unit's new state.
-// Once that has begun, nobody would come back for them.
+// Once the drive is being failed nothing restarts its queue, so a request must fail now.
 bool ends_with_device(const preq_struct& request, uint32_t state) {
   if (state & DevState::FAILED) return true;
   return state & DevState::HOT_REMOVED &&

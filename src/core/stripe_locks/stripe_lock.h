@@ -37,7 +37,7 @@ enum class stripe_grant : uint8_t {
 // For the first request of a chain, with `stripe`, `stripe_length` and, if it is a stripe
 // operation, `unlock_count` set.
 [[nodiscard]] stripe_grant lock_stripe_for_request(preq_struct& request);
-// The two together.
+// Asks for the lock and, if it is granted, schedules the chain.
 void lock_stripe_and_schedule(preq_struct& request);
 
 // The lock that was in the way, as it was then: it may have been released and reused since.

@@ -29,11 +29,12 @@ struct block_run {
 block_run physical_block_of(uint32_t drive, uint64_t block);
 // A unit begins with a physical block, but may end within one.
 block_run without_blocks_behind(const logical_cfg& unit, block_run run);
-// With all of the physical blocks that it has a part of, as far as they are the unit's.
+// The run, widened to whole physical blocks as far as they are the unit's.
 block_run with_whole_physical_blocks(uint32_t drive, block_run run, const logical_cfg& unit);
-// False if it begins outside of the unit, or somebody else has data behind the unit's end.
+// False if the physical block begins outside of the unit, or if its part behind the unit's end is
+// in use.
 bool may_be_written_whole(uint32_t drive, const block_run& physical, const logical_cfg& unit);
-// Those that a READ or a WRITE asks for.
+// The blocks that a READ or a WRITE asks for.
 block_run blocks_of(const preq_struct& request);
 
 // A READ or a WRITE of `length` bytes, in the short form where that reaches.

@@ -15,6 +15,6 @@ void wake_parse_task();
 // Waits until no other host command is outstanding than `request`, which may be null. With `flush`
 // the cache writes out what it holds. False: it couldn't, or the limit was over first.
 uint8_t quiesce_logical_io(const lreq_struct* request, bool flush, const rest_limit& limit = {});
-// That is so now.
+// No other host command than `own`, which may be null, is outstanding now.
 bool host_io_rests(const lreq_struct* own);
 extern const lreq_struct* quiesce_wait_logical;  // the request that such a wait is for
