@@ -589,10 +589,20 @@ bool StormRun::sleep_and_resume(disk_array& array) {
   return true;
 }
 
+// A disk that can't flush stays a member of all its units if one of them would fail without it. So
+// the others, too, may lose what it has in its cache, and the answer says so.
 void StormRun::fall_asleep() {
   if (controller->await(announce(dice_.of({sleep, hibernate, display_off}))).good()) return;
   for (unsigned number = 0; number < disk_count; number++) {
-    if (is_hurt(number)) lose_cache_of(number);
+    const auto needs_it = [=](const disk_array& array) {
+      return array.unit.may_fail && array.uses(number);
+    };
+    if (!disks_have_caches() || !is_hurt(number) || std::ranges::none_of(arrays_, needs_it)) {
+      continue;
+    }
+    for (const disk_array& array : arrays_) {
+      if (array.uses(number)) array.unit.disk_caches_lost(load_.next_moment());
+    }
   }
 }
 
