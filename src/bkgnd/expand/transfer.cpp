@@ -71,7 +71,7 @@ uint8_t run_request(uint8_t command, uint64_t block, uint32_t count, uint64_t po
   request.transfer.sg_count = 1;
   do {
     request.wake_id = static_cast<uint16_t>(current_task());
-    dispatch_logical_request(request);
+    dispatch_beside_parse_task(request);
     wait_for_logical_request(request);
   } while (lreq_begin_second_try(request));
   return request.status;

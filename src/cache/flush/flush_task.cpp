@@ -70,8 +70,7 @@ void send(lreq_struct& request) {
   if (request.command == BMIC_WRITE) cache_build_sg_list(request, cache.flush_line_list);
   request.callback = flush_complete;
   request.start_time = OS_timestamp();
-  stack_lock_pause outside;
-  dispatch_logical_request(request);
+  dispatch_beside_parse_task(request);
 }
 
 // False: no flush is due, and the request stays the caller's.

@@ -216,5 +216,8 @@ bool cache_queue_flush_retry(lreq_struct& request) {
 
 void resubmit_cache_waiters() {
   stack_lock_guard lock;
-  while (lreq_struct* request = cache.flush_retry_q.pop_front()) dispatch_outside_lock(*request);
+  // The FLUSH task dispatches them, too.
+  while (lreq_struct* request = cache.flush_retry_q.pop_front()) {
+    dispatch_beside_parse_task(*request);
+  }
 }

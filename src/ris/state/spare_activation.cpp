@@ -12,6 +12,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/hot_plug.h"
 #include "src/pal/device_table.h"
+#include "src/parse/dispatch.h"
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
@@ -72,24 +73,38 @@ bool is_ailing(const logical_cfg& unit, uint32_t member) {
          unit.drive_state[member] == drive_good && drive_params[member].predictive_failure_logged;
 }
 
+using member_need = bool(const logical_cfg& unit, uint32_t member);
+
+bool wants_spare(uint32_t unit, uint32_t member, member_need has_need) {
+  return takes_spares(unit) && has_need(ris_unit(unit), member) && ris_drive_for(member) == member;
+}
+
 // Calls `replace` for each member that has the need and no substitute. That may leave the stack
 // lock, so nothing is kept from one member to the next.
 template <class Replace>
-void replace_members(uint32_t unit, bool (*has_need)(const logical_cfg&, uint32_t),
-                     Replace replace) {
+void replace_members(uint32_t unit, member_need has_need, Replace replace) {
   for (uint32_t position = 0; takes_spares(unit) && position < ris_unit(unit).physical_drive_count;
        position++) {
     const uint32_t member = ris_unit(unit).drive_map[position];
-    if (!has_need(ris_unit(unit), member) || ris_drive_for(member) != member) continue;
-    if (replace(member)) rebuild_needed = 1;
+    if (wants_spare(unit, member, has_need) && replace(member)) rebuild_needed = 1;
   }
+}
+
+// The member serves no I/O any more, but whoever is looking up a request's drives has to find the
+// same ones throughout. A write that took the lost member for its drive would never reach the
+// spare.
+bool exchange_failed_member(uint32_t unit, uint32_t member) {
+  if (select_spare_for_member(unit, member, ailing_spares::allowed) == no_such_drive) return false;
+  await_dispatches_beside_parse_task();
+  return wants_spare(unit, member, is_failed) &&
+         exchange_spare_into_unit(unit, member, ailing_spares::allowed, rebuild_source::redundancy);
 }
 
 // The member still serves I/O, so none may be under way when the drive map changes.
 bool exchange_ailing_member(uint32_t unit, uint32_t member) {
   if (select_spare_for_member(unit, member, ailing_spares::refused) == no_such_drive) return false;
   const units_at_rest rest(nullptr, unit);
-  return rest.is_reached() && takes_spares(unit) && is_ailing(ris_unit(unit), member) &&
+  return rest.is_reached() && wants_spare(unit, member, is_ailing) &&
          exchange_spare_into_unit(unit, member, ailing_spares::refused, rebuild_source::old_member);
 }
 
@@ -189,10 +204,8 @@ void activate_spares_by_exchange(uint32_t unit) {
     IoPathVars.spare_activation_state = spare_activation_ready;
     return wake_parse_task();
   }
-  replace_members(unit, is_failed, [unit](uint32_t member) {
-    return exchange_spare_into_unit(unit, member, ailing_spares::allowed,
-                                    rebuild_source::redundancy);
-  });
+  replace_members(unit, is_failed,
+                  [unit](uint32_t member) { return exchange_failed_member(unit, member); });
   replace_members(unit, is_ailing,
                   [unit](uint32_t member) { return exchange_ailing_member(unit, member); });
 }
