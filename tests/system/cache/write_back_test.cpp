@@ -847,4 +847,29 @@ TEST_F(WriteBackTest, AParityUnitUnderPressureLosesAMemberAndNoData) {
   EXPECT_TRUE(load.verify(*controller));
 }
 
+class WriteBackWithSpareTest : public WriteBackTest {
+ protected:
+  WriteBackWithSpareTest() : WriteBackTest({}, 5) {}
+};
+
+TEST_F(WriteBackWithSpareTest, ASpareBecomesTheMemberOfAUnitThatTheCacheIsWriting) {
+  unit_layout layout = parity;
+  layout.blocks = 3072;
+  layout.spares = {4};
+  layout.exchanges_spares = true;
+  start_with(layout);
+  RandomLoad load({.blocks = 3072, .longest = 16, .depth = 8, .read_percent = 0});
+  ASSERT_TRUE(load.fill(*controller));
+  for (const unsigned drive : {2, 4, 2, 4}) {
+    server.drive(drive).unplug();
+    while (occurrences(controller->new_log(), "Starting rebuild U00") == 0) {
+      ASSERT_TRUE(load.run(*controller, 8)) << log_tail();
+      sleep_for(10ms);
+    }
+    server.drive(drive).plug();
+    wait_for(unit_state::ok);
+  }
+  EXPECT_TRUE(load.verify(*controller));
+}
+
 }  // namespace
