@@ -136,11 +136,11 @@ addition add_locked(const media_error& error) {
 }
 
 // A block that was only marked unreadable fails at once. A drive that tries for long to read a
-// damaged one may also have paused: that must not cost the good blocks beside a marked one if
-// nothing can stand in for them.
+// damaged one may also have paused: that must not cost the good blocks beside a marked one if there
+// is no copy of them.
 bool has_tried_for_long(const preq_struct& read) {
-  const uint32_t long_try =
-      removal_loses_data(read.actual_drive) ? 2 * timestamps_per_second : timestamps_per_second / 4;
+  const uint32_t long_try = has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4
+                                                                    : 2 * timestamps_per_second;
   return read.tried_for > long_try;
 }
 

@@ -10,9 +10,6 @@
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
-#include "src/raid/common/geometry.h"
-#include "src/resource/lreq.h"
-#include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/timeout_ladder.h"
 
@@ -38,13 +35,6 @@ bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run) {
   read.physical->collected.update_timeout = 0;
   read.physical->timeout_seconds = 0;
   return is_read;
-}
-
-// A good block must not be made from parity, which may be wrong after a power cut.
-bool has_another_copy(const preq_struct& request) {
-  const logical_cfg* const unit = request.logical->volume_data;
-  const bool has_parity = unit && is_parity_level(unit->fault_tolerance_mode);
-  return !has_parity && !removal_loses_data(request.actual_drive);
 }
 
 // Nobody else comes across the block meanwhile, so a read that isn't answered was for it.
@@ -73,7 +63,7 @@ time_out_cause find_time_out_cause(preq_struct& request) {
   }
   if (!is_drive_read(request)) return time_out_cause::unknown;
 
-  const uint32_t longest = has_another_copy(request) ? prompt : prompt_or_paused;
+  const uint32_t longest = has_copies_elsewhere(drive) ? prompt : prompt_or_paused;
   const block_run asked = blocks_of(request);
   const bool is_certain = request.reset_count > 1 &&
                           !(request.abort_on_timeout & preq_beside_read) &&

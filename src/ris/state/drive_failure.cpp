@@ -27,6 +27,7 @@
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
 #include "src/pal/event_task.h"
+#include "src/raid/common/geometry.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/shram.h"
 #include "src/ris/image/device_records.h"
@@ -306,6 +307,15 @@ bool removal_loses_data(uint32_t drive) {
     if (loses_data_without(unit, drive)) return true;
   }
   return false;
+}
+
+bool has_copies_elsewhere(uint32_t drive) {
+  for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
+    if (has_data_of(drive, unit) && is_parity_level(ris_unit(unit).fault_tolerance_mode)) {
+      return false;
+    }
+  }
+  return !removal_loses_data(drive);
 }
 
 void note_block_lost_in_flush(const preq_struct& flush) {

@@ -66,6 +66,9 @@ void hold_writes_to_units_of(uint32_t drive);
 bool unit_needs_drive(const logical_cfg& layout, uint32_t drive);
 // The same for any unit.
 bool removal_loses_data(uint32_t drive);
+// Another drive has a copy of all that units have on this one. Parity isn't a copy: it may be wrong
+// after a power cut.
+bool has_copies_elsewhere(uint32_t drive);
 // If one of its units can't do without the drive, it stays. Else they read nothing there until the
 // ERROR task has failed it.
 void note_block_lost_in_flush(const preq_struct& flush);

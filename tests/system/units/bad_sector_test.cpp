@@ -141,7 +141,8 @@ class HastyDiskTest : public BadSectorTest {
 };
 
 TEST_F(HastyDiskTest, IsNotAskedForEachBlockOfTheSector) {
-  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
   server.drive(0).make_unreadable(block{bad});
   const nanoseconds lost_before = server.drive(0).time_lost();
   read_all();
