@@ -23,11 +23,14 @@ bool BadDay::take_next_step() {
   for (owned_array& array : arrays_) {
     if (!array.given_up) hopeful.push_back(&array);
   }
+  // All units wait with such a unit, even if he has given it up.
+  for (const owned_array& each : arrays_) {
+    if (status_of(each).state == unit_state::wrong_replacement) {
+      return put_old_disk_back(each), true;
+    }
+  }
   for (owned_array* each : hopeful) {
     if (!find(*each)) return look_for(*each), true;
-    if (status_of(*each).state == unit_state::wrong_replacement) {
-      return put_old_disk_back(*each), true;
-    }
   }
   for (owned_array* each : hopeful) {
     if (trouble_with(*each) == old_data) return serve_other_half(*each), true;
