@@ -114,8 +114,9 @@ void swap_roles(uint32_t unit, uint32_t member, uint32_t spare, rebuild_source s
   if (position != layout.members().end()) {
     // From now on the member misses writes, though the drives' image may call it good.
     ris_hold_writes_until_saved(unit);
-    *position = static_cast<uint16_t>(spare);
+    // In this order: the rebuild of another member reads the map without the lock.
     layout.drive_state[spare] = drive_rebuilding;
+    *position = static_cast<uint16_t>(spare);
     if (source == rebuild_source::old_member && ris_drive_for(spare) == spare) {
       global_spare_map[spare] = static_cast<uint16_t>(member);
     }
