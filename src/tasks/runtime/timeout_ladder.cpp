@@ -302,9 +302,7 @@ bool keeps_timing_out_alone(uint32_t drive) {
 
 uint32_t time_outs_in_a_row(uint32_t drive) { return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr; }
 
-bool time_out_is_excused(uint32_t drive) {
-  return PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr == 0;
-}
+bool time_out_is_excused(uint32_t drive) { return time_outs_in_a_row(drive) == 0; }
 
 void excuse_time_outs(uint32_t drive) {
   PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr = 0;
