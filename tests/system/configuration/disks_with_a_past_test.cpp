@@ -35,6 +35,12 @@ class DisksWithAPast : public ConfigTest {
     place(disks_and_bays);
     start();
   }
+  // Unit 0 is on disk 0, unit 1 on the others.
+  void start_with_disk_beside_mirror() {
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.members = {0}}, 1);
+    make(1, {.level = raid1, .members = {1, 2}}, 2);
+  }
   void wipe_all_disks() {
     place({});
     const bytes zeros(2 * copy_sectors * 512);
@@ -237,9 +243,7 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayReadsNoSpareThatWorksForAnotherByNow) {
 }
 
 TEST_F(DisksWithAPast, AUnitThatReturnsAfterItsDeletionCanBeDeletedAgain) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.members = {0}}, 1);
-  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with_disk_beside_mirror();
   start_with({{0, 0}});
   ASSERT_TRUE(unit(1).remove().good());
   start_with({{0, 0}, {1, 1}, {2, 2}});
@@ -639,9 +643,7 @@ TEST_F(DisksWithAPast, AMirrorServesThoughTheLastSaveReachedOnlyADiskThatWasTrie
 TEST_F(DisksWithAPast, AFailedUnitsDiskAndAnotherUnitsMayChangePlaces) {
   for (const bool are_put_right : {false, true}) {
     SCOPED_TRACE(are_put_right);
-    start_with({{0, 0}, {1, 1}, {2, 2}});
-    make(0, {.members = {0}}, 1);
-    make(1, {.level = raid1, .members = {1, 2}}, 2);
+    start_with_disk_beside_mirror();
     for (const unsigned disk : {0, 2}) server.drive(disk).unplug();
     sleep_for(10s);
     for (const unsigned disk : {0, 2}) {
@@ -678,9 +680,7 @@ TEST_F(DisksWithAPast, AnOldDiskThatStartsAloneLosesToTheOthersOnceTheyCome) {
 TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
   for (const bool are_put_right : {false, true}) {
     SCOPED_TRACE(are_put_right);
-    start_with({{0, 0}, {1, 1}, {2, 2}});
-    make(0, {.members = {0}}, 1);
-    make(1, {.level = raid1, .members = {1, 2}}, 2);
+    start_with_disk_beside_mirror();
     for (const unsigned disk : {0, 1}) server.drive(disk).unplug();
     sleep_for(10s);
     place({});
@@ -738,9 +738,7 @@ TEST_F(DisksWithAPast, AnUpgradeBringsNoDiskBackWhoseSuccessorWasAccepted) {
 }
 
 TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.members = {0}}, 1);
-  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with_disk_beside_mirror();
   server.drive(0).unplug();
   sleep_for(5s);
   place({{1, 1}, {2, 2}});
@@ -1473,9 +1471,7 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayKnowsLessOfOursThanWeDo) {
 }
 
 TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.members = {0}}, 1);
-  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with_disk_beside_mirror();
   start_with({{0, 0}});
   start_with({{0, 0}, {1, 1}});
   EXPECT_EQ(unit(1).state(), unit_state::failed);
@@ -1484,9 +1480,7 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatWasAwayServesOnceItIsAccepted) {
 }
 
 TEST_F(DisksWithAPast, ADegradedArrayThatWasAwayIsServedAndRebuilt) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.members = {0}}, 1);
-  make(1, {.level = raid1, .members = {1, 2}}, 2);
+  start_with_disk_beside_mirror();
   server.drive(2).unplug();
   sleep_for(20s);
   write(0, blocks, 9, 1);
