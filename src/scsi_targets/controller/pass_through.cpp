@@ -215,6 +215,7 @@ lun_address_kind passthru_parse_lun_address(const uint8_t* bytes, passthru_targe
 
 passthru_verdict passthru_target_allowed(lreq_struct& request, uint32_t device, uint32_t path) {
   if (device >= device_count) return passthru_verdict::refused;
+  stack_lock_guard lock;  // the entry may just be filled for a device that arrives
   const PAL_DEVICE_INFO& info = pal_device(device);
   if (info.DeviceType == device_SGPIO) return passthru_verdict::refused;
   if (drive_or_non_disk_present(device)) {
