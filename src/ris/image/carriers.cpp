@@ -55,8 +55,7 @@ bool prepare(const carrier_job& job, uint32_t drive, lreq_struct& logical) {
         .data = reinterpret_cast<uint8_t*>(ris_write_buffer) + sizeof(first_page),
         .length = job.sectors * 512 - uint32_t{sizeof(first_page)},
         .header = &first_pages[drive],
-        .header_length = sizeof(first_page),
-        .copies = job.copies};
+        .header_length = sizeof(first_page)};
     return ris_prepare_write(write, commands[drive], request, logical);
   }
   const uint8_t opcode =

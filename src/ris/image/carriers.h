@@ -17,13 +17,12 @@ void ris_set_carrier_header(uint32_t drive, const ris_drive_header& header);
 enum class carrier_command : uint8_t {
   test_unit_ready,
   flush,
-  write,  // `copies` times the first `sectors` of the buffer, from `sector` on
+  write,  // the first `sectors` of the buffer, from `sector` on
 };
 struct carrier_job {
   carrier_command command;
   uint32_t sector = 0;
   uint32_t sectors = ris_image_sectors;
-  uint8_t copies = 1;
 };
 
 // Sends the command to each of the drives, and again to those that don't take it. A drive that

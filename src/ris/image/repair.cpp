@@ -85,7 +85,9 @@ bool repair(uint32_t drive, uint16_t index, const original& winner, ris_metadata
     return first_is_good || rewrite(drive, reserved_image_first, winner);
   };
   const auto mend_second = [&] {
-    return second_is_good || rewrite(drive, winner.second_sector(), winner);
+    if (second_is_good || rewrite(drive, winner.second_sector(), winner)) return true;
+    ris_lacks_second_copy |= 1u << drive;
+    return false;
   };
   // With neither intact it was an old layout's second copy, which lies within our first.
   const bool second_is_in_use = second_is_intact && ris_intact_length(found) == 0;

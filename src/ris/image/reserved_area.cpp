@@ -39,9 +39,6 @@ constexpr uint32_t chunk_elements = 3;
 constexpr uint32_t chunk_limit = 1024 * 1024;
 constexpr uint32_t nvme_chunk_limit = 128 * 1024;
 constexpr uint32_t nvme_page_size = 4096;
-// Marks a pending element. No chunk reaches into two copies: a drive that loses power may have
-// written any of a command's blocks.
-constexpr uint32_t begins_copy = 1;
 
 uint32_t block_shift(uint32_t drive) {
   return std::max<uint32_t>(drive_params[drive].logical_block_size_shift_factor, sector_shift);
@@ -63,7 +60,6 @@ internal_command_desc describe(direction way, uint32_t drive, uint32_t sector, c
   const uint8_t write = is_short ? SCSI_WRITE_10 : SCSI_WRITE_16;
   return {.opcode = way == direction::write ? write : read,
           .drive = drive,
-          .options = 1,
           .buffer = const_cast<void*>(buffer),
           .lba = lba,
           .length = length,
@@ -89,13 +85,8 @@ void list_transfer(const internal_command_desc& command, preq_struct& request) {
   const auto append = [&next](const void* bytes, uint32_t length) {
     if (length) *next++ = {.address = reinterpret_cast<uintptr_t>(bytes), .length = length};
   };
-  for (uint32_t copy = 0; copy < (command.options & option_repeat_mask); copy++) {
-    scatter_gather_element& first = *next;
-    if (command.options & option_second_buffer)
-      append(command.second_buffer, command.second_length);
-    append(command.buffer, command.length);
-    first.extension = begins_copy;
-  }
+  if (command.options & option_second_buffer) append(command.second_buffer, command.second_length);
+  append(command.buffer, command.length);
 }
 
 void reset_for_transfer(const internal_command_desc& command, preq_struct& request) {
@@ -128,8 +119,7 @@ uint32_t ris_next_chunk(preq_struct& request) {
   uint32_t bytes = 0;
   while (count < chunk_elements && bytes < limit && pending[0].length) {
     scatter_gather_element& first = pending[0];
-    if (count && (first.extension == begins_copy || (nvme && first.address % nvme_page_size)))
-      break;
+    if (count && nvme && first.address % nvme_page_size) break;
     const uint32_t length = std::min<uint32_t>(+first.length, limit - bytes);
     transfer.sg[count++] = {.address = first.address, .length = length};
     bytes += length;
@@ -191,7 +181,6 @@ bool ris_prepare_write(const ris_write& write, internal_command_desc& command,
 
   command = describe(direction::write, write.drive, write.sector, write.data, write.length,
                      physical, logical);
-  command.options = write.copies;
   if (write.header_length) {
     command.options |= option_second_buffer;
     command.second_buffer = const_cast<void*>(write.header);

@@ -27,7 +27,6 @@ struct ris_write {
   uint32_t length;
   const void* header = nullptr;  // goes in front of the data; like that from XRRAM or SHRAM
   uint32_t header_length = 0;
-  uint8_t copies = 1;  // of header and data, back to back
 };
 // Fills the descriptor. False: the drive must not be written to, or not with this length.
 [[nodiscard]] bool ris_prepare_write(const ris_write& write, internal_command_desc& command,

@@ -32,6 +32,7 @@ interlocked<uint8_t> ris_save_pending;
 interlocked<uint8_t> ris_save_in_progress;
 uint8_t ris_save_redo;
 uint8_t ris_old_layout_on_drives;
+uint32_t ris_lacks_second_copy;
 interlocked<uint32_t> ris_last_save_time;
 
 // A save holds the stack lock but while it waits. After every wait the image may have changed, or
@@ -177,14 +178,10 @@ void stage_headers(const carriers& drives) {
 
 uint32_t flush(uint32_t drives) { return ris_run_on_carriers({carrier_command::flush}, drives); }
 
-uint32_t write_copies(uint32_t drives, uint32_t sector, uint8_t copies) {
-  return ris_run_on_carriers(
-      {.command = carrier_command::write, .sector = sector, .copies = copies}, drives);
-}
-
-// One copy, to some of the drives. Gives those that have it on their medium.
-uint32_t write_durably(const carriers& drives, uint32_t some, uint32_t sector) {
-  const uint32_t written = write_copies(some, sector, 1);
+// Gives those of the drives that have the copy on their medium.
+uint32_t write_copy(const carriers& drives, uint32_t some, uint32_t sector) {
+  const uint32_t written =
+      ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, some);
   return (written & ~drives.caching) | flush(written & drives.caching);
 }
 
@@ -193,14 +190,19 @@ uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
   // Our first copy covers both copies of the old layout, so it must not be the first to be written.
-  if (std::exchange(ris_old_layout_on_drives, 0)) {
-    const uint32_t have_second = write_durably(drives, drives.all, reserved_image_second);
-    return write_durably(drives, have_second, reserved_image_first);
-  }
-  const uint32_t direct = write_copies(drives.all & ~drives.caching, reserved_image_first, 2);
-  // A cache writes back in any order, so it must never hold parts of both copies.
-  const uint32_t caching = write_durably(drives, drives.caching, reserved_image_first);
-  return direct | write_durably(drives, caching, reserved_image_second);
+  if (std::exchange(ris_old_layout_on_drives, 0)) ris_lacks_second_copy = drives.all;
+
+  // A write that fails may leave parts of a copy, and a cache writes back in any order. So one copy
+  // is whole before the other is touched.
+  const uint32_t mended =
+      write_copy(drives, drives.all & ris_lacks_second_copy, reserved_image_second);
+  ris_lacks_second_copy &= ~mended;
+  const uint32_t have_first =
+      write_copy(drives, drives.all & ~ris_lacks_second_copy, reserved_image_first);
+  const uint32_t have_second =
+      mended | write_copy(drives, have_first & ~mended, reserved_image_second);
+  ris_lacks_second_copy |= have_first & ~have_second;
+  return have_first & have_second;
 }
 
 void save_once() {

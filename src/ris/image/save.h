@@ -3,7 +3,8 @@
 // Three rules make the image safe against power cuts:
 //
 // - A save writes a snapshot to one of a drive's two copies after the other, with flushes around
-//   them where the drive's cache is on, and counts only passes that write.
+//   them where the drive's cache is on, and counts only passes that write. It begins with the copy
+//   that the last save failed to write: the other may be the only good one.
 // - Before the next save, spoilt and lagging copies are rewritten with the winner's bytes, the copy
 //   in use last (repair.h). So no drive is ever more than one save behind, but for one that refuses
 //   them and that a unit needs.
@@ -19,8 +20,9 @@
 extern uint8_t ris_is_valid_for_saving;        // set by the load and by SET_CONFIG
 extern interlocked<uint8_t> ris_save_pending;  // the image has changed; the background will save it
 extern interlocked<uint8_t> ris_save_in_progress;
-extern uint8_t ris_save_redo;                     // the running save has to write once more
-extern uint8_t ris_old_layout_on_drives;          // set by the load, until the next save
+extern uint8_t ris_save_redo;             // the running save has to write once more
+extern uint8_t ris_old_layout_on_drives;  // set by the load, until the next save
+extern uint32_t ris_lacks_second_copy;    // a bit for each drive; whoever saves or repairs has it
 extern interlocked<uint32_t> ris_last_save_time;  // in ticks; 0: never
 
 // Takes the buffers and requests of the save; once, at the start.
