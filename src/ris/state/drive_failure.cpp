@@ -195,6 +195,7 @@ void take_out_of_units(uint32_t drive, uint8_t reason) {
     if (drive_cache_is_on(drive)) note_lost_cache(drive);
     global_ris->array.last_failure_reason[drive] = reason;
     ris_mark_drive_failed_everywhere(drive);
+    have_flushes_do_without(drive);
     ris_update_global_drive_state();
   }
   fail_outstanding_drive_requests(drive);

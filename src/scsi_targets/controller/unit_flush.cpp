@@ -73,7 +73,9 @@ bool is_held_by_removal(uint32_t unit) { return has_bit(units_held_by_removals, 
 void give_member_up(uint32_t unit, const preq_struct& flush) {
   const uint32_t drive = flush.actual_drive;
   stack_lock_guard lock;
-  if (discovery_in_progress || threads_stop_requested || does_without(unit, drive)) return;
+  if (does_without(unit, drive)) return;
+  flushes[unit].failed |= 1u << drive;
+  if (discovery_in_progress || threads_stop_requested) return;
   if (drive_is_gone(drive) && is_held_by_removal(unit)) return;
   if (!removal_loses_data(drive)) fail_device(drive, &flush, failure_deferred_write);
 }
@@ -95,7 +97,6 @@ callback_result end_member(lreq_struct* member, void* context, uint8_t) {
       queue_drive_request(request);
       return callback_result::taken_over;
     }
-    flush.failed |= 1u << request.actual_drive;
     give_member_up(static_cast<uint32_t>(&flush - flushes), request);
   }
   if (--flush.closed_count() == 0) wake_flushes();
@@ -262,6 +263,12 @@ void have_flushes_wait_for(lreq_struct& request) {
   if (request.flush_count) return;  // since its first dispatch
   request.flush_count = flushes[request.unit].open;
   ++*request.flush_count;
+}
+
+void have_flushes_do_without(uint32_t drive) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (does_without(unit, drive)) flushes[unit].failed &= ~(1u << drive);
+  }
 }
 
 void set_unit_has_lost_data(uint32_t unit, bool lost) { flushes[unit].has_lost_data = lost; }

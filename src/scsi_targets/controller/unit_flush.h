@@ -28,5 +28,8 @@ void have_flushes_wait_for(lreq_struct& request);
 // Any task: data that was answered is gone with a member's cache, also outside of a flush. The next
 // flush of the unit fails, once.
 void set_unit_has_lost_data(uint32_t unit, bool lost);
+// Any task, inside the stack lock: the drive has failed in its units. Whatever takes its index
+// before a flush ends has nothing to do with it.
+void have_flushes_do_without(uint32_t drive);
 // Any task: the last request or member that a flush waits for is done, or a removal is.
 void wake_flushes();

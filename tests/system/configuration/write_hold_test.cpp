@@ -237,6 +237,22 @@ TEST_F(UnitTest, AFlushIsGoodThoughAMemberIsLostMeanwhile) {
   }
 }
 
+TEST_F(UnitTest, AFlushIsGoodThoughAMemberIsExchangedMeanwhile) {
+  start();
+  create({.level = raid_level::raid5, .members = {0, 1, 2}});
+  controller->cli("set drive_cfg_flags 1");
+  wait_for(unit_state::ok);
+  write(0, 512);
+  for (const unsigned drive : {0, 2})
+    server.drive(drive).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  const pending_reply answer = controller->begin(unit().synchronize_command());
+  sleep_for(10ms);
+  server.drive(0).replace();
+  wait_for(unit_state::needs_rebuild);
+  server.drive(2).release();
+  EXPECT_TRUE(controller->await(answer).good()) << log_tail();
+}
+
 TEST_F(UnitTest, AFlushFailsWhenTheUnitNeedsTheDiskThatFailsIt) {
   start();
   create({.level = raid_level::raid0, .members = {0, 1}});
