@@ -122,7 +122,7 @@ void ris_save_prepare_drives() {
 struct carriers {
   uint32_t all;
   uint32_t idle_spares;
-  uint32_t caching;  // whose write cache is on
+  uint32_t caching;  // whose write cache may have data that the image counts on
 };
 
 carriers take_snapshot() {
@@ -178,11 +178,13 @@ void stage_headers(const carriers& drives) {
 
 uint32_t flush(uint32_t drives) { return ris_run_on_carriers({carrier_command::flush}, drives); }
 
-// Gives those of the drives that have the copy on their medium.
-uint32_t write_copy(const carriers& drives, uint32_t some, uint32_t sector) {
+// Gives those of the drives that have the copy on their medium. A cache may have been turned on
+// since the save began.
+uint32_t write_copy(uint32_t drives, uint32_t sector) {
   const uint32_t written =
-      ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, some);
-  return (written & ~drives.caching) | flush(written & drives.caching);
+      ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives);
+  const uint32_t caching = drives_where(written, drive_cache_is_on);
+  return (written & ~caching) | flush(caching);
 }
 
 // Gives the drives that have the image now.
@@ -194,13 +196,10 @@ uint32_t ris_save_write_drives(const carriers& drives) {
 
   // A write that fails may leave parts of a copy, and a cache writes back in any order. So one copy
   // is whole before the other is touched.
-  const uint32_t mended =
-      write_copy(drives, drives.all & ris_lacks_second_copy, reserved_image_second);
+  const uint32_t mended = write_copy(drives.all & ris_lacks_second_copy, reserved_image_second);
   ris_lacks_second_copy &= ~mended;
-  const uint32_t have_first =
-      write_copy(drives, drives.all & ~ris_lacks_second_copy, reserved_image_first);
-  const uint32_t have_second =
-      mended | write_copy(drives, have_first & ~mended, reserved_image_second);
+  const uint32_t have_first = write_copy(drives.all & ~ris_lacks_second_copy, reserved_image_first);
+  const uint32_t have_second = mended | write_copy(have_first & ~mended, reserved_image_second);
   ris_lacks_second_copy |= have_first & ~have_second;
   return have_first & have_second;
 }

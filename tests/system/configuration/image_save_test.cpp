@@ -10,6 +10,7 @@ using namespace host;
 using namespace std::chrono_literals;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -48,6 +49,17 @@ class SaveTest : public UnitTest {
     StoredCopy copy(server.drive(drive), place);
     copy.bytes[100'000] ^= 1;
     copy.store(server.drive(drive), place);
+  }
+
+  // Its writes of copies, and its flushes.
+  static std::string story_of(disk& drive) {
+    std::string story;
+    for (const received_command& each : drive.trace()) {
+      if (each.opcode == ata_flush_cache) story += "flush ";
+      if (!std::ranges::count(ata_writes, each.opcode)) continue;
+      story += each.lba == block_of(drive) ? "first " : "second ";
+    }
+    return story;
   }
 
   void expect_two_good_copies(unsigned drive) {
@@ -308,6 +320,26 @@ TEST_P(CutSaveTest, NoRunOfPowerCutsCostsAUnit) {
   EXPECT_TRUE(holds(0, 512));
 }
 
+// What a disk refuses may land in part. A RAID 0 keeps the disk all the same.
+TEST_F(SaveTest, TheOnlyGoodCopyIsNotTouchedWhileTheDiskRefusesTheOther) {
+  start();
+  create({.members = {0, 1}});
+  server.drive(1).add_rule(on_copy_writes(1, rule_action::fail, copy_at::second));
+  save(1);
+  const StoredCopy kept(server.drive(1));
+  for (const uint8_t life : {0, 1}) {
+    save(2 + life);
+    EXPECT_TRUE(StoredCopy(server.drive(1)).bytes == kept.bytes) << "life " << +life;
+    controller->cut_power();
+    spoil(1, copy_at::second);
+    start();
+    EXPECT_EQ(unit().state(), unit_state::ok);
+  }
+  server.drive(1).clear_rules();
+  save(4);
+  expect_two_good_copies(1);
+}
+
 TEST_F(SaveTest, ADriveWithItsCacheOnIsFlushedBeforeBetweenAndAfterTheCopies) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
@@ -315,14 +347,29 @@ TEST_F(SaveTest, ADriveWithItsCacheOnIsFlushedBeforeBetweenAndAfterTheCopies) {
   sleep_for(2s);
   server.drive(0).trace();
   save();
+  EXPECT_EQ(story_of(server.drive(0)), "flush first flush second flush ");
+}
 
-  std::string story;
-  for (const received_command& each : server.drive(0).trace()) {
-    if (each.opcode == ata_flush_cache) story += "flush ";
-    if (!std::ranges::count(ata_writes, each.opcode)) continue;
-    story += each.lba == block_of(server.drive(0)) ? "first " : "second ";
-  }
-  EXPECT_EQ(story, "flush first flush second flush ");
+TEST_F(SaveTest, ACacheThatAToolTurnsOnDuringASaveIsFlushedToo) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  const auto turn_cache_on = [&](unsigned drive) {
+    std::vector<uint8_t> page(32);
+    page[3] = page[12] = 8;  // a block descriptor; the caching page
+    page[13] = 18;
+    page[14] = 4;
+    const command select = {
+        .lun = drive_lun(drive), .cdb = {0x15, 0x10, 0, 0, 32, 0}, .data = buffer(page)};
+    EXPECT_TRUE(controller->run(select).good());
+  };
+  turn_cache_on(1);
+  server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  controller->cli("set rebuild_priority 3", 1s);
+  server.drive(0).trace();
+  turn_cache_on(0);
+  server.drive(1).release();
+  sleep_for(1s);
+  EXPECT_THAT(story_of(server.drive(0)), StartsWith("first flush second flush "));
 }
 
 TEST_F(SaveTest, NoImageVouchesForDataThatADriveCouldNotFlush) {

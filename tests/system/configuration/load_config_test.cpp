@@ -452,36 +452,6 @@ TEST_F(LoadTest, ASpareInServiceThatMissesASaveStaysInService) {
   EXPECT_TRUE(holds(0, 1024));
 }
 
-// What a disk refuses may land in part. A RAID 0 keeps the disk all the same.
-TEST_F(LoadTest, TheOnlyGoodCopyIsNotTouchedWhileTheDiskRefusesTheOther) {
-  create({.members = {0, 1}, .blocks = 1024});
-  write(0, 1024);
-  host::disk& worn = server.drive(1);
-  const auto save = [&](int value) {
-    controller->cli("set rebuild_priority " + std::to_string(value), std::chrono::seconds(20));
-  };
-  worn.add_rule({.opcodes = ata_writes,
-                 .first = block_of(worn, copy_at::second),
-                 .count = copy_sectors,
-                 .times = always});
-  save(1);
-  const StoredCopy kept(worn);
-  for (const int life : {0, 1}) {
-    save(2 + life);
-    EXPECT_TRUE(StoredCopy(worn).bytes == kept.bytes) << "life " << life;
-    controller->cut_power();
-    StoredCopy spoilt(worn, copy_at::second);
-    spoilt.bytes[8] ^= 1;  // in the signature
-    spoilt.store(worn, copy_at::second);
-    start();
-    EXPECT_TRUE(holds(0, 1024));
-  }
-  worn.clear_rules();
-  save(4);
-  for (const copy_at place : {copy_at::first, copy_at::second})
-    EXPECT_EQ(StoredCopy(worn, place).update_count(), StoredCopy(server.drive(0)).update_count());
-}
-
 TEST_F(LoadTest, ADriveUnderRebuildThatMissesASaveKeepsItsOtherUnits) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   create({.members = {1}, .blocks = 1024, .first_block = 1024}, 1);
