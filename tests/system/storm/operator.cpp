@@ -697,6 +697,7 @@ bool StormRun::lose_serving_spare(disk_array& array) {
 // The next member fails soon after one was replaced, and shows what the rebuild has left behind.
 bool StormRun::lose_two_in_turn(disk_array& array) {
   if (array.level == raid_level::raid0 || !begin_rebuild(array)) return false;
+  follow_layouts();  // a spare may have taken a member's place
   if (dice_.one_in(2)) dice_.one_in(2) ? change_spare(array) : grow_unit(array);
   heal(array);
   load_.write_into_every_zone(array.unit);
