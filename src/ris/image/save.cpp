@@ -192,7 +192,7 @@ uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
   // Our first copy covers both copies of the old layout, so it must not be the first to be written.
-  if (std::exchange(ris_old_layout_on_drives, 0)) ris_lacks_second_copy = drives.all;
+  if (std::exchange(ris_old_layout_on_drives, 0)) ris_lacks_second_copy |= drives.all;
 
   // A write that fails may leave parts of a copy, and a cache writes back in any order. So one copy
   // is whole before the other is touched.
