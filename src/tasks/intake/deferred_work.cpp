@@ -72,7 +72,10 @@ void dispatch_those_of_last_tick() {
   if (now == last_tick) return;
   last_tick = now;
   auto requests = for_next_tick.take_all();
-  while (lreq_struct* request = requests.pop_front()) dispatch_logical_request(*request);
+  while (lreq_struct* request = requests.pop_front()) {
+    // Many may begin at once, and none has a share of the pools yet.
+    if (!wait_for_share(*request)) dispatch_logical_request(*request);
+  }
 }
 
 bool has_deferred_work() {
