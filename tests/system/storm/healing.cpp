@@ -116,6 +116,9 @@ void StormRun::put_in_new_disk(unsigned number) {
 }
 
 void StormRun::expect_to_be_taken_in(unsigned number) {
+  for (unsigned other = 0; other < disk_count; other++) {
+    if (server.drive(other).hangs()) allow_more_time(longest_command);
+  }
   bays_[number].touched_at = now();
   bays_[number].taken_in_by.reset();
   bays_[number].taken_in_by =
