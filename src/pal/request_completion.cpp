@@ -103,10 +103,11 @@ bool hand_back(preq_struct& request) {
 }
 
 void complete(preq_struct& request) {
-  undo_write_verify(request);
-  // A request that completes twice may be somebody else's by now.
+  // A request that completes twice may be somebody else's by now. And while it is listed as
+  // outstanding, others look at its command.
   const bool was_out = timeout_list_remove(&request);
   REQUIRE_IN_TESTS(was_out, LOCKUP_REQ_NOT_OUTSTANDING);
+  undo_write_verify(request);
   drive_latency_unwatch(request);
   decrement_physical_counts(request);
   if (IoPathVars.rebuild_running) extend_rebuild_window(request);
