@@ -31,7 +31,6 @@ uint8_t ris_is_valid_for_saving;
 interlocked<uint8_t> ris_save_pending;
 interlocked<uint8_t> ris_save_in_progress;
 uint8_t ris_save_redo;
-uint8_t ris_old_layout_on_drives;
 uint32_t ris_lacks_second_copy;
 interlocked<uint32_t> ris_last_save_time;
 
@@ -122,7 +121,6 @@ void ris_save_prepare_drives() {
 struct carriers {
   uint32_t all;
   uint32_t idle_spares;
-  uint32_t caching;  // whose write cache may have data that the image counts on
 };
 
 carriers take_snapshot() {
@@ -138,7 +136,7 @@ carriers take_snapshot() {
   const uint32_t all = drives_where(present_drives(), [](uint32_t drive) {
     return is_in_service(drive) && (holds_data(drive) || !is_spun_down(drive));
   });
-  return {all, all & ~drives_where(all, holds_data), drives_where(all, drive_cache_is_on)};
+  return {all, all & ~drives_where(all, holds_data)};
 }
 
 // Only passes that write are counted: the load forgives a drive that is one behind, and no more. It
@@ -176,24 +174,21 @@ void stage_headers(const carriers& drives) {
   }
 }
 
-uint32_t flush(uint32_t drives) { return ris_run_on_carriers({carrier_command::flush}, drives); }
+// Gives those of the drives that have everything on their medium.
+uint32_t flush(uint32_t drives) {
+  const uint32_t caching = drives_where(drives, drive_cache_is_on);
+  return (drives & ~caching) | ris_run_on_carriers({carrier_command::flush}, caching);
+}
 
-// Gives those of the drives that have the copy on their medium. A cache may have been turned on
-// since the save began.
+// The same for the copy.
 uint32_t write_copy(uint32_t drives, uint32_t sector) {
-  const uint32_t written =
-      ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives);
-  const uint32_t caching = drives_where(written, drive_cache_is_on);
-  return (written & ~caching) | flush(caching);
+  return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }
 
 // Gives the drives that have the image now.
 uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
-  // Our first copy covers both copies of the old layout, so it must not be the first to be written.
-  if (std::exchange(ris_old_layout_on_drives, 0)) ris_lacks_second_copy |= drives.all;
-
   // A write that fails may leave parts of a copy, and a cache writes back in any order. So one copy
   // is whole before the other is touched.
   const uint32_t mended = write_copy(drives.all & ris_lacks_second_copy, reserved_image_second);
@@ -211,9 +206,9 @@ void save_once() {
 
   // The image may say that data is there, rebuilt or initialised, which is still in a cache. If a
   // drive loses it, that image must reach no drive.
-  const uint32_t flushed = flush(drives.caching);
+  const uint32_t flushed = flush(drives.all);
   if (!may_go_on()) return;
-  if (flushed != drives.caching && !(IoPathVars.diags_options & diags_never_fail_drives)) {
+  if (flushed != drives.all && !(IoPathVars.diags_options & diags_never_fail_drives)) {
     ris_save_redo = 1;
     return;
   }

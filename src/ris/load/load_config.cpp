@@ -338,9 +338,11 @@ bool choose_image(config_load& load) {
     return true;
   }
   if (!adopt(*winner)) return false;
-  ris_old_layout_on_drives = std::ranges::any_of(load.drives, [](const drive_ris_data& record) {
+  const auto has_old_layout = [](const drive_ris_data& record) {
     return record.ris && record.ris->header.header.version < ris_version;
-  });
+  };
+  // Our first copy covers both copies of the old layout, so it must not be the first to be written.
+  if (std::ranges::any_of(load.drives, has_old_layout)) ris_lacks_second_copy = UINT32_MAX;
   reconcile(load, *winner);
   return true;
 }
