@@ -72,9 +72,6 @@ bool is_held_by_removal(uint32_t unit) { return has_bit(units_held_by_removals, 
 // go with it. One that was pulled goes with its removal, if that is still to come.
 void give_member_up(uint32_t unit, const preq_struct& flush) {
   const uint32_t drive = flush.actual_drive;
-  stack_lock_guard lock;
-  if (does_without(unit, drive)) return;
-  flushes[unit].failed |= 1u << drive;
   if (discovery_in_progress || threads_stop_requested) return;
   if (drive_is_gone(drive) && is_held_by_removal(unit)) return;
   if (!removal_loses_data(drive)) fail_device(drive, &flush, failure_deferred_write);
@@ -97,7 +94,12 @@ callback_result end_member(lreq_struct* member, void* context, uint8_t) {
       queue_drive_request(request);
       return callback_result::taken_over;
     }
-    give_member_up(static_cast<uint32_t>(&flush - flushes), request);
+    const auto unit = static_cast<uint32_t>(&flush - flushes);
+    stack_lock_guard lock;
+    if (!does_without(unit, request.actual_drive)) {
+      flush.failed |= 1u << request.actual_drive;
+      give_member_up(unit, request);
+    }
   }
   if (--flush.closed_count() == 0) wake_flushes();
   return callback_result::free_request;

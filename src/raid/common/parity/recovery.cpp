@@ -438,8 +438,8 @@ void raid5_regenerate_parity_range(preq_struct& parity_write) {
   }
   const bool has_failed = is_refused || unit.volume_state == volume_FAILED;
   parity_write.driver_status = has_failed ? FATAL_ERROR : NON_FATAL_ERROR;
-  // One that is just being pulled refuses everything. The write can do without it, once it is
-  // known.
+  // A drive that is just being pulled refuses everything. Once its removal has been dealt with, the
+  // write does without it.
   const bool is_gone = is_refused && drive_is_gone(ris_drive_for(parity_write.drive));
   if (is_gone && unit.volume_state != volume_FAILED) parity_write.driver_status |= RETRY;
   debug_printf(0, "RPS: status=0x%02X driver_status=0x%02X\n", status, parity_write.driver_status);
