@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "tests/support/occurrences.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/module_fixture.h"
 #include "tests/system/fixtures/stored_copy.h"
 
@@ -622,12 +623,7 @@ TEST_F(WriteBackTest, FlushedDataIsOnADiskBeforeAToolTurnsItsCacheOn) {
   ASSERT_TRUE(unit().synchronize().good());
   ASSERT_FALSE(is_on_mirror(0, 8));
   server.drive(0).trace();
-  const std::vector<uint8_t> cache_on = {0, 0, 0, 8, 0, 0, 0, 0, 0, 0, 2, 0, 8, 18, 4, 0};
-  ASSERT_TRUE(controller
-                  ->run({.lun = drive_lun(0),
-                         .cdb = {0x15, 0x10, 0, 0, uint8_t(cache_on.size()), 0},
-                         .data = buffer(cache_on)})
-                  .good());
+  ASSERT_TRUE(controller->run(turn_cache_on(0)).good());
   EXPECT_TRUE(is_on_mirror(0, 8));
   EXPECT_EQ(server.drive(0).trace().back().opcode, ata_set_features);
 }

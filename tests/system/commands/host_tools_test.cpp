@@ -241,10 +241,7 @@ TEST_F(HostToolsTest, AFlushReachesADiskWhoseCacheAToolHasTurnedOn) {
     return server.drive(0).received(ata_flush_cache) - before;
   };
   EXPECT_EQ(flushes(), 0u);
-  const buffer caching_page(with(bytes(32), {{3, 1, 8}, {12, 1, 8}, {13, 1, 18}, {14, 1, 4}}));
-  EXPECT_TRUE(
-      controller->run({.lun = drive_lun(0), .cdb = {0x15, 0x10, 0, 0, 32, 0}, .data = caching_page})
-          .good());
+  EXPECT_TRUE(controller->run(turn_cache_on(0)).good());
   EXPECT_EQ(flushes(), 1u);
 }
 

@@ -3,6 +3,7 @@
 
 #include <random>
 
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/stored_copy.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
@@ -353,20 +354,11 @@ TEST_F(SaveTest, ADriveWithItsCacheOnIsFlushedBeforeBetweenAndAfterTheCopies) {
 TEST_F(SaveTest, ACacheThatAToolTurnsOnDuringASaveIsFlushedToo) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
-  const auto turn_cache_on = [&](unsigned drive) {
-    std::vector<uint8_t> page(32);
-    page[3] = page[12] = 8;  // a block descriptor; the caching page
-    page[13] = 18;
-    page[14] = 4;
-    const command select = {
-        .lun = drive_lun(drive), .cdb = {0x15, 0x10, 0, 0, 32, 0}, .data = buffer(page)};
-    EXPECT_TRUE(controller->run(select).good());
-  };
-  turn_cache_on(1);
+  EXPECT_TRUE(controller->run(turn_cache_on(1)).good());
   server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
   controller->cli("set rebuild_priority 3", 1s);
   server.drive(0).trace();
-  turn_cache_on(0);
+  EXPECT_TRUE(controller->run(turn_cache_on(0)).good());
   server.drive(1).release();
   sleep_for(1s);
   EXPECT_THAT(story_of(server.drive(0)), StartsWith("first flush second flush "));
