@@ -15,7 +15,7 @@
 #include "src/encl/common/enclosures.h"
 #include "src/resource/shram.h"
 
-uint8_t reinit_in_progress;
+interlocked<uint8_t> reinit_in_progress;
 
 namespace {
 
@@ -51,9 +51,8 @@ void HAL_API_ReInit(uint8_t rac) {
   }
   start_cache_controller();
   restart_cache(true);
-  if (cache.flush_disable) {
+  if (stack_lock_guard lock; cache.flush_disable) {
     debug_printf(0, "turning off flush_disable\n");
-    stack_lock_guard lock;
     cache.flush_disable = 0;
   }
   reinit_in_progress = 0;

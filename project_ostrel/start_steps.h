@@ -3,7 +3,9 @@
 
 #include <cstdint>
 
-extern uint8_t reinit_in_progress;  // the cache then counts as not configured
+#include "src/base/interlocked.h"
+
+extern interlocked<uint8_t> reinit_in_progress;  // the cache then counts as not configured
 
 // Maps the cache's memory and tells how that went.
 void start_cache_controller();

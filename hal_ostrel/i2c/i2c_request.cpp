@@ -1,7 +1,6 @@
 #include "hal_ostrel/i2c/i2c_request.h"
 
 #include <algorithm>
-#include <atomic>
 #include <optional>
 
 #include "hal_ostrel/hw/adapter_table.h"
@@ -194,11 +193,10 @@ void HAL_API_I2C_UpdateTopology() {
 }
 
 void i2c_report_working(bool working) {
-  const std::atomic_ref flags(ctlr_feature_flags);
   if (working)
-    flags |= feature_i2c_working;
+    ctlr_feature_flags |= feature_i2c_working;
   else
-    flags &= ~feature_i2c_working;
+    ctlr_feature_flags &= ~feature_i2c_working;
 }
 
 uint32_t i2c_submit(i2c_request* request) {

@@ -49,3 +49,21 @@ class interlocked {
  private:
   Number value_;
 };
+
+// A pointer of the same kind.
+template <class Object>
+class interlocked_pointer {
+ public:
+  constexpr interlocked_pointer() = default;
+  interlocked_pointer(const interlocked_pointer&) = delete;
+
+  operator Object*() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
+  Object* operator->() const { return *this; }
+  Object* operator=(Object* value) {
+    __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
+    return value;
+  }
+
+ private:
+  Object* value_;
+};

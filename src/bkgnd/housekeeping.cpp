@@ -95,9 +95,12 @@ void prepare_spares() {
   if (!global_ris || IoPathVars.spare_activation_state != spare_activation_wanted) return;
   IoPathVars.spare_activation_state = spare_activation_idle;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!unit_pending_flags[unit].spare_activation_requested.exchange(0)) continue;
+    {
+      stack_lock_guard lock;  // the units may get other numbers
+      if (!unit_pending_flags[unit].spare_activation_requested.exchange(0)) continue;
+      unit_pending_flags[unit].spare_activation = 1;
+    }
     spin_up_spares(ris_unit(unit));
-    unit_pending_flags[unit].spare_activation = 1;
   }
   {
     stack_lock_guard lock;

@@ -1,4 +1,4 @@
 #include "src/bmic/controller_features.h"
 
-uint32_t ctlr_feature_flags;
+interlocked<uint32_t> ctlr_feature_flags;
 controller_options ctlr_feature_record;

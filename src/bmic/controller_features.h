@@ -3,13 +3,15 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 enum ctlr_feature : uint32_t {
   feature_cache_memory = 3 << 1,
   feature_i2c_working = 1 << 6,
   feature_host_option = 1 << 9,  // the host's start options ask for it
 };
 
-extern uint32_t ctlr_feature_flags;
+extern interlocked<uint32_t> ctlr_feature_flags;
 
 // No command of this controller sets them.
 struct controller_options {

@@ -91,6 +91,11 @@ bool cache_is_not_ours() {
   return diags_retention_test_active || (!global_ris && cache_board_latched);
 }
 
+bool all_was_written() {
+  stack_lock_guard lock;
+  return cache.lines_perm_locked == 0;
+}
+
 // False when data stays in the cache.
 bool flush_cache(const flush_parameters& parameters) {
   if (cache_is_not_ours()) return true;
@@ -102,8 +107,7 @@ bool flush_cache(const flush_parameters& parameters) {
   if (saves_logs(parameters)) mp_save_drive_log(MAX_BMIC_DRIVES);
   if (!cease_cache_activity(0)) return false;
   check_power_up_flush_complete();
-  stack_lock_guard lock;
-  return cache.lines_perm_locked == 0;
+  return all_was_written();
 }
 
 void stop_for_good(stop_for purpose) {
@@ -168,7 +172,7 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
   if (IoPathVars.sas_io_is_halted) {
     // All was written before the sleep, and by now the disks may be without power.
     stop_stack(parameters.system_power_action, resumes_before(request));
-    return cache.lines_perm_locked ? refuse(request, sense_data_lost) : good(request);
+    return all_was_written() ? good(request) : refuse(request, sense_data_lost);
   }
   if (concerns_only_drives(parameters)) {
     flush_everything(request);

@@ -209,7 +209,7 @@ void describe_state(id_ctlr_reply& data) {
 void describe_features(id_ctlr_reply& data) {
   constexpr uint32_t even_more_always = 0xE246F630, degraded_cache_module = 0x08000000;
   constexpr uint32_t extra_always = 0x09494768, right_phy_switch = 0x10, no_cache_settings = 0x80;
-  const le32 features = ctlr_feature_flags;
+  const le32 features = ctlr_feature_flags.number();
   memcpy(&data.features_supported[3], &features, 2);
   data.yet_more_ctlr_flags = id_ctlr_status_bits();
   data.even_more_ctlr_flags =

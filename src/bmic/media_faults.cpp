@@ -18,7 +18,7 @@
 #include "src/resource/lreq.h"
 #include "src/tasks/io_path.h"
 
-uint8_t corrupt_background_media;
+interlocked<uint8_t> corrupt_background_media;
 
 namespace {
 

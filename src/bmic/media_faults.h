@@ -4,6 +4,7 @@
 #include <cstdint>
 
 #include "src/base/byte_order.h"
+#include "src/base/interlocked.h"
 #include "src/cli/print/field_desc.h"
 #include "src/parse/command_handler.h"
 
@@ -21,5 +22,5 @@ handler_result bmic_mark_bad_sector(lreq_struct& request);
 
 // One block of every drive that the injection of faults has selected. For the background task,
 // once this flag is set.
-extern uint8_t corrupt_background_media;
+extern interlocked<uint8_t> corrupt_background_media;
 void inject_background_media_corruption();

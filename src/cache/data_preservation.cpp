@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "project_ostrel/locks.h"
 #include "src/resource/memory.h"
 
 data_preservation_hooks data_preservation_ops;
@@ -9,6 +10,7 @@ uint8_t data_preservation_armed;
 char* expected_cache_signature;
 
 void data_preservation_initialise() {
+  stack_lock_guard lock;
   data_preservation_ops = {.dp_set_backup = [](uint32_t) {}};
   data_preservation_armed = 0;
   if (expected_cache_signature) return;

@@ -1,5 +1,4 @@
 // In a source of its own, which the hardware layer of a board with a cache module replaces.
-#include <atomic>
 
 #include "hal_ostrel/hw/memory_regions.h"
 #include "src/bmic/controller_features.h"
@@ -17,7 +16,7 @@ void cache_find_write_region() {
     wcxc_start = region.second_address;
     wcxc_size = region.size_kib * 1024;
     if (region.flags & region_host_supplied) backup_power_state = backup_power_good;
-    std::atomic_ref(ctlr_feature_flags) |= feature_cache_memory;
+    ctlr_feature_flags |= feature_cache_memory;
   }
   if (wcxc_size != 0) debug_printf(0, "Found %d MiB of cache memory\n", wcxc_size >> 20);
   if (wcxc_size != 0 && wcxc_start == 0) {

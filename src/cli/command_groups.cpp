@@ -1,5 +1,6 @@
 #include "src/cli/command_groups.h"
 
+#include <atomic>
 #include <cstring>
 
 #include "project_ostrel/poison.h"
@@ -12,7 +13,7 @@ namespace {
 
 constexpr uint32_t most_commands = 418;
 
-const cli_cmd_entry* newest;  // where a walk of the list begins
+std::atomic<const cli_cmd_entry*> newest;  // where a walk of the list begins
 
 const cli_cmd_entry* older(const cli_cmd_entry* entry) {
   return static_cast<const cli_cmd_entry*>(

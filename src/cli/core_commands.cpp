@@ -86,9 +86,10 @@ bool show_memory(uint64_t address, uint64_t length, Show show) {
   }
   // Nobody releases the configuration image meanwhile.
   stack_lock_guard lock;
-  const uint64_t offset = address - reinterpret_cast<uintptr_t>(global_ris);
+  const ris_metadata* const image = global_ris;
+  const uint64_t offset = address - reinterpret_cast<uintptr_t>(image);
   const bool in_image =
-      global_ris && offset <= sizeof(ris_metadata) && length <= sizeof(ris_metadata) - offset;
+      image && offset <= sizeof(ris_metadata) && length <= sizeof(ris_metadata) - offset;
   if (in_image) show();
   return in_image;
 }

@@ -60,7 +60,8 @@ void clear_but_for_drive_addresses(PAL_DEVICE_INFO& device) {
 void forget_devices() {
   stack_lock_guard lock;
   // First, so that a request that finds its path gone also finds that a scan is to come.
-  PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = PALMGR.Flags = 0;
+  PALMGR.Flags = 0;
+  PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = 0;
   if (PALMGR.PALDeviceInfo) {
     discard_waiting_plug_events();
     release_abandoned_handles();

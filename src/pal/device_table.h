@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "project_ostrel/locks.h"
+#include "src/base/interlocked.h"
 #include "src/base/set_bits.h"
 #include "src/cli/print/field_desc.h"
 #include "src/drive/common/phy_settings.h"
@@ -184,7 +185,7 @@ struct pal_manager {
     uint32_t ExtPhyMap;
     uint32_t IntPhyMap;
   } OECfg;
-  uint8_t Flags;  // manager_flag
+  interlocked<uint8_t> Flags;  // manager_flag
   uint8_t NextBoxIndex;
   uint8_t DevPathSelMethod;
   uint8_t MgmtDevRatioNum;

@@ -48,7 +48,10 @@ struct failed_request {
   const bool check_condition;
 };
 
-bool extended_logging() { return local_nvram_image.hal.more_nvram_flags & more_nvram_flag_logging; }
+bool extended_logging() {
+  stack_lock_guard lock;
+  return local_nvram_image.hal.more_nvram_flags & more_nvram_flag_logging;
+}
 
 // Hosts ask for it again and again; the log tells of the first.
 bool filter_get_performance() {

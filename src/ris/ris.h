@@ -9,9 +9,9 @@
 struct logical_cfg;   // src/ris/logical_cfg.h
 struct ris_metadata;  // src/ris/image/ris_metadata.h
 
-extern ris_metadata* global_ris;                 // null without a configuration
-extern interlocked<uint16_t>* global_spare_map;  // the image's; null like global_ris
-extern ris_metadata* ris_metadata_buffer;        // the memory for an image, kept across loads
+extern interlocked_pointer<ris_metadata> global_ris;                 // null without a configuration
+extern interlocked_pointer<interlocked<uint16_t>> global_spare_map;  // its own; null without it
+extern ris_metadata* ris_metadata_buffer;  // the memory for an image, kept across loads
 
 // At the start of the array stack, before the drives are searched for an image.
 void ris_restart();

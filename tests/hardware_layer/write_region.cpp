@@ -1,5 +1,3 @@
-#include <atomic>
-
 #include "src/bmic/controller_features.h"
 #include "src/cache/cache_regions.h"
 #include "tests/hardware_layer/module_description.h"
@@ -9,5 +7,5 @@ void cache_find_write_region() {
   wcxc_start = hal_host_adapter_table.extra_region_second_address;
   wcxc_size = module_mib() << 20;
   backup_power_state = backup_power_good;
-  std::atomic_ref(ctlr_feature_flags) |= feature_cache_memory;
+  ctlr_feature_flags |= feature_cache_memory;
 }

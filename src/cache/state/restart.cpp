@@ -186,6 +186,7 @@ void restart_cache(bool memory_test) {
   start_from_image(permanently_disabled);
   evaluate_cache_state();
   cache.disable_flush_task = 0;
+  const uint32_t bypass_limit = local_nvram_image.big_block_bypass_limit;
   stack_lock_pause outside;
-  set_big_block_bypass_limit(local_nvram_image.big_block_bypass_limit);
+  set_big_block_bypass_limit(bypass_limit);
 }

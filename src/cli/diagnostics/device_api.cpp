@@ -52,6 +52,7 @@ constexpr uint32_t no_sep_box = box_count;
 
 // The box of an enclosure processor (SEP), or no_sep_box.
 uint32_t diags_sep_box(uint32_t device) {
+  stack_lock_guard lock;
   if (device >= device_count || pal_device(device).DeviceType != device_SES) return no_sep_box;
   const uint32_t box = drive_params[device].box_index;
   return box < box_count && sas_enclosure[box].present && sas_enclosure[box].protocol == box_SES

@@ -219,6 +219,7 @@ void alter_subsystem(subsystem_reply& data) {
 }
 
 const postmsg_test_row* active_row(uint8_t reply) {
+  stack_lock_guard lock;
   const uint32_t code = local_nvram_image.postmsg_test_code;
   if (code == 0) return nullptr;
   const auto row = std::ranges::find_if(postmsg_test_table, [&](const postmsg_test_row& each) {
@@ -229,9 +230,12 @@ const postmsg_test_row* active_row(uint8_t reply) {
 
 void store_test(uint32_t code, uint8_t error_type) {
   local_nvram& image = local_nvram_image;
-  if (image.postmsg_test_code == code && image.postmsg_test_error_type == error_type) return;
-  image.postmsg_test_code = code;
-  image.postmsg_test_error_type = error_type;
+  {
+    stack_lock_guard lock;
+    if (image.postmsg_test_code == code && image.postmsg_test_error_type == error_type) return;
+    image.postmsg_test_code = code;
+    image.postmsg_test_error_type = error_type;
+  }
   save_local_nvram(image);
 }
 

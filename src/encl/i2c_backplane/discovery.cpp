@@ -31,16 +31,18 @@ uint32_t signal_group_count() {
 
 void find_buses() {
   constexpr uint8_t built_in_buses[] = {5, 6};
-  std::ranges::fill(bp_i2c_bus_numbers, i2c_no_bus);
+  uint8_t buses[backplane_bus_count];
+  std::ranges::fill(buses, i2c_no_bus);
   uint32_t count = std::size(built_in_buses);
   if (hw_board.get_backplane_i2c_buses) {
     count = backplane_bus_count;
-    hw_board.get_backplane_i2c_buses(bp_i2c_bus_numbers, &count);
+    hw_board.get_backplane_i2c_buses(buses, &count);
   } else {
-    std::ranges::copy(built_in_buses, bp_i2c_bus_numbers);
+    std::ranges::copy(built_in_buses, buses);
   }
+  std::ranges::copy(buses, bp_i2c_bus_numbers);
   for (uint32_t box = 0; count && box < backplane_bus_count; box++) {
-    if (bp_i2c_bus_numbers[box] == i2c_no_bus || box >= hw_board.internal_connector_count) continue;
+    if (buses[box] == i2c_no_bus || box >= hw_board.internal_connector_count) continue;
     const uint32_t phy = encl_signal_group_first_phy(box, connector_side::internal);
     if (phy >= PALMGR.MaxDirectAttachDevices)
       log_alert("Detected invalid phy index. box=%02u phy=%02u\n", box, phy);

@@ -13,8 +13,9 @@
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint8_t bp_i2c_bus_numbers[backplane_bus_count] = {i2c_no_bus, i2c_no_bus, i2c_no_bus, i2c_no_bus,
-                                                   i2c_no_bus, i2c_no_bus, i2c_no_bus, i2c_no_bus};
+constexpr interlocked<uint8_t> no_bus(i2c_no_bus);
+interlocked<uint8_t> bp_i2c_bus_numbers[backplane_bus_count] = {no_bus, no_bus, no_bus, no_bus,
+                                                                no_bus, no_bus, no_bus, no_bus};
 
 namespace {
 

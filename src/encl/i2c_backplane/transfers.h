@@ -8,6 +8,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "src/base/interlocked.h"
+
 // Bytes moved: 0 for a box without a bus.
 uint32_t i2c_backplane_read(uint8_t address, uint32_t box, uint32_t offset, uint32_t length,
                             void* buffer);
@@ -32,7 +34,7 @@ void backplane_reset_bus(uint32_t box, uint32_t ms);
 
 // The I2C bus of each backplane; i2c_no_bus for none.
 constexpr uint32_t backplane_bus_count = 8;
-extern uint8_t bp_i2c_bus_numbers[backplane_bus_count];
+extern interlocked<uint8_t> bp_i2c_bus_numbers[backplane_bus_count];
 
 // Makes the mutexes. Before that there are no buses, and so no transfers.
 void backplane_transfers_initialize();

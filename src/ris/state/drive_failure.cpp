@@ -41,7 +41,7 @@
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/runtime/task_table.h"
 
-uint8_t verbose_failure;
+interlocked<uint8_t> verbose_failure;
 
 namespace {
 

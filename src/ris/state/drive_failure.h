@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/interlocked.h"
+
 struct logical_cfg;  // src/ris/logical_cfg.h
 struct preq_struct;
 
@@ -104,4 +106,4 @@ enum unit_layouts : uint8_t {
 bool ris_set_unit_drive_state(uint32_t unit, uint32_t drive, uint8_t state, uint8_t layouts);
 bool ris_mark_drive_failed_everywhere(uint32_t drive);
 
-extern uint8_t verbose_failure;  // a debug setting: print the request that failed
+extern interlocked<uint8_t> verbose_failure;  // a debug setting: print the request that failed

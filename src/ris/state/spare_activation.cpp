@@ -184,7 +184,7 @@ void run_spare_activation() {
 
   bool handled = false;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!std::exchange(unit_pending_flags[unit].spare_activation, 0) || !global_ris) continue;
+    if (!unit_pending_flags[unit].spare_activation.exchange(0) || !global_ris) continue;
     handled = true;
     if (ris_unit(unit).more_unit_flags & unit_exchanges_spares) {
       activate_spares_by_exchange(unit);
