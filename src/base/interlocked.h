@@ -1,14 +1,16 @@
 // A word that is read, or also written, without a lock around it, as the road of a host command
 // does with the states of units and drives. Each read and each write is whole; a reader may still
 // act on a value that has just changed, so who tests and then acts needs more than this. It has the
-// size and layout of its number, and is copied as bytes with the record that it belongs to.
+// size and layout of its number or pointer, and is copied as bytes with the record that it belongs
+// to.
 #pragma once
 
 #include <concepts>
 #include <cstdint>
 #include <type_traits>
 
-template <std::integral Number>
+template <class Number>
+requires std::integral<Number> || std::is_pointer_v<Number>
 class interlocked {
  public:
   constexpr interlocked() = default;
@@ -24,6 +26,7 @@ class interlocked {
     return __atomic_load_n(&value_, __ATOMIC_ACQUIRE);
   }
   constexpr Number number() const { return *this; }
+  Number operator->() const requires std::is_pointer_v<Number> { return *this; }
   constexpr Number operator=(Number value) {
     if (std::is_constant_evaluated()) return value_ = value;
     __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
@@ -48,22 +51,4 @@ class interlocked {
 
  private:
   Number value_;
-};
-
-// A pointer of the same kind.
-template <class Object>
-class interlocked_pointer {
- public:
-  constexpr interlocked_pointer() = default;
-  interlocked_pointer(const interlocked_pointer&) = delete;
-
-  operator Object*() const { return __atomic_load_n(&value_, __ATOMIC_ACQUIRE); }
-  Object* operator->() const { return *this; }
-  Object* operator=(Object* value) {
-    __atomic_store_n(&value_, value, __ATOMIC_RELEASE);
-    return value;
-  }
-
- private:
-  Object* value_;
 };

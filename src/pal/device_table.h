@@ -42,7 +42,7 @@ enum path_flag : uint8_t {
 };
 
 struct PAL_DEVICE_PATH {
-  PAL_ROOT* PALRootPtr;
+  interlocked<PAL_ROOT*> PALRootPtr;
   interlocked<uint64_t> Handle;
   uint16_t NumHops;
   interlocked<uint8_t> RootIndex;
@@ -80,8 +80,8 @@ FIELD_TABLE(PAL_DEVICE_PATH, FIELD(PALRootPtr), FIELD(Handle), FIELD(NumHops), F
             FIELD(PAL_Shim_resv1), FIELD(PAL_Shim_resv2));
 
 struct PAL_DEVICE_INFO {
-  uint32_t DevPresStatus;  // 1: present
-  uint8_t DeviceType;      // device_type
+  uint32_t DevPresStatus;           // 1: present
+  interlocked<uint8_t> DeviceType;  // device_type
   uint8_t ResetRetryCnt;
   uint16_t NumPhys;
   uint8_t PathsPresent;
@@ -97,9 +97,9 @@ struct PAL_DEVICE_INFO {
   uint8_t PersistPosBusy;
   uint8_t External;
   uint32_t LF_LastErrTime;
-  uint32_t LF_LastCmdTmOTime;  // the heartbeat second of the last reset for a time-out
+  interlocked<uint32_t> LF_LastCmdTmOTime;  // the heartbeat second of the last reset for a time-out
   uint8_t LF_ErrCtr;
-  uint8_t LF_ErrPersistCtr;  // such resets, each within a minute of the one before
+  interlocked<uint8_t> LF_ErrPersistCtr;  // such resets, each within a minute of the one before
   uint16_t TempIndex;
   uint32_t Time;
   uint32_t DevResetTime;  // the heartbeat second at which the current reset started, 0: none

@@ -18,8 +18,8 @@
 #include "src/ris/image/save.h"
 #include "src/tasks/io_path.h"
 
-interlocked_pointer<ris_metadata> global_ris;
-interlocked_pointer<interlocked<uint16_t>> global_spare_map;
+interlocked<ris_metadata*> global_ris;
+interlocked<interlocked<uint16_t>*> global_spare_map;
 ris_metadata* ris_metadata_buffer;
 
 namespace {

@@ -200,10 +200,16 @@ void report_failure(uint8_t error, uint32_t drive, uint32_t path) {
                 drive_serial_number_trimmed(drive).text, path, place);
 }
 
+uint8_t paths_to_test(uint32_t drive) {
+  stack_lock_guard lock;
+  const uint8_t present = pal_device(drive).PathPresentMap;
+  return present ? present : 1;
+}
+
 uint8_t test_paths(const place_on_drive& place, test_memory& memory) {
   PAL_DEVICE_INFO& device = pal_device(place.drive);
   const uint8_t active = device.ActivePath;
-  const uint8_t paths = device.PathPresentMap ? device.PathPresentMap : 1;
+  const uint8_t paths = paths_to_test(place.drive);
   uint8_t error = diag_passed;
   for (uint8_t path = 0; path < device_path_count && !error; path++) {
     if (!(paths >> path & 1)) continue;

@@ -25,7 +25,7 @@ struct format_argument {
   requires(std::is_integral_v<T> || std::is_enum_v<T>) constexpr format_argument(T number)
       : value(static_cast<uint64_t>(number)) {}
   template <class Number>
-  format_argument(const interlocked<Number>& word) : value(word) {}
+  format_argument(const interlocked<Number>& word) : format_argument(word.number()) {}
   // An array bounds its text: the fixed-width fields of records need no terminator.
   template <text_character T, size_t size>
   format_argument(const T (&text)[size])

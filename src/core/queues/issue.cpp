@@ -393,7 +393,7 @@ preq_reject submit_drive_request(preq_struct& request) {
     if (yields_to_rebuild(request, params)) return refuse(request, reject_queue_full);
     read_past_drive_cache(request, path.PALRootPtr);
   }
-  if (!read_interlocked(path.PALRootPtr)) {
+  if (!path.PALRootPtr) {
     debug_printf(0, "FAILED: QDR PALRootPtr is NULL for PR=0x%08p D%03u p%u\n", &request, drive,
                  request.path);
     if (!path_may_appear(request, device)) return finish_unsent(request);
@@ -402,8 +402,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   // While no request is counted, a removal may free the device's handle and another drive may get
   // its index. So the looks above prove nothing if we were held up since.
   const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
-  if (device.DevState & DevState::blocked || !read_interlocked(path.PALRootPtr) ||
-      refusal_by_unit_now(request)) {
+  if (device.DevState & DevState::blocked || !path.PALRootPtr || refusal_by_unit_now(request)) {
     return look_again(request, queue);
   }
   address_request(request, path);

@@ -76,7 +76,7 @@ void fill_path(PAL_DEVICE_PATH& path, const PAL_DEVICE_DESCRIPTOR& descriptor) {
   path.CtlrPhyMap = PAL_API_DeviceCtlrPhyMap(descriptor);
   path.NumHops = descriptor.NumHops;
   path.WWN = descriptor.WWN;
-  write_interlocked(path.PALRootPtr, descriptor.PALRootPtr);  // a submitter may look
+  path.PALRootPtr = descriptor.PALRootPtr;
   path.RootIndex = descriptor.PALRootPtr->RootIndex;
   memcpy(path.DevPhyMap, descriptor.DevPhyMap, sizeof path.DevPhyMap);
   memcpy(path.ParentPhyMap, descriptor.ParentPhyMap, sizeof path.ParentPhyMap);

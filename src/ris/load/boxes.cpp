@@ -369,7 +369,7 @@ uint8_t device_type_for(uint8_t mix) {
 void describe_absent_drive(box_matching& matching, uint32_t drive, const logical_cfg& unit) {
   drive_params_entry& entry = drive_params[drive];
   ris_device& record = global_ris->disk.device[drive];
-  uint8_t& type = pal_device(drive).DeviceType;
+  auto& type = pal_device(drive).DeviceType;
   const bool was_seen = entry.init_failure_reason &&
                         (type == device_SATA || type == device_SAS || type == device_NVMe);
   if (!was_seen) type = device_type_for(unit.drive_type_mix_allowance);

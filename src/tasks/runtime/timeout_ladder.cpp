@@ -106,10 +106,10 @@ struct request_place {
 // bad block says nothing about the drive.
 void count_timeout(uint32_t drive, bool waited_for_block) {
   PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
-  if (!has_timed_out_lately(drive)) device.LF_ErrPersistCtr = 0;
+  const uint32_t before = has_timed_out_lately(drive) ? device.LF_ErrPersistCtr : 0;
+  const bool excused = waited_for_block || drive_runs_long_host_command(drive);
   device.LF_LastCmdTmOTime = heartbeat_seconds;
-  device.LF_ErrPersistCtr++;
-  if (waited_for_block || drive_runs_long_host_command(drive)) device.LF_ErrPersistCtr = 0;
+  device.LF_ErrPersistCtr = static_cast<uint8_t>(excused ? 0 : before + 1);
   timeout_list_mark_beside_reads(drive);
 }
 

@@ -62,8 +62,10 @@ class DriveTableTest : public PoolTest {
   ~DriveTableTest() override { encl_reset_boxes(boxes_to_reset::all); }
 
   void add_device(uint32_t index, device_type type, uint16_t parent) {
-    devices_[index] = {
-        .DevPresStatus = 1, .DeviceType = type, .PathsPresent = 1, .PathPresentMap = 1};
+    devices_[index] = {.DevPresStatus = 1,
+                       .DeviceType = interlocked<uint8_t>(type),
+                       .PathsPresent = 1,
+                       .PathPresentMap = 1};
     devices_[index].Path[0].ParentDevIndex = parent;
   }
 
