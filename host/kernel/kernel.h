@@ -52,6 +52,8 @@ struct kernel {
   std::minstd_rand stall_dice{static_cast<uint32_t>(
       options.seed)};  // not the clock's, or seeds without stalls would change
 
+  std::atomic<int64_t> held_up = 0;  // the sum for all threads, in nanoseconds
+
   std::mutex complaints_guard;
   std::string complaints;
 

@@ -62,11 +62,7 @@ void maybe_lose_processor(kernel& kernel, thread& self) {
   const bool is_first = self.next_stall == nanoseconds::zero();
   const nanoseconds end = now() + shortest + up_to(kernel.options.longest_stall - shortest);
   self.next_stall = end + up_to(2 * usual_time_between);
-  if (is_first) return;
-  while (now() < end) {
-    kernel.clock->stall(self, end);
-    leave_if_power_is_cut(self);
-  }
+  if (!is_first) hold_up(self, end);
 }
 
 // Why nobody else gets the thread's processor.
@@ -97,6 +93,14 @@ void lower(thread& self) {
 }
 
 void pass_device_time(thread& self, nanoseconds time) { self.device_time += time; }
+
+void hold_up(thread& self, nanoseconds end) {
+  the_kernel().held_up += (end - now()).count();
+  while (now() < end) {
+    the_scheduler().stall(self, end);
+    leave_if_power_is_cut(self);
+  }
+}
 
 kernel& the_kernel() {
   if (!present) {
@@ -232,6 +236,8 @@ void machine::fail_creations(std::string_view kind, uint32_t n) {
   std::lock_guard hold(kernel_->guard);
   kernel_->failures.insert_or_assign(std::string(kind), n);
 }
+
+nanoseconds machine::time_held_up() const { return nanoseconds(kernel_->held_up); }
 
 std::string machine::threads() const {
   std::lock_guard hold(kernel_->guard);

@@ -80,6 +80,8 @@ class machine {
   std::string complaints() const;
   void forget_complaints();
 
+  // How long threads inside the stack had no processor, all taken together.
+  nanoseconds time_held_up() const;
   // The names of the stack's threads that are still there.
   std::string threads() const;
   // Scheduling decisions so far: two runs with the same seed and the same work have the same.

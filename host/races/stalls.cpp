@@ -50,10 +50,7 @@ void maybe_stall(thread& self, stall_allowance& allowance, place at) {
   const nanoseconds length = choose_length();
   if (length > allowance.left) return;
   allowance.left -= length;
-  while (now() < begin + length) {
-    the_scheduler().stall(self, begin + length);
-    leave_if_power_is_cut(self);
-  }
+  hold_up(self, begin + length);
 }
 
 }  // namespace host::races

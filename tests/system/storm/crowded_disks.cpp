@@ -128,9 +128,9 @@ class CrowdedDisks : public UnitTest {
     }
   }
 
-  // By disks that paused, or flushed for long.
+  // By disks that paused or flushed for long, and by threads without a processor.
   nanoseconds time_lost_by(const disk_group& group) {
-    nanoseconds sum{};
+    nanoseconds sum = server.kernel().time_held_up();
     for (const unsigned number : group.disks) sum += server.drive(number).time_lost();
     return sum;
   }
