@@ -234,7 +234,7 @@ void show_drive_pointers() {
 void queue_show_oldest_physicals(const selection& wanted) {
   debug_printf(0, "\nOldest waiting physicals:\n");
   display_guard guard(drive_queue_lock);
-  for (uint32_t i = 0; i < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); i++) {
+  for (uint32_t i = 0; i < std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); i++) {
     const auto drive = static_cast<int32_t>(i);
     const drive_queue_struct& queue = drive_queues[i];
     constexpr auto link = along(&preq_struct::elevator_down);
@@ -251,7 +251,8 @@ void queue_show_oldest_physicals(const selection& wanted) {
 void queue_show_aio_outstanding() {
   if (!host_supports_aio()) return;
   bool titled = false;
-  for (uint32_t drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); drive++) {
+  for (uint32_t drive = 0; drive < std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES);
+       drive++) {
     const drive_params_entry& params = drive_params[drive];
     if (!params.drive_present || !params.accel_io_path_enabled) continue;
     if (!titled) {

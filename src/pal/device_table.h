@@ -165,10 +165,10 @@ struct pal_manager {
   uint8_t PhyNegLinkRate[controller_phy_limit];
   uint32_t SplEventFilter;
   uint8_t HostSWType;
-  interlocked<uint32_t> PALRootCount;  // each rescan stores it anew
-  uint32_t MaxDirectAttachDevices;
-  uint32_t MaxDrivesOnCtlr;
-  uint32_t MaxDriveIndex;
+  interlocked<uint32_t> PALRootCount;  // each rescan stores it anew, as the next three
+  interlocked<uint32_t> MaxDirectAttachDevices;
+  interlocked<uint32_t> MaxDrivesOnCtlr;
+  interlocked<uint32_t> MaxDriveIndex;
   uint32_t NumDevDropped;
   uint32_t DevCount;
   uint32_t MgmtDevEndIndex;

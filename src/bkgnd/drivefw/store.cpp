@@ -235,7 +235,7 @@ std::span<const ddff_instruction> ddff_header_buffer::instructions() const {
 
 bool ddff_drive_is_eligible(uint32_t drive) {
   stack_lock_guard lock;
-  return drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES) &&
+  return drive < std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES) &&
          drive_params[drive].drive_present && !drive_is_host_side(drive);
 }
 

@@ -203,10 +203,10 @@ void rebuild_resume() {
     if (!global_ris) return;
     find_units_to_rebuild_locked();
     if (!resume_from_checkpoint_locked()) return drop_checkpoint_locked();
+    debug_printf(0, "Resuming rebuild of U%02u D%03u, 0x%llX blocks remaining.\n",
+                 rebuild_state.rebuild_unit, rebuild_state.drive_rebuilding,
+                 rebuild_state.big_blocks_left_to_rebuild);
   }
-  debug_printf(0, "Resuming rebuild of U%02u D%03u, 0x%llX blocks remaining.\n",
-               rebuild_state.rebuild_unit, rebuild_state.drive_rebuilding,
-               rebuild_state.big_blocks_left_to_rebuild);
   rebuild_prepare_drives();
 }
 

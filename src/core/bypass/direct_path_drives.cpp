@@ -24,7 +24,8 @@ namespace {
 template <class Change>
 void change_present_drives(Change change) {
   bool changed = false;
-  for (uint32_t drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, device_not_found); drive++) {
+  for (uint32_t drive = 0; drive < std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, device_not_found);
+       drive++) {
     if (drive_or_non_disk_present(drive)) changed |= change(drive);
   }
   if (changed) aio_notify_host(aio_change::other);

@@ -89,7 +89,9 @@ expander_list SAS_ENCLOSURE_DATA::expanders() const {
   return list;
 }
 
-uint32_t drive_index_end() { return std::min(PALMGR.MaxDrivesOnCtlr, PALMGR.MgmtDevEndIndex); }
+uint32_t drive_index_end() {
+  return std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, PALMGR.MgmtDevEndIndex);
+}
 
 void encl_reset_boxes(boxes_to_reset which) {
   stack_lock_guard lock;

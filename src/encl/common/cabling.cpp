@@ -327,7 +327,8 @@ void get_enclosure_drive_present_map(uint32_t index, std::span<uint8_t> map) {
   std::ranges::fill(map, 0);
   stack_lock_guard lock;
   if (index >= box_count || !sas_enclosure[index].present) return;
-  for (uint32_t drive = 0; drive <= std::min(PALMGR.MaxDriveIndex, MAX_BMIC_DRIVES - 1); drive++) {
+  for (uint32_t drive = 0; drive <= std::min<uint32_t>(PALMGR.MaxDriveIndex, MAX_BMIC_DRIVES - 1);
+       drive++) {
     const drive_params_entry& entry = drive_params[drive];
     if (entry.box_index != index || !entry.drive_installed) continue;
     const uint32_t bay_index = bay_index_of(drive);

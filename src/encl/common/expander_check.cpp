@@ -152,7 +152,7 @@ class expander_checker {
 
   // Tells of the first that is wrong.
   void check_devices() {
-    const uint32_t last = std::min(PALMGR.MaxDriveIndex, MAX_BMIC_DRIVES - 1);
+    const uint32_t last = std::min<uint32_t>(PALMGR.MaxDriveIndex, MAX_BMIC_DRIVES - 1);
     bool goes_on = true;
     for (uint32_t device = 0; device <= last; device++) {
       if (pal_device(device).DevPresStatus != 1) continue;

@@ -200,7 +200,7 @@ device_placement place_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
   if (!pal_discovery_done()) return place;
   if (place.index >= PALMGR.MgmtDevEndIndex || place.index >= PALMGR.MaxDrivesOnCtlr)
     return no_room;
-  PALMGR.MaxDriveIndex = std::max(PALMGR.MaxDriveIndex, place.index);
+  PALMGR.MaxDriveIndex = std::max<uint32_t>(PALMGR.MaxDriveIndex, place.index);
   return place;
 }
 

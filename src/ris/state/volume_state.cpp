@@ -267,7 +267,8 @@ bool ris_set_volume_state(uint32_t unit, uint8_t state) {
 void ris_update_global_drive_state() {
   stack_lock_guard lock;
   if (!global_ris || discovery_in_progress) return;
-  for (uint32_t drive = 0; drive < std::min(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES); drive++) {
+  for (uint32_t drive = 0; drive < std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, MAX_BMIC_DRIVES);
+       drive++) {
     global_ris->array.global_drive_state[drive] = state_across_units(drive);
   }
 }

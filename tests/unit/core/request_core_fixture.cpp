@@ -24,7 +24,7 @@ RequestCoreTest::RequestCoreTest()
   };
   PALMGR = {.PALDeviceInfo = devices_.data(),
             .PALRootCount = interlocked<uint32_t>(1),
-            .MaxDrivesOnCtlr = MAX_BMIC_DRIVES};
+            .MaxDrivesOnCtlr = interlocked<uint32_t>(MAX_BMIC_DRIVES)};
   drive_params = drives_.data();
   for (uint32_t drive = 0; drive < 4; drive++) {
     devices_[drive].DevPresStatus = 1;

@@ -42,8 +42,8 @@ class DriveTableTest : public PoolTest {
     hw_board = {};
     board_build_connectors(internal_connectors(2, {0x0F, 0xF0}));
     PALMGR = {.PALDeviceInfo = devices_.data(),
-              .MaxDirectAttachDevices = 8,
-              .MaxDrivesOnCtlr = 16,
+              .MaxDirectAttachDevices = interlocked<uint32_t>(8),
+              .MaxDrivesOnCtlr = interlocked<uint32_t>(16),
               .MgmtDevEndIndex = 20};
     for (uint32_t i = 0; i < device_count; i++) PALMGR.ExpInfo[i] = &expanders_[i];
     drive_params = entries_.data();
