@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "project_ostrel/locks.h"
+#include "src/base/set_bits.h"
 #include "src/bkgnd/drive_monitor.h"
 #include "src/bkgnd/media_errors.h"
 #include "src/bkgnd/pause.h"
@@ -28,6 +29,7 @@
 #include "src/event/event_log.h"
 #include "src/event/event_text.h"
 #include "src/pal/device_table.h"
+#include "src/ris/commands/config_change.h"
 #include "src/ris/image/save.h"
 #include "src/ris/load/late_disks.h"
 #include "src/ris/logical_cfg.h"
@@ -81,9 +83,8 @@ void look_after_failing_drives() {
   }
 }
 
-void spin_up_spares(const logical_cfg& unit) {
-  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (!(unit.spare_assignment_map[drive / 16] & 1 << drive % 16)) continue;
+void spin_up(uint32_t spares) {
+  for (const uint32_t drive : set_bits(spares)) {
     const drive_params_entry& params = drive_params[drive];
     if (params.drive_present && params.drive_spin_state != drive_spinning)
       spin_drive(drive, spin_direction::up);
@@ -95,12 +96,14 @@ void prepare_spares() {
   if (!global_ris || IoPathVars.spare_activation_state != spare_activation_wanted) return;
   IoPathVars.spare_activation_state = spare_activation_idle;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
+    uint32_t spares;
     {
-      stack_lock_guard lock;  // the units may get other numbers
+      stack_lock_guard lock;  // the units may get other numbers, or lose their spares
       if (!unit_pending_flags[unit].spare_activation_requested.exchange(0)) continue;
       unit_pending_flags[unit].spare_activation = 1;
+      spares = spare_bitmap(ris_unit(unit));
     }
-    spin_up_spares(ris_unit(unit));
+    spin_up(spares);
   }
   {
     stack_lock_guard lock;

@@ -1,5 +1,6 @@
 #include "src/raid/common/reverse_lookup.h"
 
+#include "project_ostrel/locks.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
@@ -106,6 +107,7 @@ void print_drive_extents(uint64_t number, uint64_t block, uint32_t count) {
 }  // namespace
 
 drive_block_owner find_volume_by_drive_lba(uint32_t drive, uint64_t block) {
+  stack_lock_guard lock;
   for (uint32_t number = 0; global_ris && number < unit_count; number++) {
     const drive_block_owner owner = owner_in_unit(number, drive, block);
     if (owner.layout || owner.being_moved) return owner;

@@ -304,6 +304,7 @@ bool unit_needs_drive(const logical_cfg& layout, uint32_t drive) {
 }
 
 bool removal_loses_data(uint32_t drive) {
+  stack_lock_guard lock;
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
     if (loses_data_without(unit, drive)) return true;
   }
@@ -311,6 +312,7 @@ bool removal_loses_data(uint32_t drive) {
 }
 
 bool has_copies_elsewhere(uint32_t drive) {
+  stack_lock_guard lock;
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
     if (has_data_of(drive, unit) && is_parity_level(ris_unit(unit).fault_tolerance_mode)) {
       return false;
