@@ -1,8 +1,7 @@
 // A word that is read, or also written, without a lock around it, as the road of a host command
 // does with the states of units and drives. Each read and each write is whole; a reader may still
 // act on a value that has just changed, so who tests and then acts needs more than this. It has the
-// size and layout of its number or pointer, and is copied as bytes with the record that it belongs
-// to.
+// size and layout of what it holds, and is copied as bytes with the record that it belongs to.
 #pragma once
 
 #include <concepts>

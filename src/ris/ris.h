@@ -10,7 +10,7 @@ struct logical_cfg;   // src/ris/logical_cfg.h
 struct ris_metadata;  // src/ris/image/ris_metadata.h
 
 extern interlocked<ris_metadata*> global_ris;                 // null without a configuration
-extern interlocked<interlocked<uint16_t>*> global_spare_map;  // its own; null without it
+extern interlocked<interlocked<uint16_t>*> global_spare_map;  // the image's; null without one
 extern ris_metadata* ris_metadata_buffer;  // the memory for an image, kept across loads
 
 // At the start of the array stack, before the drives are searched for an image.

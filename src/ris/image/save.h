@@ -20,9 +20,8 @@
 extern uint8_t ris_is_valid_for_saving;        // set by the load and by SET_CONFIG
 extern interlocked<uint8_t> ris_save_pending;  // the image has changed; the background will save it
 extern interlocked<uint8_t> ris_save_in_progress;
-extern uint8_t ris_save_redo;  // the running save has to write once more
-extern uint32_t
-    ris_lacks_second_copy;  // a bit for each drive; the load's, the repair's or a save's
+extern uint8_t ris_save_redo;                     // the running save has to write once more
+extern uint32_t ris_lacks_second_copy;            // by drive; the load's, the repair's or a save's
 extern interlocked<uint32_t> ris_last_save_time;  // in ticks; 0: never
 
 // Takes the buffers and requests of the save; once, at the start.

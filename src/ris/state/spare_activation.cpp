@@ -1,7 +1,6 @@
 #include "src/ris/state/spare_activation.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/pause.h"
