@@ -396,6 +396,11 @@ bool ahci_port::settle_link() {
 }
 
 void ahci_port::establish_link() {
+  if (drive_->pace().repeats_handshake && !std::exchange(handshake_repeated_, true)) {
+    link_due_ = now() + 10ms;
+    return raise_link_error(PxSERR_X);
+  }
+  handshake_repeated_ = false;
   link_due_ = never;
   if (drive_->speaks_sata()) {
     link_ = link::up;

@@ -146,6 +146,7 @@ class ahci_port {
   sata_drive* drive_ = nullptr;
   link link_ = link::down;
   bool resetting_ = false;
+  bool handshake_repeated_ = false;
   nanoseconds reset_start_{};
   nanoseconds link_due_;
   nanoseconds signature_due_;

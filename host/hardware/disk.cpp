@@ -68,6 +68,7 @@ void disk::begin(const disk_options& options) {
   medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
   rotating_timing_ = rotating_timing(medium_->blocks() * options.block_size, random_());
   health_ = {};
+  slow_ = {};
   logs_.clear();
 }
 
@@ -162,6 +163,11 @@ void disk::make_unreadable(block first, uint64_t count) {
   save_label();
 }
 
+void disk::make_slow(block first, uint64_t count, nanoseconds each) {
+  const std::lock_guard hold(guard_);
+  slow_ = {first.number, first.number + count, each};
+}
+
 uint64_t disk::blocks_of_physical() const {
   return std::max(options_.physical_block_size / options_.block_size, 1u);
 }
@@ -205,6 +211,7 @@ bool disk::readable(block first, uint64_t count) const {
 void disk::heal() {
   const std::lock_guard hold(guard_);
   medium_->unreadable() = {};
+  slow_ = {};
   save_label();
 }
 
@@ -243,6 +250,7 @@ void disk::reset_link() {
   sata_drive::reset_link();
   const std::lock_guard hold(guard_);
   options_.pace.finishes_before_reset ? forget_waiting_work() : forget_work();
+  waiting_writes_ = {};
   queue_error_.reset();
   if (!options_.keeps_settings) write_cache_ = true;
 }
@@ -250,6 +258,7 @@ void disk::reset_link() {
 void disk::lose_power() {
   const std::lock_guard hold(guard_);
   forget_work();
+  waiting_writes_ = {};
   motor_stands_ = true;
   medium_->lose_power(fate_, random_);
   write_cache_ = true;
@@ -259,11 +268,16 @@ void disk::lose_power() {
 
 nanoseconds disk::effort_for(const ata_command& command) const {
   const bool reads = command.reads_blocks() || command.opcode == ata_read_verify;
-  if (options_.read_effort == nanoseconds{} || !reads) return {};
+  if (!reads) return {};
+  const uint64_t end = command.lba + command.blocks(), each = blocks_of_physical();
+  const uint64_t slow = std::max(command.lba, slow_.first), slow_end = std::min(end, slow_.end);
+  const uint64_t slow_ones = slow < slow_end ? (slow_end - 1) / each - slow / each + 1 : 0;
+  const nanoseconds effort = slow_.each * static_cast<int>(slow_ones);
+  if (options_.read_effort == nanoseconds{}) return effort;
   const uint64_t bad = medium_->unreadable().find(command.lba, command.blocks());
-  const bool tries = bad < command.lba + command.blocks() &&
-                     is_damaged((bad + options_.alignment) / blocks_of_physical());
-  return tries ? options_.read_effort : nanoseconds{};
+  const bool tries = bad < end && waiting_writes_.find(bad, 1) != bad &&
+                     is_damaged((bad + options_.alignment) / each);
+  return tries ? effort + options_.read_effort : effort;
 }
 
 // Of commands for which a disk may take much longer than for a plain read or write; else 0.
@@ -288,6 +302,8 @@ nanoseconds disk::end_of_odd(const ata_command& command) {
 }
 
 nanoseconds disk::end_of(const ata_command& command) {
+  const bool may_heal = options_.read_effort > 0ns && command.writes_blocks();
+  if (may_heal) waiting_writes_.add(command.lba, command.blocks());
   if (const nanoseconds end = end_of_odd(command); end != nanoseconds{}) return end;
   if (!options_.takes_real_time) return sata_drive::end_of(command);
   return options_.solid_state ? solid_state_timing_.end_of(work_of(command, now())) : until_chosen;
@@ -313,6 +329,8 @@ timed_command disk::work_of(const ata_command& command, nanoseconds since) const
 
 ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   const std::lock_guard hold(guard_);
+  if (options_.read_effort > 0ns && command.writes_blocks())
+    waiting_writes_.remove(command.lba, command.blocks());
   if (queue_error_ && !command.asks_for_queue_error()) return aborted;
   if (command.among_queued) {
     queue_error_ = {not_queued, aborted};

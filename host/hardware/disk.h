@@ -94,6 +94,8 @@ class disk final : public sata_drive {
   // With the rest of the physical blocks that they lie in.
   void make_unreadable(block first, uint64_t count = 1);
   bool readable(block first, uint64_t count = 1) const;
+  // It can read their physical blocks, but takes so long for each. Only one such area counts.
+  void make_slow(block first, uint64_t count, nanoseconds each);
   void heal();
   // The contents, whatever the disk itself makes of them.
   std::vector<uint8_t> dump(block first, uint64_t count = 1) const;
@@ -159,10 +161,15 @@ class disk final : public sata_drive {
   solid_state_timing solid_state_timing_;
   rotating_timing rotating_timing_{0};
   block_ranges labelled_unreadable_;
+  struct {
+    uint64_t first = 0, end = 0;
+    nanoseconds each{};
+  } slow_;
   bool write_cache_ = true;
   unflushed fate_ = unflushed::some_survive;
   std::optional<queue_error> queue_error_;
   std::vector<uint8_t> microcode_;  // received so far
+  block_ranges waiting_writes_;     // a read behind them finds good blocks
   disk_health health_;
   std::map<uint8_t, std::vector<uint8_t>> logs_;
 };
