@@ -12,6 +12,10 @@ target_link_libraries(test_main PUBLIC host GTest::gtest GTest::gmock)
 target_compile_options(test_main PUBLIC -Og -fPIC -fpch-preprocess)
 target_precompile_headers(test_main PRIVATE <gmock/gmock.h> <gtest/gtest.h> <filesystem> <fstream>
                           <functional> <mutex> <random> <span> <thread>)
+# Test programs are linked to a fixed address, so that they have nothing to relocate when they start.
+# CMake passes that on to the linker only after this check.
+include(CheckPIESupported)
+check_pie_supported(LANGUAGES CXX)
 set(CMAKE_POSITION_INDEPENDENT_CODE OFF)
 set_target_properties(test_main PROPERTIES POSITION_INDEPENDENT_CODE OFF)
 
@@ -42,15 +46,16 @@ function(keep_wall_clock_tests list)
   set(${list} "${kept}" PARENT_SCOPE)
 endfunction()
 
+set(test_properties TIMEOUT 300)
 function(add_test_program name)
   add_executable(${name} ${ARGN})
   target_link_libraries(${name} PRIVATE test_main)
   target_precompile_headers(${name} REUSE_FROM test_main)
   set_target_properties(${name} PROPERTIES ENABLE_EXPORTS ON)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES TEST_PREFIX ${name}.
-                       TEST_FILTER -WallClock* PROPERTIES TIMEOUT 300)
+                       TEST_FILTER -WallClock* PROPERTIES ${test_properties})
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST NO_PRETTY_VALUES TEST_PREFIX ${name}.
-                       TEST_FILTER WallClock* TEST_LIST ${name}_wall PROPERTIES TIMEOUT 300 LABELS wall)
+                       TEST_FILTER WallClock* TEST_LIST ${name}_wall PROPERTIES ${test_properties} LABELS wall)
 endfunction()
 
 file(GLOB rooms CONFIGURE_DEPENDS LIST_DIRECTORIES true tests/unit/*)
@@ -95,7 +100,9 @@ if(system_sources)
 endif()
 
 # The storm is a program of its own, because it also runs by the thousand in the release build.
+# It adds seeds until it has met every rare event, so it may take long. COST: the longest start first.
 file(GLOB storm_sources CONFIGURE_DEPENDS tests/system/storm/*.cpp)
+set(test_properties TIMEOUT 900 COST 1000)
 add_test_program(storm ${storm_sources})
 add_dependencies(storm ostrel_with_module)
 target_link_libraries(storm PRIVATE system_fixtures)
@@ -107,6 +114,7 @@ endif()
 if(NOT SANITIZE STREQUAL "thread")
   add_test(NAME console_scripts
            COMMAND ${CMAKE_SOURCE_DIR}/tests/console/scripts.sh $<TARGET_FILE:console>)
+  set_tests_properties(console_scripts PROPERTIES COST 1000)
 endif()
 
 find_package(benchmark QUIET)

@@ -22,6 +22,14 @@ struct awaited_command {
   reply answer;
 };
 
+// Whether a growing log contains the text. `searched` is where the next look begins: a line may
+// come in pieces, so it stays a text's length before the end.
+static bool appears(std::string_view text, const std::string& log, size_t& searched) {
+  if (log.find(text, searched) != log.npos) return true;
+  if (log.size() >= searched + text.size()) searched = log.size() - text.size() + 1;
+  return false;
+}
+
 struct Controller::slot {
   enum class state : uint8_t { free, in_flight, completing } state = state::free;
   CommandList_struct* list = nullptr;
@@ -381,9 +389,10 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
     }
   }
   const std::string complaint = "Unknown CLI command, " + end_mark;
+  size_t searched = begin;
   const auto done = [&] {
     const std::lock_guard guard(log_guard_);
-    return log_.find(complaint, begin) != std::string::npos;
+    return appears(complaint, log_, searched);
   };
   while (!wait_until(printed_, done, 250ms) && now() < deadline && !waits_are_over()) {
   }
@@ -430,11 +439,12 @@ std::string Controller::new_log() {
 }
 
 bool Controller::wait_for_log(std::string_view text, nanoseconds limit) {
+  size_t searched = 0;
   return wait_until(
       printed_,
       [&] {
         const std::lock_guard guard(log_guard_);
-        return log_.find(text) != std::string::npos;
+        return appears(text, log_, searched);
       },
       limit);
 }

@@ -86,6 +86,7 @@ TEST_F(ManagementDebugTest, APauseDoesntWaitForItself) {
   EXPECT_THAT(cli("bmic flush_cache system_power_action=3"), HasSubstr("status=0x00"));
   EXPECT_THAT(cli("show bkgnd"), HasSubstr("  background_paused_by_host         = 1\n"));
   EXPECT_LT(host::now() - begin, 2s);
+  controller->cut_power();  // a stop would wait for hours: asleep, the stack answers no commands
 }
 
 // Both of them wait for all commands to end.

@@ -126,6 +126,8 @@ TEST_F(WallClockPerformanceTest, NoReadIsLostOrCountedTwice) {
       running--;
     });
   }
+  // The start ends by itself, and sets the usual interval again.
+  EXPECT_TRUE(controller->wait_for_log("init_cache_controller() w/ rac = 1"));
   const command poll_all_the_time = {.cdb = {0x26, 0, 0, 0, 0, 1, BMIC_KIVO_INIT, 0, 0}};
   EXPECT_TRUE(controller->run(poll_all_the_time).good());
   server.kernel().spawn("management processor", [&] {
