@@ -45,10 +45,10 @@ namespace {
 
 constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 
-// True at the first call, and then whenever the period is over.
+// True at the first call, and then whenever the period is over: the next one begins.
 class timer {
  public:
-  bool is_over(uint32_t now, uint32_t period) {
+  bool restart_if_over(uint32_t now, uint32_t period) {
     if (started_ && now - start_ < period) return false;
     started_ = true;
     start_ = now;
@@ -60,9 +60,12 @@ class timer {
   uint32_t start_ = 0;
 };
 
-bool is_being_rebuilt(uint32_t drive) {
+// A predicted failure counts only when the rebuild onto the drive has ended. Not so for a spare,
+// which another one can replace, and in a genuine carrier, which shows and records the prediction.
+bool failure_waits_for_rebuild(uint32_t drive) {
   return IoPathVars.rebuild_running && rebuild_state.drive_rebuilding == drive &&
-         !rebuild_state.spare_building && drive_params[drive].authentic_kr_yarrow_carrier != 1;
+         !rebuild_state.spare_building &&
+         drive_params[drive].authentic_kr_yarrow_carrier != carrier_genuine;
 }
 
 void look_after_failing_drives() {
@@ -71,7 +74,7 @@ void look_after_failing_drives() {
     drive_params_entry& params = drive_params[drive];
     if (!params.drive_present) continue;
     if (params.predictive_failure_detected) {
-      if (is_being_rebuilt(drive)) {
+      if (failure_waits_for_rebuild(drive)) {
         drive_attention_flag = 1;  // later
         continue;
       }
@@ -146,7 +149,7 @@ bool monitoring_waits_too_long(uint32_t now) {
 void share_drive_queues(uint32_t now) {
   static constinit timer shared;
   if (IoPathVars.connectors_all_hba || !monitor_aio_qdepth) return;
-  if (!shared.is_over(now, aio_qdepth_monitor_interval * ticks_per_second)) return;
+  if (!shared.restart_if_over(now, aio_qdepth_monitor_interval * ticks_per_second)) return;
   debug_printf(0, "current AIO device qdepth stats\n");
   bool changed = false;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
@@ -169,7 +172,7 @@ void refresh_next_write_cache() {
 
 void obey_diagnostic_options(uint32_t now) {
   static constinit timer obeyed;
-  if (!obeyed.is_over(now, 25 * ticks_per_second)) return;
+  if (!obeyed.restart_if_over(now, 25 * ticks_per_second)) return;
   if (IoPathVars.diags_options & diags_inject_events) event_inject_random();
   if (IoPathVars.diags_options & diags_refresh_write_caches) refresh_next_write_cache();
   static bool told;

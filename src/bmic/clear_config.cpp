@@ -57,12 +57,11 @@ clear_result wipe_free_drives() {
 
 // A drive that can't tell its size is taken for a plain disk again.
 bool carries_configuration(uint32_t drive) {
-  constexpr uint32_t highest_good_status = 2;
   const transfer_buffer buffer(drive_round_up_to_block(drive, 1));
   lreq_struct& request = *lreq_alloc();
   const bool size_known =
       drive_params[drive].metadata_start ||
-      set_drive_param_read_capacity(drive, &request, buffer.bytes()) <= highest_good_status;
+      !command_failed(set_drive_param_read_capacity(drive, &request, buffer.bytes()));
   bool found = false;
   if (size_known) {
     found = drive_has_tessaro_metadata(drive, request, buffer.bytes().data(),
@@ -98,8 +97,8 @@ clear_result clear_drives(uint32_t actions, uint32_t drive) {
   return actions & clear_metadata ? wipe_free_drives() : clear_result::cleared;
 }
 
-// Nobody can plug it in once more in a server whose bays can't be opened under power, so this says
-// the same: what it holds may go.
+// A drive that was kept out for its data gives that up when it is plugged in a second time. Not
+// every server has bays that open under power, so clearing the drive says the same.
 bool take_in_kept_drive(uint32_t drive) {
   return unfail_device(drive) && drive_params[drive].drive_present;
 }

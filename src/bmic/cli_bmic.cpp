@@ -347,7 +347,7 @@ bool run(lreq_struct& request) {
   debug_printf(0, "   Command=0x%02X opcode=0x%02X U%02u block=0x%llX count=0x%X status=0x%02X\n",
                request.command, request.CmdCdb[0], request.unit, request.block, request.block_count,
                request.status);
-  if (request.status <= last_good_status) return true;
+  if (!request.failed()) return true;
   debug_printf(0, "   Command 0x%X FAILED!\n", request.command);
   return false;
 }

@@ -69,7 +69,7 @@ void cache_no_dma_wait_complete(dma_xfer_status* status) {
 
 void hal_lreq_dma_callback(void* request) {
   auto* logical = static_cast<lreq_struct*>(request);
-  if (logical->status > last_good_status)
+  if (logical->failed())
     logical_request_complete(logical);
   else
     return_request_to_host(logical);

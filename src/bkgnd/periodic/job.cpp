@@ -29,8 +29,8 @@ uint32_t minute_time;
 uint32_t hour_time;
 uint32_t day_time;
 
-// Starts the next period when it is.
-bool is_over(uint32_t& start, uint32_t now, uint32_t period) {
+// True when the period is over: the next one begins.
+bool restart_if_over(uint32_t& start, uint32_t now, uint32_t period) {
   if (now - start < period) return false;
   start = now;
   return true;
@@ -96,9 +96,9 @@ void bkgnd_periodic_job() {
     stack_lock_guard lock;
     bkgnd_periodic_job_seconds = heartbeat_seconds;
   }
-  if (!is_over(minute_time, now, usual_poll_interval)) return;
+  if (!restart_if_over(minute_time, now, usual_poll_interval)) return;
   bkgnd_poll_drives(now);
-  if (!is_over(hour_time, now, ticks_per_hour)) return;
+  if (!restart_if_over(hour_time, now, ticks_per_hour)) return;
   save_stale_configuration();
-  if (is_over(day_time, now, 24 * ticks_per_hour)) surface_daily_report();
+  if (restart_if_over(day_time, now, 24 * ticks_per_hour)) surface_daily_report();
 }

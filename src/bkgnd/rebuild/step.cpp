@@ -68,7 +68,7 @@ bool is_resumable() {
   return ris_drive_cfg_flags() & drive_cfg_write_caches_on || !drive_cache_is_on(target());
 }
 
-bool flush_target() { return drive_synchronize_cache(target()) <= NON_FATAL_ERROR; }
+bool flush_target() { return !command_failed(drive_synchronize_cache(target())); }
 
 void make_checkpoint() {
   const bool resumable = is_resumable();

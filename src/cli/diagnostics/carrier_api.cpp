@@ -219,11 +219,11 @@ handler_result diag_yc_clear_activity_one_shot(lreq_struct& request, const diags
       }
       log_alert("%s: error clearing one shot on D%03u because of an I2C error.\n", __func__, drive);
       fail(request, carrier_i2c_error);
-    } else if (send_to_carrier_sep(encl_sep_offering(carrier->box, sep_has_carriers),
-                                   {.command = sep_write_register,
-                                    .bay = carrier->bay,
-                                    .offset = carrier_control_3,
-                                    .value = clear}) > NON_FATAL_ERROR) {
+    } else if (command_failed(send_to_carrier_sep(encl_sep_offering(carrier->box, sep_has_carriers),
+                                                  {.command = sep_write_register,
+                                                   .bay = carrier->bay,
+                                                   .offset = carrier_control_3,
+                                                   .value = clear}))) {
       log_alert("%s: error clearing one shot on D%03u because of a SEP error.\n", __func__, drive);
       fail(request, carrier_sep_error);
     }
@@ -323,9 +323,9 @@ handler_result diag_yc_verify_auth_data(lreq_struct& request, const diags_cdb& c
       const uint32_t sep = encl_sep_offering(box, sep_has_carriers);
       if (!sas_enclosure[box].present || sep == device_not_found) continue;
       authentication_block answer;
-      if (send_to_carrier_sep(
-              sep, {.command = sep_read_authentication, .data = &answer, .length = sizeof answer}) >
-          NON_FATAL_ERROR) {
+      if (command_failed(send_to_carrier_sep(
+              sep,
+              {.command = sep_read_authentication, .data = &answer, .length = sizeof answer}))) {
         add(sep);
       }
     }

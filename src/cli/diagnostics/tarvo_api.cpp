@@ -83,7 +83,7 @@ bool ask_sep(uint32_t sep, const pic_request& asked, void* answer = nullptr) {
   const transfer_buffer buffer(512);
   const uint32_t status = internal_raw_cdb_command(
       sep, cdb, asked.length ? buffer.bytes().data() : nullptr, asked.length);
-  if (status > NON_FATAL_ERROR) return false;
+  if (command_failed(status)) return false;
   if (asked.length) memcpy(answer, buffer.bytes().data(), asked.length);
   return true;
 }

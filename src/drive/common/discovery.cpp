@@ -94,8 +94,9 @@ void set_discovery_in_progress(bool on) {
 // What a tool has sent a drive may take hours, such as an erase.
 enum class tool_commands : uint8_t { spare, end };
 
-// Their handles are about to become meaningless. No deferred work is done meanwhile: it could come
-// to wait for memory that only the requests in the stopped queues can give back.
+// A discovery gives the drives new handles, so they finish their commands first. No deferred work
+// is done meanwhile: it could come to wait for memory that only the requests in the stopped queues
+// can give back.
 bool drives_come_to_rest(const rest_limit& limit, tool_commands long_ones) {
   constexpr uint32_t time_for_a_download = 10 * ticks_per_second;
   const uint32_t begun = OS_time_get();
@@ -253,7 +254,8 @@ void finish_rescan(const bay_records& bays) {
   encl_init_needed = 1;
 }
 
-bool has_expander_or_enclosure() {
+// An enclosure's processor sits behind an expander, even if that hasn't shown itself.
+void note_expanders_of_enclosures() {
   stack_lock_guard lock;
   for (uint32_t device = 0; device < MAX_BMIC_DRIVES; device++) {
     const drive_params_entry& entry = drive_params[device];
@@ -262,6 +264,10 @@ bool has_expander_or_enclosure() {
       PALMGR.AddnlFlags |= addnl_flag_expander_seen;
     }
   }
+}
+
+bool expander_was_seen() {
+  stack_lock_guard lock;
   return PALMGR.AddnlFlags & addnl_flag_expander_seen;
 }
 
@@ -298,14 +304,15 @@ bool has_dual_domain() {
   return false;
 }
 
-// Otherwise all devices are disabled.
+// False, with all devices disabled, for what this board can't serve.
 bool accept_topology() {
   const auto refuse = [](const char* reason) {
     log_alert("Disabled all devices because %s\n\n", reason);
     disable_all_devices();
     return false;
   };
-  if (has_expander_or_enclosure()) return refuse("an expander was detected");
+  note_expanders_of_enclosures();
+  if (expander_was_seen()) return refuse("an expander was detected");
   if (!encl_validate_sas_cabling()) {
     swapped_cables |= 1;
     return refuse("SAS cabling is invalid");

@@ -40,7 +40,7 @@ void set_status(uint32_t drive, uint8_t bits, bool on) {
   }
 }
 
-// Also beside a substitute that still serves for it: it will not be rebuilt for that unit again.
+// True even beside a substitute that still serves: no rebuild will fill the drive once more.
 bool is_good_in_a_unit(uint32_t drive) {
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
     if (ris_drive_is_member(drive, unit) && ris_unit(unit).drive_state[drive] == drive_good)
@@ -146,7 +146,7 @@ uint32_t synchronize_one(uint32_t drive) {
   for (uint32_t i = 0; i < tries; i++) {
     status =
         run_internal_command({.opcode = SCSI_SYNC_CACHE_10, .drive = drive, .logical = &request});
-    if (command_clean(status)) break;
+    if (!command_failed(status)) break;
     if (preq_decode_sense(*request.physical).key == sense_illegal_request) return 0;
   }
   return status;

@@ -87,9 +87,8 @@ bool get_yarrow_carrier_registers(const some_carrier& carrier, carrier_registers
            i2c_backplane_read(carrier->address, carrier->box, 0, sizeof registers, &registers) ==
                sizeof registers;
   }
-  return ask_sep(*carrier,
-                 {.command = sep_read_registers, .data = &registers, .length = sizeof registers}) <=
-         last_good_status;
+  return !command_failed(ask_sep(
+      *carrier, {.command = sep_read_registers, .data = &registers, .length = sizeof registers}));
 }
 
 bool get_yc_tray_data(const some_carrier& carrier, void* data, uint32_t offset, uint32_t count) {
@@ -99,10 +98,10 @@ bool get_yc_tray_data(const some_carrier& carrier, void* data, uint32_t offset, 
       return i2c_backplane_read(carrier->address, carrier->box, at, count, data);
     });
   }
-  return ask_sep(*carrier, {.command = sep_read_eeprom,
-                            .offset = static_cast<uint8_t>(offset),
-                            .data = data,
-                            .length = count}) <= NON_FATAL_ERROR;
+  return !command_failed(ask_sep(*carrier, {.command = sep_read_eeprom,
+                                            .offset = static_cast<uint8_t>(offset),
+                                            .data = data,
+                                            .length = count}));
 }
 
 bool put_yc_tray_data(const some_carrier& carrier, const void* data, uint32_t offset,
@@ -113,10 +112,10 @@ bool put_yc_tray_data(const some_carrier& carrier, const void* data, uint32_t of
       return i2c_backplane_write(carrier->address, carrier->box, at, count, data);
     });
   }
-  return ask_sep(*carrier, {.command = sep_write_eeprom,
-                            .offset = static_cast<uint8_t>(offset),
-                            .data = const_cast<void*>(data),
-                            .length = count}) <= NON_FATAL_ERROR;
+  return !command_failed(ask_sep(*carrier, {.command = sep_write_eeprom,
+                                            .offset = static_cast<uint8_t>(offset),
+                                            .data = const_cast<void*>(data),
+                                            .length = count}));
 }
 
 bool yc_write_protect(const some_carrier& carrier, uint8_t value) {
@@ -125,9 +124,8 @@ bool yc_write_protect(const some_carrier& carrier, uint8_t value) {
     return check_address("yarrow_carrier_write_protect_i2c", *carrier) &&
            backplane_write_register(carrier->address, carrier->box, carrier_write_protect, value);
   }
-  return ask_sep(*carrier, {.command = sep_write_register,
-                            .offset = carrier_write_protect,
-                            .value = value}) <= NON_FATAL_ERROR;
+  return !command_failed(ask_sep(
+      *carrier, {.command = sep_write_register, .offset = carrier_write_protect, .value = value}));
 }
 
 bool test_write_led_control_i2c(uint32_t drive, uint32_t pattern) {
@@ -151,8 +149,8 @@ bool test_write_led_control_i2c(uint32_t drive, uint32_t pattern) {
   const test_pattern chosen = patterns[pattern < std::size(patterns) ? pattern : 0];
   if (!is_on_i2c(*carrier)) {
     const auto write = [&](uint8_t number, uint8_t value) {
-      return ask_sep(*carrier, {.command = sep_write_register, .offset = number, .value = value}) <=
-             NON_FATAL_ERROR;
+      return !command_failed(
+          ask_sep(*carrier, {.command = sep_write_register, .offset = number, .value = value}));
     };
     return write(carrier_control_1, chosen.leds) && write(carrier_activity_test, chosen.activity);
   }
@@ -193,9 +191,9 @@ uint32_t send_to_carrier_sep(uint32_t sep, const sep_carrier_request& request) {
 }
 
 bool yc_read_encl_info_through_sep(uint32_t box, uint32_t bay, void* info) {
-  return send_to_carrier_sep(encl_sep_offering(box, sep_has_carriers),
-                             {.command = sep_read_enclosure_info,
-                              .bay = static_cast<uint8_t>(bay),
-                              .data = info,
-                              .length = encl_info_size}) <= NON_FATAL_ERROR;
+  return !command_failed(send_to_carrier_sep(encl_sep_offering(box, sep_has_carriers),
+                                             {.command = sep_read_enclosure_info,
+                                              .bay = static_cast<uint8_t>(bay),
+                                              .data = info,
+                                              .length = encl_info_size}));
 }

@@ -187,11 +187,11 @@ void generate_authentication_response(authentication_block& block) {
         send_to_carrier_sep(sep, {.command = sep_write_authentication,
                                   .data = &reply,
                                   .length = offsetof(authentication_block, response)});
-    if (status > NON_FATAL_ERROR) log_alert("%s: status=0x%02X D%03u\n", name, status, sep);
+    if (command_failed(status)) log_alert("%s: status=0x%02X D%03u\n", name, status, sep);
     if (answered) continue;
     status = send_to_carrier_sep(
         sep, {.command = sep_read_authentication, .data = &reply, .length = sizeof reply});
-    if (status > NON_FATAL_ERROR) {
+    if (command_failed(status)) {
       log_alert("%s: status READ_AUTHENTICATION VALUES from internal_command = 0x%02X D%03u\n",
                 name, status, sep);
     } else if (answers(reply, request)) {

@@ -152,7 +152,7 @@ void read_through_sep(const drive_params_entry& drive, uint32_t offset, std::spa
                                                     .offset = static_cast<uint8_t>(offset),
                                                     .data = data.data(),
                                                     .length = static_cast<uint32_t>(data.size())});
-  if (status > NON_FATAL_ERROR) {
+  if (command_failed(status)) {
     log_error("   status = (0x%X)\n", status);
   } else {
     cli_hex_dump(data.data(), static_cast<uint32_t>(data.size()), dump_offset);
@@ -209,7 +209,7 @@ bool write_to_drive(uint32_t number, uint32_t offset, std::span<uint8_t> data, u
                                                 .offset = static_cast<uint8_t>(offset),
                                                 .data = data.data(),
                                                 .length = length});
-  return status <= NON_FATAL_ERROR;
+  return !command_failed(status);
 }
 
 void cli_yc_writed(uint32_t argc, char** argv) {

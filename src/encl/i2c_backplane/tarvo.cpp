@@ -165,9 +165,8 @@ void tarvo_set_drive_led_state(uint32_t drive, uint8_t leds) {
   if (sas_enclosure[entry.box_index].protocol == box_I2C_TARVO) {
     done = set_leds_over_i2c(drive, leds);
   } else if (const uint32_t sep = sep_of(drive); sep != device_not_found) {
-    done = send_to_carrier_sep(
-               sep, {.command = sep_write_bay_leds, .bay = entry.phys_bay_in_box, .value = leds}) <=
-           NON_FATAL_ERROR;
+    done = !command_failed(send_to_carrier_sep(
+        sep, {.command = sep_write_bay_leds, .bay = entry.phys_bay_in_box, .value = leds}));
   }
   note_led_write(drive, leds, done);
 }
@@ -183,10 +182,10 @@ bool tarvo_read_activity_oneshot(uint32_t drive) {
            seen >> drive % bays_per_connector & 1;
   }
   uint8_t reply[4];
-  return send_to_carrier_sep(sep_of(drive), {.command = sep_read_activity,
-                                             .bay = entry.phys_bay_in_box,
-                                             .data = reply,
-                                             .length = sizeof reply}) <= NON_FATAL_ERROR &&
+  return !command_failed(send_to_carrier_sep(sep_of(drive), {.command = sep_read_activity,
+                                                             .bay = entry.phys_bay_in_box,
+                                                             .data = reply,
+                                                             .length = sizeof reply})) &&
          reply[0] != 0;
 }
 

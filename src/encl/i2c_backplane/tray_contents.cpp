@@ -31,7 +31,7 @@ void copy_text(std::span<char> to, std::span<const char> from) {
 }
 
 void yc_tray_fill_ctrl_header(uint8_t type, tray_controller_info& info) {
-  info.info_type = type == tray_data_drive_found ? tray_carrier_found : tray_drive_failed;
+  info.info_type = type == tray_data_drive_found ? tray_info_carrier_found : tray_info_drive_failed;
   info.save_reason = type;
   info.ctrl_id = hal_get_board_id();
   copy_text(info.ctrl_firmware_version, ctlr_identity.firmware_revision);
@@ -198,7 +198,7 @@ void yc_tray_fill_ctrl_info(uint32_t drive, uint8_t reason, uint8_t type,
   info.link_event_bit_field = links_have_errors(reason);
   if (!had_a_link) return;
   if (IoPathVars.connectors_all_hba) {
-    info.info_type = tray_drive_failed_hba;
+    info.info_type = tray_info_drive_failed_hba;
   } else {
     describe_units(drive, info);
     describe_counters(drive_params[drive].factory_monitor_data, info);

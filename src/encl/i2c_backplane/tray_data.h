@@ -9,9 +9,9 @@
 #include "src/encl/i2c_backplane/carrier.h"
 
 enum tray_info_type : uint8_t {
-  tray_carrier_found = 0xEB,
-  tray_drive_failed = 0xEC,
-  tray_drive_failed_hba = 0xED,  // the drive was the host's own: nothing about units and counters
+  tray_info_carrier_found = 0xEB,
+  tray_info_drive_failed = 0xEC,
+  tray_info_drive_failed_hba = 0xED,  // the host's own drive: nothing about units and counters
 };
 
 struct tray_controller_info {

@@ -39,11 +39,11 @@ slot_element wanted_leds(uint32_t drive) {
   return wanted;
 }
 
-// Such a slot shows nothing but its activity.
-bool has_suspect_carrier(uint32_t drive) {
+// In a box with drive carriers, only genuine ones show more than activity.
+bool slot_shows_state(uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.authentic_kr_yarrow_carrier != carrier_genuine &&
-         encl_sep_offering(entry.box_index, sep_has_carriers) != device_not_found;
+  return entry.authentic_kr_yarrow_carrier == carrier_genuine ||
+         encl_sep_offering(entry.box_index, sep_has_carriers) == device_not_found;
 }
 
 void light_state(uint32_t drive, const slot_element& wanted, slot_element& slot) {
@@ -102,7 +102,7 @@ void encl_ses_set_drive_slot_leds(uint32_t drive) {
     slot.set(owned, false);
 
   const slot_element wanted = wanted_leds(drive);
-  const bool shows_state = !has_suspect_carrier(drive);
+  const bool shows_state = slot_shows_state(drive);
   if (shows_state) light_state(drive, wanted, slot);
   if (!shows_state || (!wanted.has(slot_rebuilding) && !wanted.has(slot_ok)))
     slot.set(slot_active, wanted.has(slot_active));

@@ -201,7 +201,7 @@ void add_units(status_writer& out, const paging& page) {
 
 bool is_hot(uint32_t drive) {
   const uint32_t status = drive_params[drive].temp_status;
-  return status == 1 || status == 2;
+  return status == temperature_over || status == temperature_over_reported;
 }
 
 void add_temperatures(uint32_t index, kivo_box_record& record) {

@@ -142,7 +142,7 @@ void log_attachment(uint32_t device) {
 bool count_luns(const conversation& with) {
   constexpr uint32_t report_length = 1032;
   const uint32_t status = with.send(SCSI_REPORT_LUNS, 0, report_length);
-  if (status <= NON_FATAL_ERROR) {
+  if (!command_failed(status)) {
     drive_params[with.device].lun_cnt =
         static_cast<uint16_t>(from_bytes<be32>(with.buffer) / short_lun_entry_size);
   }

@@ -79,7 +79,7 @@ void give_member_up(uint32_t unit, const preq_struct& flush) {
 
 bool was_flushed(const preq_struct& flush) {
   const bool has_no_cache = preq_decode_sense(flush).key == sense_illegal_request;
-  return command_clean(flush.driver_status) || has_no_cache;
+  return !command_failed(flush.driver_status) || has_no_cache;
 }
 
 // On the CMPLT task.

@@ -23,7 +23,6 @@ enum board_flag : uint32_t {
   board_adjust_bays_by_30 = 0x2,
   board_takes_parent_box_id = 0x4,
   board_adjust_child_box_id = 0x8,
-  board_unused_flag = 0x80000000,
 };
 
 // Boards of enclosures that have several expanders in each module.
@@ -34,10 +33,8 @@ constexpr struct {
 } known_expander_boards[] = {
     {"VANTOR", "VD6000 DRAWER", board_takes_parent_box_id},
     {"VANTOR", "VD7000 DRAWER", board_takes_parent_box_id},
-    {"VANTOR", "VD7000 FANOUT",
-     board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
-    {"VANTOR", "VD6000 FANOUT",
-     board_no_routable_phys | board_adjust_child_box_id | board_unused_flag},
+    {"VANTOR", "VD7000 FANOUT", board_no_routable_phys | board_adjust_child_box_id},
+    {"VANTOR", "VD6000 FANOUT", board_no_routable_phys | board_adjust_child_box_id},
     {"ELMSTRAN", "ES60 FRONT", board_takes_parent_box_id},
     {"ELMSTRAN", "ES60 REAR", board_takes_parent_box_id | board_adjust_bays_by_30},
     {"ELMSTRAN", "ES60 HUB", board_no_routable_phys | board_adjust_child_box_id},

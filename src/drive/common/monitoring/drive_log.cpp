@@ -94,7 +94,7 @@ class log_transfer {
         ris_read_drive_region(drive, reserved_monitoring_log, sizeof image, &image,
                               *lreq_take_embedded_preq(request_), request_, ris_read::plain);
     request_.lreq_flags &= ~lreq_physical_used;
-    return status <= NON_FATAL_ERROR;
+    return !command_failed(status);
   }
   void write(uint32_t drive) {
     mp_drive_error_recorded = 0;

@@ -37,7 +37,7 @@ Reply ask(uint32_t drive, uint8_t opcode, uint8_t options = 0) {
                                                 .buffer = buffer,
                                                 .length = sizeof(Reply)});
   Reply answer = {};
-  if (status <= NON_FATAL_ERROR) std::memcpy(static_cast<void*>(&answer), buffer, sizeof answer);
+  if (!command_failed(status)) std::memcpy(static_cast<void*>(&answer), buffer, sizeof answer);
   SHRAM_Free(buffer);
   return answer;
 }

@@ -135,7 +135,7 @@ void check_expander_phy_errors(lreq_struct& request, uint32_t expander, uint32_t
                                std::span<uint8_t> buffer) {
   constexpr int32_t limit_between_expanders = 10;
   if (!is_worth_asking(expander, phy)) return;
-  if (!command_clean(get_smp_report_phy_error_log(expander, phy, &request, buffer))) return;
+  if (command_failed(get_smp_report_phy_error_log(expander, phy, &request, buffer))) return;
   const auto& log = smp_response_in<smp_phy_error_log>(expander, buffer);
   if (log.header.result != smp_accepted) return;
 

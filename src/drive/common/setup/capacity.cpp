@@ -51,7 +51,7 @@ uint32_t ask_capacity(uint32_t drive, lreq_struct& request, std::span<uint8_t> b
   constexpr uint8_t whole_medium = 1;  // 0 would set the partial-medium indicator
   const uint32_t short_status = drive_read_page(drive, &request, SCSI_RD_CAPACITY_10, whole_medium,
                                                 buffer.first(sizeof(short_capacity_data)));
-  if (!command_clean(short_status)) {
+  if (command_failed(short_status)) {
     drive_fail_setup(drive, request, failure_read_capacity, "READ_CAPACITY FAILED");
     return std::max(short_status, status_refused);
   }

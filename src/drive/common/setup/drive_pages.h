@@ -1,5 +1,5 @@
-// The pages in which a drive describes itself. A null request stands for the calling task's own;
-// every buffer is transfer memory, and is cleared before it is read into.
+// The pages in which a drive describes itself. Without a request the calling task's own is used.
+// Buffers are memory that drives can reach, and are cleared before each read.
 #pragma once
 
 #include <cstddef>
@@ -18,14 +18,13 @@ Page& page_in(std::span<uint8_t> buffer) {
   return *reinterpret_cast<Page*>(buffer.data());
 }
 
-// One try, or two unless the drive refuses the command. Returns the status.
+// Tries a second time, unless the drive doesn't know the command. Returns the `driver_status`.
 uint32_t drive_read_page(uint32_t drive, lreq_struct* request, uint8_t opcode, uint8_t page,
                          std::span<uint8_t> buffer, internal_sense_result* sense = nullptr);
 
-// The status of a command that didn't even need a retry.
-constexpr bool command_clean(uint32_t status) { return status <= 2; }
-constexpr uint32_t status_refused = 4;
-constexpr uint32_t status_no_such_drive = 16;
+// What the routines of the set-up return besides the status of a command.
+constexpr uint32_t status_refused = FATAL_ERROR;
+constexpr uint32_t status_no_such_drive = BAD_REQUEST;
 
 // INQUIRY: vital product data.
 
@@ -77,16 +76,18 @@ uint32_t write_mode_page(uint32_t drive, lreq_struct* request, mode_save save, m
 uint32_t read_log_page(uint32_t drive, lreq_struct& request, uint8_t code,
                        std::span<uint8_t> buffer);
 
-// One block of an ATA log. These two return false when it could not be read.
+// Reads one block of an ATA log, by READ LOG or by the older SMART READ LOG. False when the drive
+// doesn't give it.
 constexpr uint32_t ata_log_size = 512;
 constexpr uint8_t ata_statistics_log = 0x04;
 bool read_ata_log(uint32_t drive, lreq_struct& request, uint8_t address, std::span<uint8_t> buffer,
                   uint8_t page = 0);
 bool read_smart_log(uint32_t drive, lreq_struct& request, uint8_t address,
                     std::span<uint8_t> buffer);
-// By the directory of its logs, for which it needs the buffer.
+// Looks the log up in the drive's directory of logs, which it reads into the buffer.
 bool drive_has_ata_log(uint32_t drive, lreq_struct& request, uint8_t address,
                        std::span<uint8_t> buffer);
-// SMART READ DATA and its like, by the routine that fills in their registers.
+// Reads a table of SMART values, as SMART READ DATA does. `filler` fills in the command's
+// registers.
 bool read_smart_table(uint32_t drive, lreq_struct& request, taskfile_routine filler,
                       std::span<uint8_t> buffer);

@@ -106,7 +106,7 @@ bool read_inquiry(uint32_t device, lreq_struct& request, std::span<uint8_t> buff
                                                   .buffer = buffer.data(),
                                                   .length = length,
                                                   .logical = &request});
-    if (command_clean(status)) return true;
+    if (!command_failed(status)) return true;
     if (request.physical->iop_error != SMGR_ERR_SEL_TMO) continue;
     debug_printf(0, "INQUIRY SEL_TMO on attempt %d.  Will try again in %d ticks...\n", attempt,
                  pause);

@@ -62,7 +62,7 @@ bool clear_sense(uint32_t device, lreq_struct& request, std::span<uint8_t> buffe
                    device, sense.key, sense.asc, sense.ascq);
       if (!sense.key && !sense.asc && !sense.ascq) return true;
     }
-    if (command_clean(status) || physical.iop_error == SMGR_ERR_OVER_RUN ||
+    if (!command_failed(status) || physical.iop_error == SMGR_ERR_OVER_RUN ||
         physical.iop_error == SMGR_ERR_UNDERFLOW) {
       return true;
     }
@@ -116,7 +116,7 @@ void start_motors(drive_set drives, lreq_struct& request) {
                                                   .drive = drive,
                                                   .options = option_start | option_immediate,
                                                   .logical = &request});
-    if (!command_clean(status)) fail_device(drive, request.physical, failure_init_start_unit);
+    if (command_failed(status)) fail_device(drive, request.physical, failure_init_start_unit);
   }
 }
 
@@ -131,7 +131,7 @@ void release_held_spin_up(uint32_t drive, lreq_struct& request, std::span<uint8_
   bool stuck = false;
   const uint32_t status =
       ChkExpndrNotifyEnableSpinupFailure(drive, &request, buffer.data(), smp_buffer_size, stuck);
-  if (command_clean(status) && !stuck) return;
+  if (!command_failed(status) && !stuck) return;
   debug_printf(0, "Sending LINK Reset to drive that has NOTIFY ENABLE SPINUP stuck. D%03u\n",
                drive);
   send_smp_phy_control_link_reset(drive, &request, buffer.first(smp_buffer_size));

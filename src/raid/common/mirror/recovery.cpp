@@ -101,7 +101,7 @@ uint8_t raid1_regenerate_sector(uint32_t drive, uint64_t block, uint8_t, logical
   for (uint32_t step = 1; step < copy_count(unit); step++) {
     const uint16_t other = further_copy(unit, position, step);
     if (unit.drive_state[other] != drive_good) continue;
-    if (const uint8_t status = drive_read_block(other, block); status <= last_good_status) {
+    if (const uint8_t status = drive_read_block(other, block); !command_failed(status)) {
       return status;
     }
   }
