@@ -15,7 +15,7 @@ extern interlocked<uint8_t> drives_are_gone;  // set under the stack lock
 extern interlocked<uint32_t> threads_stop_requested;
 
 void ts_start();
-// Steps of it that the background repeats when the host knows its platform.
+// Steps of the start that the background repeats when the host knows its platform.
 void show_uefi_version();
 void update_kivo_shared_memory();
 // The first half of the second start stage, on the PARSE task.

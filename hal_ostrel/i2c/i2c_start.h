@@ -7,5 +7,5 @@
 uint32_t HAL_API_I2C_Init();
 // The part that follows every set-up of the device.
 uint32_t hal_i2c_start();
-// Both, for a device in any state: after a sleep it may have been without power.
+// Sets the device up and starts I2C, whatever state a sleep without power has left the device in.
 uint32_t hal_i2c_restart();

@@ -7,5 +7,5 @@
 // are OK.
 #pragma once
 
-// All of it, before the background task enters its loop.
+// Flashes all drives that have a request, before the background task enters its loop.
 void ddff_scan_drives();

@@ -15,7 +15,7 @@ struct logical_cfg;
 
 constexpr uint16_t no_rebuild_drive = 1024;
 
-// The configuration image keeps checkpoints of it.
+// How far a rebuild has got. The configuration image keeps one as a checkpoint.
 struct rebuild_record {
   uint8_t rebuild_unit;
   uint16_t drive_rebuilding;
@@ -53,7 +53,7 @@ extern logical_cfg* rebuild_cfg;
 // In more_cfg_flags: a rebuild starts only when the host asks for it.
 constexpr uint32_t manual_rebuild_mode = 1 << 2;
 extern interlocked<uint8_t> rebuild_needed;
-extern uint32_t rebuild_units_to_check;             // left of the search for the next one
+extern uint32_t rebuild_units_to_check;             // not yet searched for the next rebuild
 extern interlocked<uint8_t> manual_rebuild_forced;  // the host asked for it
 
 // Goes on with the rebuild that the last stop interrupted.
@@ -63,19 +63,19 @@ void rebuild();
 // For a clean stop, when the host's I/O and the background rest for good: the next start goes on
 // from the position that the image has now. The caller saves it.
 void rebuild_keep_position();
-// The drive is being rebuilt, and no stored position counts on what it has got so far. Otherwise
-// its cache stays off, since a power cut could take a part of that.
+// True for the drive that is being rebuilt, until the image says how far. From then on its cache
+// stays off: a start after a power cut trusts all data before that position.
 bool rebuild_may_use_cache_locked(uint32_t drive);
 void rebuild_show_progress();
 handler_result bmic_start_rebuild(lreq_struct& request);
-// The drive misses writes from now on: it has failed, or no longer stands in for a member. If it
-// was being rebuilt, what it has got so far counts no more. The caller saves the image.
+// For a drive that misses writes from now on, since it has failed or no longer stands in for a
+// member: whatever a rebuild has written to it is void. The caller saves the image.
 void rebuild_forget_drive_locked(uint32_t drive);
 // The unit has a rebuilt drive that the image on the drives doesn't call good yet: after a power
 // cut it would be rebuilt again.
 bool rebuild_is_unsaved_locked(uint32_t unit);
-// The running rebuild builds the drive for this member of the unit, and is done with these blocks.
-// Its target will serve what they hold now.
+// The running rebuild fills the drive for this member of the unit, and has passed these blocks:
+// what the drive holds there now is what the unit will read once the rebuild has ended.
 bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,
                             uint64_t first, uint32_t count);
 

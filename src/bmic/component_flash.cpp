@@ -84,7 +84,7 @@ bool flash(const lreq_struct& own, const component& target, const char* image, u
   const bool flashed = target.type == component_backplane
                            ? flash_backplane(target.number, image, length)
                            : flash_carrier(target.number, image, length);
-  surface_init();
+  surface_init();  // after the long rest the scans' times are stale: they begin as at a start
   return flashed;
 }
 

@@ -39,7 +39,7 @@ namespace {
 
 constexpr event_code event_parity_forced = {5, 2, 6};  // the unit
 
-// Only the two commands use them; a restart forgets them.
+// Commands are never coalesced: the host only reads back what it has set here since the start.
 struct {
   uint8_t max = 1;
   uint32_t delay = 0;

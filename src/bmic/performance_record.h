@@ -80,7 +80,7 @@ struct pms_record {
   uint32_t percent_active;
   uint32_t logical_request_count;
   uint32_t max_outstanding_comm_lists;
-  // Sampled once a second, as are the last two of the next group.
+  // Sampled once a second, as are free_write_cache_sectors and dirty_queue_length.
   uint32_t free_physical_reqs;
   uint32_t free_logical_reqs;
   uint32_t free_total_xbuf_sectors;

@@ -58,7 +58,7 @@ enum platform_request : uint8_t {
   platform_adapter = 3,
 };
 
-// `driver_status`: 0 to 3 is success.
+// `driver_status`. Only command_failed() tells success from failure.
 enum driver_status_bits : uint8_t {
   LIST_COMPLETE = 0x01,
   NON_FATAL_ERROR = 0x02,
@@ -145,7 +145,7 @@ FIELD_TABLE(physical_transfer, FIELD(parity_buffer_offset), FIELD(buffer_size), 
             FIELD(bytes_to_transfer), FIELD(host_sg_flags), FIELD(flags), FIELD(sg_count),
             FIELD(sg), FIELD(next_address), FIELD(next_length), FIELD(p));
 
-// Aligned as logical requests are, and for the same reason.
+// Processors work on neighbours in the pool at the same time: none shares a cache line.
 struct alignas(64) preq_struct {
   uint32_t start_time;  // OS_timestamp; valid while start_time_collected is set
   struct {

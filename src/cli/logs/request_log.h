@@ -15,9 +15,9 @@ void log_preq(const preq_struct& request, uint32_t completion_time);
 
 // When a log stops by itself.
 struct log_limits {
-  uint32_t max_latency = 0;  // in units of OS_timestamp; 0: none
-  bool locks_up = false;     // then
-  bool stops_at_fatal = false;
+  uint32_t max_latency = 0;     // stops at a slower request; in units of OS_timestamp, 0: never
+  bool locks_up = false;        // at such a request the whole stack locks up
+  bool stops_at_fatal = false;  // stops when a host's command to a unit fails
 };
 // A word in memory that each entry of the logical log keeps a copy of.
 struct watched_word {
@@ -25,11 +25,12 @@ struct watched_word {
   char name[19] = {};
 };
 
-// They replace a log that exists; 0 entries only end it. 0, or -1 without memory.
+// Each begins a new log in place of its old one; 0 entries only end that. Returns 0, or -1 when
+// there is no memory for the log.
 int32_t cli_log_lreq_start(uint32_t entries, bool wraps, const log_limits& limits = {},
                            const watched_word& watch = {});
 int32_t cli_log_preq_start(uint32_t entries, bool wraps, const log_limits& limits = {});
-// Nothing adds entries to this one.
+// The log of DMA operations stays empty: nothing adds entries to it.
 int32_t cli_log_dma_start(uint32_t entries, bool wraps);
 
 void request_logs_init();
@@ -39,10 +40,10 @@ void stop_dma_log();
 void free_lreq_log();
 void free_preq_log();
 void free_dma_log();
-// Their part of the state that the host and "log boot_logging show" see.
+// The request logs' part of the state that the host and "log boot_logging show" see.
 void describe_request_logs(io_logging_params& state);
 
-// Says so when a log is larger than the largest, which it returns then.
+// The largest size that a log may have, after a message, if `entries` is more than that.
 uint32_t capped_log_size(uint32_t entries);
 
 void cli_show_lreq(uint32_t argc, char** argv);

@@ -18,7 +18,7 @@ void device_table_init();
 void startup_device_discovery();
 
 // Written by the task that discovers.
-extern interlocked<uint8_t> startup_discovery_done;  // and no topology was refused
+extern interlocked<uint8_t> startup_discovery_done;  // the board can serve what was found
 // The device table and `drive_params` are being built anew: a drive may be missing, or present with
 // its size unknown. Nothing may be written to the reserved areas meanwhile.
 extern interlocked<uint8_t> discovery_in_progress;

@@ -185,7 +185,7 @@ constexpr uint32_t rpm_per_thousand = 995;  // so that a drive a little slow kee
 constexpr uint8_t block_shift_512 = 9;
 constexpr uint8_t block_shift_4k = 12;
 constexpr uint8_t form_factor_m2 = 7;
-constexpr uint8_t pci_not_reported = 0xFE;  // this or more, in `pci_info`; as the next
+constexpr uint8_t pci_not_reported = 0xFE;  // in `pci_info`: this value or a higher one
 constexpr uint32_t pci_slot_not_reported = 0xFFFFFFFE;
 constexpr uint8_t default_temperature_limit = 60;
 constexpr uint32_t box_count = 16;  // test `box_index` against it before every use as an index
@@ -407,7 +407,7 @@ bool drive_is_host_side(uint32_t drive);
 bool drive_is_hba_exposed(uint32_t drive);
 bool drive_is_hba_exposed_non_sata(uint32_t drive);
 
-// It failed its authentication, or could not be asked.
+// The drive's carrier failed its authentication, or could not be asked.
 inline bool drive_carrier_is_suspect(uint32_t drive) {
   const uint8_t carrier = drive_params[drive].authentic_kr_yarrow_carrier;
   return carrier == carrier_unreachable || carrier == carrier_not_genuine;

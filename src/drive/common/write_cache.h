@@ -22,8 +22,8 @@ inline void drive_expect_cache_on(drive_params_entry& drive) {
   drive.write_cache_status |= write_cache_is_enabled;
 }
 
-// Some accept the command to turn it off and leave it on. `page` is for the answer. False as well
-// without one.
+// Asks a drive whether its cache is off: some accept the command for that, and leave it on. False,
+// too, when the drive doesn't answer. `page` receives the answer.
 bool drive_says_cache_is_off(uint32_t drive, lreq_struct* request, mode_page& page);
 // A member's cache is on, and a power cut takes what it holds. A drive that is being rebuilt
 // doesn't count: its cache is flushed before the unit relies on it.
@@ -64,8 +64,8 @@ void drive_prepare_for_own_cache(uint32_t drive);
 // For drives that were reset, and so may have returned to their defaults.
 void drive_recheck_write_cache();
 
-// Has the drive write its cache to the medium. Returns its status. Above 2: data may still be in
-// the cache.
+// Has the drive write its cache to the medium. Returns the command's status; after a failure data
+// may still be in the cache.
 uint32_t drive_synchronize_cache(uint32_t drive);
 // The same for the members of a unit, whose caches are then set anew.
 void array_synchronize_member_caches(uint32_t unit);

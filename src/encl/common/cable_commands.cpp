@@ -14,10 +14,10 @@
 
 namespace {
 
-// A bit for each external connector. Both belong to the task that serves the cables' interrupt,
+// Maps of the external connectors. Both belong to the task that serves the cables' interrupt,
 // which this build doesn't have: nobody finds a cable, and nobody waits for the event.
 constexpr uint8_t cable_install_map = 0;
-uint8_t cable_debug_mask;  // treated as if it had no cable; guarded by the stack lock
+uint8_t cable_debug_mask;  // connectors that are to look empty; guarded by the stack lock
 
 void signal_cable_interrupt() { OS_event_flags_set(&IoPathVars.parse_events, event_bh, event_set); }
 

@@ -11,7 +11,7 @@ struct PAL_DEVICE_INFO;  // src/pal/device_table.h
 
 // Finds the boxes anew and places every drive.
 void encl_init();
-// Not yet while the start looks for the drives. Events that name a bay wait for it.
+// Set once encl_init has run after the start. Events that name a bay wait for this.
 extern interlocked<uint8_t> encl_boxes_are_known;
 // Set by a discovery: the background task runs encl_init.
 extern interlocked<uint8_t> encl_init_needed;

@@ -40,7 +40,7 @@ void refresh_zoned_parent(uint32_t expander) {
   }
 }
 
-// The module that it belonged to, or no_io_module.
+// Returns the module that the expander belonged to, or no_io_module.
 uint32_t fail_io_module_of(uint32_t expander, SAS_ENCLOSURE_DATA& box) {
   for (uint32_t module = 0; module < io_modules_per_box; module++) {
     if (box.io_module_failed_map >> module & 1 ||

@@ -192,7 +192,7 @@ void take_in(uint32_t device) {
   if (ris_drive_is_configured(device)) fail_device(device, nullptr, failure_wrong_replacement);
 }
 
-// Its bay stays dark meanwhile, and nobody is told of it.
+// Has the drive added anew later. Until then its bay stays dark, and no event tells of the drive.
 void add_later(uint32_t device) {
   drive_params_entry& entry = drive_params[device];
   entry.drive_present = entry.non_disk_device_present = entry.drive_installed = 0;

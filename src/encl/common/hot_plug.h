@@ -21,28 +21,29 @@ enum hotplug_action : uint32_t { hotplug_removal = 1, hotplug_arrival = 2, hotpl
 
 void encl_device_added(uint32_t device);
 void encl_device_removed(uint32_t device, uint32_t path);
-// Says in an event where the device of its handle is.
+// Fills in the event's box and bay: those of the device that has its handle.
 void encl_fill_event_box_bay(PALMGR_EVT& event);
 
 void encl_expander_added(uint32_t expander);
 void encl_expander_removed(uint32_t expander, uint32_t path);
-// Of a drive that is inserted or removed.
+// What the log's event says of a drive that was inserted or removed.
 event_data hot_plug_event_data(uint32_t drive);
 
-// The drive that is being added, or MAX_BMIC_DRIVES. Both are guarded by the stack lock.
+// The drive that the PAL_EVENT task is adding, or MAX_BMIC_DRIVES. Guarded by the stack lock.
 extern uint32_t hot_plug_drive;
-// The host waits for a removal. Until the new drive is in service, its commands end now, and it is
-// added after the removal. Under the stack lock.
+// Breaks off the set-up of a new drive, because the host waits for a removal and that for the task.
+// The drive is added anew after the removal. The caller holds the stack lock.
 void leave_new_drive_for_later();
 bool new_drive_is_left_for_later(uint32_t drive);
-// Its set-up may still end that way, so no unit may begin to use it.
+// The set-up of this drive may still be broken off, so no unit may begin to use the drive.
 bool drive_is_being_set_up(uint32_t drive);
 extern uint32_t last_expander_arrival_time;  // in ticks
 
-// Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up.
+// Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up. The
+// stack lock is released whenever this waits for the drive, even if the caller holds it.
 void encl_bring_up_drive(uint32_t drive, drive_setup_buffer buffer);
 // Takes a drive back into its units, to be rebuilt, or fails it when it is no fit replacement.
 void encl_reintegrate_drive(uint32_t drive);
 
-// A drive sits in the bay, but its link is silent.
+// Reports a drive that sits in its bay, but has no link.
 void encl_report_missing_phy_link(uint32_t box, uint32_t drive, uint32_t bay);

@@ -104,7 +104,7 @@ bp_data* backplane_of_box(uint32_t box);
 
 backplane_format i2c_get_backplane_format(const bp_data& backplane);
 const char* backplane_type_name(uint8_t type);
-// As one of four: 4 for a record that isn't valid, and 0 unless it has descriptors.
+// 4, as most have, for a record that isn't valid; 0 without an EEPROM or in the old format.
 uint32_t described_bay_count(const bp_data& backplane);
 
 uint8_t i2c_get_bay_number(uint32_t box, uint32_t bay_index);

@@ -116,6 +116,6 @@ void fill_in_yc_enclosure_map(uint32_t drive, uint32_t box, uint32_t bay_index, 
 void yc_read_carrier_info(uint32_t drive, uint32_t box);
 void forget_carrier(uint32_t drive);
 
-// 1: the carrier runs the newest firmware, or needs none. Without an image the built-in one serves.
+// True when the carrier has taken the image's firmware, or needs none.
 bool yarrow_carrier_pic_flash(uint8_t address, uint32_t box, const char* image,
                               uint32_t image_length, bool force);

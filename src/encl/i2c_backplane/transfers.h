@@ -64,5 +64,5 @@ class asked_by_user {
   bool was_insistent_;
 };
 bool backplanes_are_left_alone();
-// Ends the while when it is over. For the background task.
+// Has backplanes that were left alone for ten minutes tried again. For the background task.
 void retry_backplanes_when_due();

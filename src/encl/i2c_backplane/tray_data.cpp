@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint8_t record_version = 1;
 
-// Nothing is learnt from the failures that these records tell of.
+// A carrier needn't keep the record of such a failure: whoever examines the drive learns nothing.
 bool is_overwritable(uint8_t reason) {
   constexpr uint8_t reasons[] = {0, 1, 18, 33, 37, 38, 39, 57, 67, 128, 129, 130, 131};
   return std::ranges::count(reasons, reason) != 0;

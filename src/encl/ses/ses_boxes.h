@@ -8,7 +8,7 @@
 void init_ses_enclosures();
 void ses_handle_sep_enclosure_hotplug(uint32_t sep, hotplug_action action);
 void encl_ses_refresh_box_of_sep(uint32_t sep);
-// Every SEP of the box for an index of device_count or more.
+// Takes the SEP out of the box, or with device_count all SEPs that the box has.
 void encl_ses_remove_sep(uint32_t box, uint32_t sep);
 // Hands the box over to its other module.
 void set_new_active_iomodule(uint32_t box, uint32_t module);

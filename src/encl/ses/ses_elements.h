@@ -13,7 +13,7 @@ using ses_status = std::array<uint8_t, ses_element_size>;
 
 uint32_t ses_count_elements(uint32_t box, uint8_t type);
 
-// Reads them afresh, past the page that the poll compares with. False when the box didn't answer.
+// Asks the box anew, and leaves the page alone that the poll compares with. False: no answer.
 bool ses_read_statuses(uint32_t box, uint8_t type, std::span<ses_status> statuses);
 
 // Changes the bits of `mask` in the box's control page, and sends it. With fewer values than

@@ -323,7 +323,7 @@ void start_polling(uint32_t options) {
                high(channel.host_address), low(channel.host_address));
 }
 
-// Across restarts, for the option ROM.
+// The server's option ROM, which may start the polling at a boot, goes by this flag.
 void keep_polling_disabled(bool disabled) {
   uint8_t& flags = local_nvram_image.hal.nvram_flags;
   if (((flags & nvram_flag_kivo) != 0) == disabled || cli_refused_in_forced_context()) return;

@@ -86,6 +86,9 @@ box_spread group_by_box(logical_cfg& unit) {
   return spread;
 }
 
+// Spreads the drives of each box over the groups, so that a lost box takes few drives from each.
+// Only if the parity can then replace the smallest box, or if an average box has fewer than two
+// drives for each group.
 void deal_to_parity_groups(logical_cfg& unit, box_spread spread) {
   const uint32_t groups = unit.num_parity_groups;
   const bool box_can_be_lost = unit.parity_drive_count * groups >= spread.fewest_drives;

@@ -50,7 +50,7 @@ struct raid_methods {
   // members good without a rebuild. Sets `data_lost`, and never clears it, when the unit's data is
   // gone whatever the result says.
   uint8_t (*volume_status)(logical_cfg& unit, bool& data_lost, bool apply);
-  // For the ERROR task. Leaves the request's driver_status at 2 or less when redundancy has served
+  // For the ERROR task. Leaves the request with a good driver_status when redundancy has served
   // it. Sets `redundant_write` for a write that counts as done once its drive is failed.
   void (*recover_read)(preq_struct& failed, uint32_t unit_number, logical_cfg& unit,
                        bool& redundant_write);

@@ -6,8 +6,8 @@
 struct logical_cfg;
 struct lreq_struct;
 
-// Its layout before a transformation that is still to end. Null without a record; an unused one is
-// returned.
+// The addressed unit's record, also an unused one; during a transformation, and while the unit
+// waits for one, its old layout. Null without a configuration, or if no unit can have the number.
 logical_cfg* find_request_unit(const lreq_struct& request);
 // Null when there is no such unit: then the command is answered.
 logical_cfg* resolve_request_unit(lreq_struct& request);

@@ -46,7 +46,7 @@ enum event_number : uint32_t {
 
 constexpr uint32_t error_task_count = 2;
 constexpr bool is_error_task(uint32_t task) { return task == task_ERROR || task == task_ERROR_2; }
-// Where what each of them has of its own stands in a table. Others borrow from the first one.
+// An ERROR task's index in tables of what each has of its own. Other tasks use the first place.
 constexpr uint32_t place_of_error_task(uint32_t task) { return task == task_ERROR_2 ? 1 : 0; }
 
 extern thread_block task_thread_blocks[task_count];

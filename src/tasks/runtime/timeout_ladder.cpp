@@ -174,7 +174,7 @@ void start_pending_actions() {
   }
 }
 
-// They take minutes. A save of the configuration would wait for so long, and all units for that.
+// Self-tests take minutes: a save of the configuration would wait for them, and all units for that.
 void end_self_tests_in_the_way() {
   for (const uint32_t drive : set_bits(drives_held_up_by_self_tests())) {
     const PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
@@ -266,9 +266,9 @@ void bus_reset_ended(bus_reset_state& reset) {
   dumped = true;
 }
 
-// The drive may serve nobody else meanwhile, and a reset in the middle of new firmware may cost the
-// drive. The host may give any command of its own as long as it likes, also on a dead drive: only
-// for its downloads others wait.
+// Long commands of the host: the drive may serve nobody else meanwhile, and a reset in the middle
+// of new firmware may cost the drive. The host may give any command of its own as long as it likes,
+// also on a dead drive: only for its downloads others wait.
 bool may_hold_up_others(const preq_struct& request) {
   if (heartbeat_seconds - request.sent_at >= download_timeout) return false;
   const bool of_host = request.code.originator_code == ORIG_PASS_THROUGH;
@@ -276,7 +276,7 @@ bool may_hold_up_others(const preq_struct& request) {
          (!of_host && request.timeout_seconds > long_timeout);
 }
 
-// Its time begins anew when the drive is done with what has held it up.
+// The request's time begins anew when the drive is done with what has held the request up.
 void timeout_handler_held_up(preq_struct* request) {
   if (timeout_list_any_before(*request, timeout_handler_stage1_abort, may_hold_up_others)) {
     timeout_list_rearm(request, 1, timeout_handler_held_up);

@@ -21,7 +21,8 @@ void timeout_handler_stage5_lockup(preq_struct* request);
 // up already says nothing about the drive.
 void note_unreadable_block(uint32_t drive);
 
-// The drive has been reset for a time-out within the last minute that has no excuse.
+// Within the last minute the drive was reset for a time-out, and no long command of the host and no
+// bad block explains that.
 bool has_timed_out_lately(uint32_t drive);
 // The drive has been reset for time-outs twice within a minute, and no other one has been reset:
 // else it may be the host, a cable or the power that holds them up.
@@ -31,7 +32,7 @@ uint32_t time_outs_in_a_row(uint32_t drive);
 // The drive's latest time-out is put down to a long command of the host or to a bad block, and
 // others waited behind that.
 bool time_out_is_excused(uint32_t drive);
-// All of them were for one block that the drive can't read.
+// The drive's time-outs so far were all for one block that it can't read: they count no more.
 void excuse_time_outs(uint32_t drive);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };

@@ -49,8 +49,8 @@ enum identify_bit : uint32_t {
   bit_ncq = 8,
   bit_smart = 0,  // of word_supported and word_enabled, as the next
   bit_write_cache = 5,
-  bit_48_bit = 10,  // of the words after them
-  bit_sct = 0,
+  bit_48_bit = 10,  // of word_more_supported and word_more_enabled
+  bit_sct = 0,      // of word_sct
 };
 
 void take_queue_depth(uint32_t drive, const ata_information_page& page) {

@@ -9,7 +9,7 @@
 // A drive that doesn't pass a step is failed, or held as a non-disk device.
 void drive_get_parameters(uint32_t drive, lreq_struct& request, drive_setup_buffer buffer);
 
-// These return a command status; 4 when they refuse the drive. `request` may be null.
+// These return a command status; status_refused for an unfit drive. `request` may be null.
 uint32_t set_drive_param_read_capacity(uint32_t drive, lreq_struct* request,
                                        std::span<uint8_t> buffer);
 uint32_t drive_setup_mode_pages(uint32_t drive, lreq_struct& request, drive_setup_buffer buffer);
