@@ -68,7 +68,8 @@ constexpr command_entry commands[] = {
      "dump LBA COUNT | trace",
      "a drive's knobs, raw contents, and the commands it received", disk_command,
      "  pull             takes the disk out of its bay; insert puts it back\n"
-     "  replace          puts a new, empty disk in its place, and throws the old one away\n"
+     "  replace          puts a new, empty disk in its place, and throws the old one away:\n"
+     "                   no swap brings that back\n"
      "  swap             the same, but lays the old disk aside; the next swap puts it back, and\n"
      "                   lays the new one aside\n"
      "  bad LBA COUNT    makes blocks unreadable, until they are written again; good heals them "
@@ -108,6 +109,7 @@ constexpr command_entry commands[] = {
     {"eeprom", "A4 | AC OFFSET COUNT", "raw bytes", eeprom_command},
     {"sleep", "SECONDS", "on the controller's clock", sleep_command},
     {"quit", "", "the clean stop, like the end of the input", quit_command},
+    {"exit", "", "the same", quit_command},
 };
 
 const command_entry& command_named(const std::string& name) {

@@ -97,7 +97,8 @@ directory_lock::directory_lock(const std::string& directory) {
 }
 
 session::session(const session_options& options)
-    : lock_(options.directory),
+    : directory_(options.directory),
+      lock_(options.directory),
       disks_(disk_count_of(options)),
       server_(server_with(options, disks_)) {}
 
@@ -117,7 +118,7 @@ void session::stop(nanoseconds limit) {
   controller().waits_are_over = [end = now() + limit] { return interrupted() || now() > end; };
   const bool clean = controller().stop();
   end_life();
-  if (!clean) throw failure{"the stop wasn't clean: see `log`"};
+  if (!clean) throw failure{"the stop wasn't clean: see the end of " + directory_ + "/log"};
 }
 
 void session::cut_power() {

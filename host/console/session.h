@@ -47,6 +47,7 @@ class session {
  private:
   void end_life();
 
+  const std::string directory_;
   directory_lock lock_;
   const unsigned disks_;
   host::Server server_;

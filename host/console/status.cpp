@@ -198,7 +198,8 @@ void print_unit_line(session& session, uint8_t number) {
   const std::vector<known_unit> units = all_units(session.controller());
   const auto unit = std::ranges::find(units, number, &known_unit::number);
   if (unit == units.end()) throw failure{"the controller doesn't know the unit"};
-  std::printf("%s\n", aligned(unit_table(units))[1 + (unit - units.begin())].c_str());
+  const std::vector<std::string> lines = aligned(unit_table(units));
+  std::printf("%s\n%s\n", lines[0].c_str(), lines[1 + (unit - units.begin())].c_str());
 }
 
 }  // namespace console

@@ -320,6 +320,9 @@ void create_command(session& session, words& line) {
   if (Unit(session.controller(), number).layout()) {
     throw failure{"unit " + std::to_string(number) + " exists"};
   }
+  if (layout.level == raid_level::raid5 && layout.members.size() < 3) {
+    throw failure{"raid5 needs at least three disks: name more, or take raid1"};
+  }
   require_one_role(session.controller(), layout);
   place_unit(session.controller(), layout);
   configure(session, number, layout);

@@ -75,6 +75,9 @@ create 0 raid0 0 size 64 nocache
 create 1 raid0 1 size 64
 cmd ctlr 260000000000C1000900 in 9
 END
+run 1 'error: raid5 needs at least three disks: name more, or take raid1' SCRIPT <<'END'
+create 0 raid5 0-1
+END
 # A unit's spares are not taken away unasked.
 run 1 'error: disk 2 is a spare of unit 0' SCRIPT <<'END'
 create 0 raid1 0-1 size 64 spare 2
@@ -216,6 +219,8 @@ events
 END
 run 0 'Without a time it waits for ever.' SCRIPT <<'END'
 help wait
+exit
+status
 END
 
 # Six disks are still six at the next start.
