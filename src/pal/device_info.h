@@ -10,6 +10,9 @@ constexpr uint32_t controller_lun_index = 27;  // how the host addresses the con
 constexpr uint32_t sgpio_device = 28;
 constexpr uint32_t device_not_found = 29;
 constexpr uint32_t controller_device = 31;
+// A set of drives is a word with a bit for each index, `1u << drive`. The controller is no drive:
+// its bit never stands for one, and the ERROR tasks use it for "any SCSI drive".
+static_assert(MAX_BMIC_DRIVES == 32 && controller_device == MAX_BMIC_DRIVES - 1);
 constexpr uint32_t device_path_count = 4;  // also "no path"
 // In place of a path number.
 constexpr uint32_t the_active_path = device_path_count;

@@ -22,7 +22,6 @@
 namespace {
 
 using drive_set = uint32_t;  // a bit for each index
-static_assert(MAX_BMIC_DRIVES == 32);
 
 bool is_certification_rescan() { return in_hd_cert_mode() && current_task() == task_BKGND; }
 
