@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <mutex>
 #include <thread>
 #include <utility>
 
@@ -27,6 +28,25 @@ constexpr uint32_t no_drive = 0x7F;
 constexpr uint32_t kept_in_command_register = PxCMD_ST | PxCMD_SUD | PxCMD_FRE | PxCMD_ALPE;
 constexpr uint32_t link_reset = 1;
 constexpr uint32_t link_control_action = 0xF;
+
+// Ports come and go by the thousand, and fresh pages cost many times as much as filling them.
+std::mutex spare_buffers_guard;
+std::vector<std::vector<uint8_t>> spare_buffers;
+
+void put_away(std::vector<uint8_t>& buffer) {
+  if (buffer.capacity() == 0) return;
+  buffer.clear();
+  const std::lock_guard hold(spare_buffers_guard);
+  spare_buffers.push_back(std::exchange(buffer, {}));
+}
+
+std::vector<uint8_t> take_spare_buffer() {
+  const std::lock_guard hold(spare_buffers_guard);
+  if (spare_buffers.empty()) return {};
+  std::vector<uint8_t> taken = std::move(spare_buffers.back());
+  spare_buffers.pop_back();
+  return taken;
+}
 
 constexpr uint8_t addresses_by_lba = 0x40;  // in the device byte of a command
 constexpr uint8_t interrupting = 0x40;      // in the flags of a FIS
@@ -282,7 +302,7 @@ void ahci_port::issue(uint32_t slots) {
 void ahci_port::stop() {
   const bool works = running_ || issued_;
   abandon_commands();
-  for (std::vector<uint8_t>& data : issued_data_) data.clear();
+  for (std::vector<uint8_t>& data : issued_data_) put_away(data);
   issued_ = queued_ = lost_ = 0;
   current_slot_ = 0;
   next_slot_ = 0;
@@ -618,13 +638,14 @@ size_t ahci_port::bytes_of_blocks(const ata_command& command) const {
 
 // The buffer belongs to the drive from now on, which may move the data at any moment.
 void ahci_port::take_buffer(unsigned slot) {
-  issued_data_[slot].clear();
+  put_away(issued_data_[slot]);
   running_command issued;
   if (read_slot(slot, issued)) return;
   dma_buffer data(issued.descriptors);
   if (issued.command.reads_blocks()) data.scribble(bytes_of_blocks(issued.command));
-  if (issued.command.writes_blocks())
-    data.append_to(issued_data_[slot], bytes_of_blocks(issued.command));
+  if (!issued.command.writes_blocks()) return;
+  issued_data_[slot] = take_spare_buffer();
+  data.append_to(issued_data_[slot], bytes_of_blocks(issued.command));
 }
 
 void ahci_port::check_buffer(unsigned slot) {
@@ -633,7 +654,7 @@ void ahci_port::check_buffer(unsigned slot) {
   if (!may_change && !dma_buffer(descriptors).begins_with(issued_data_[slot]))
     complain("the data of the write to block " + std::to_string(commands_[slot].command.lba) +
              " changed after its issue");
-  issued_data_[slot].clear();
+  put_away(issued_data_[slot]);
 }
 
 bool ahci_port::fetch(unsigned slot) {
