@@ -370,8 +370,7 @@ repair_result reassign_described_blocks(uint8_t opcode, logical_cfg& cfg, uint64
   const auto in_range = [=](uint64_t block) {
     return block == nothing_saved || (block >= first && block <= last);
   };
-  const bool sound = repair.listed <= most_listed_blocks &&
-                     std::ranges::all_of(std::span(remap().block_saved, repair.listed), in_range);
+  const bool sound = std::ranges::all_of(std::span(remap().block_saved, repair.listed), in_range);
 
   const repair_result result = sound ? reassign_listed_blocks(repair) : repair_result::data_lost;
   if (result == repair_result::repaired) {

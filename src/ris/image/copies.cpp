@@ -20,6 +20,7 @@
 #include "src/ris/load/drive_ris_data.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/old_format.h"
+#include "src/ris/state/arrays.h"
 
 namespace {
 
@@ -29,6 +30,7 @@ constexpr uint32_t length_of_early_versions = 269344;
 constexpr uint32_t newest_version = 329;
 constexpr uint32_t old_offset_to_crc = offsetof(ris_drive_header, header.signature);
 
+constexpr uint64_t largest_drive = uint64_t{1} << 48;  // in blocks
 constexpr uint32_t largest_strip = 512;
 constexpr uint32_t largest_parity_strip = 1024;
 
@@ -57,6 +59,10 @@ bool geometry_is_usable(const logical_cfg& unit) {
   if (unit.fault_tolerance_mode == raid_5) needed = data_drives + 1;
   if (!data_drives || !needed || unit.physical_drive_count > MAX_BMIC_DRIVES) return false;
   if (!unit.blocks_on_volume || !unit.blocks_per_drive) return false;
+  if (std::max({unit.offset_to_data, unit.blocks_per_drive,
+                unit.blocks_on_volume / MAX_BMIC_DRIVES}) > largest_drive) {
+    return false;
+  }
   const bool has_engine = unit.fault_tolerance_mode == raid_0 || needed != data_drives;
   if (!has_engine) return unit.blocks_per_row && needed <= unit.physical_drive_count;
   // Anything else would put blocks on the wrong drive, or beyond the unit's area.
@@ -73,15 +79,18 @@ bool drives_are_in_range(const logical_cfg& unit) {
          std::ranges::all_of(spares_beyond, [](uint16_t word) { return word == 0; });
 }
 
-ris_copy_result check_layout(const logical_cfg& unit, uint32_t drive) {
+ris_copy_result check_layout(uint32_t number, const logical_cfg& unit, uint32_t drive) {
   if (unit.fault_tolerance_mode == raid_6 ||
       unit.data_distribution_mode == distribution_parity_groups || !strip_is_supported(unit) ||
       !geometry_is_usable(unit)) {
     return unsupported();
   }
-  if (drives_are_in_range(unit)) return ris_copy_valid;
-  debug_printf(0, "Unsupported RIS on Drive %d\n", drive);
-  return unsupported(load_status_inconsistent | load_status_drive_out_of_range);
+  if (!drives_are_in_range(unit)) {
+    debug_printf(0, "Unsupported RIS on Drive %d\n", drive);
+    return unsupported(load_status_inconsistent | load_status_drive_out_of_range);
+  }
+  return ris_has_distinct_members(number, unit) ? ris_copy_valid
+                                                : unsupported(load_status_inconsistent);
 }
 
 ris_copy_result check_units(const ris_array& array, uint32_t drive) {
@@ -91,7 +100,7 @@ ris_copy_result check_units(const ris_array& array, uint32_t drive) {
     if (entry.cfg.volume_state == volume_UNUSED) continue;
     if (unit >= max_configured_units) return ris_copy_invalid;
     count++;
-    if (const ris_copy_result result = check_layout(entry.cfg, drive)) return result;
+    if (const ris_copy_result result = check_layout(unit, entry.cfg, drive)) return result;
   }
   return count == array.logical_drive_count ? ris_copy_valid : ris_copy_invalid;
 }
@@ -111,7 +120,7 @@ ris_copy_result check_expansion_queue(const ris_array& array, uint32_t drive) {
     const uint32_t slot = array.logical[unit].logical_old_cfg_index;
     if (slot >= ris_unit_slots || has_bit(slots, slot)) return ris_copy_invalid;
     slots |= uint64_t{1} << slot;
-    if (const ris_copy_result result = check_layout(array.logical_old_cfg[slot], drive)) {
+    if (const ris_copy_result result = check_layout(unit, array.logical_old_cfg[slot], drive)) {
       return result;
     }
   }
@@ -137,19 +146,36 @@ void clear_beyond_valid_length(ris_metadata& copy) {
   ris_clear_unused_units(copy);
 }
 
-void mend_drive_states(logical_cfg& unit) {
+void mend_layout(logical_cfg& unit) {
   for (auto& state : unit.drive_state) {
     if (state > drive_wrong_replacement) state = drive_failed;
   }
+  std::ranges::fill(std::span(unit.drive_map).subspan(unit.physical_drive_count), no_such_drive);
+  std::ranges::fill(std::span(unit.replaced_marked_ok_map).subspan(MAX_BMIC_DRIVES / 16), 0);
+  // Older firmware left these out.
+  unit.num_parity_groups = 1;
+  unit.drives_per_parity_group = unit.physical_drive_count;
+  unit.parity_drive_count = unit.physical_drive_count - unit.primary_drive_count;
+  if (unit.fault_tolerance_mode == raid_mirror) unit.raid1 = 2;
 }
 
 // Numbers that are not worth a configuration.
 void mend_numbers(ris_metadata& copy) {
-  for (ris_logical& entry : copy.array.logical) mend_drive_states(entry.cfg);
-  for (logical_cfg& old : copy.array.logical_old_cfg) mend_drive_states(old);
-  for (uint16_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+  ris_array& array = copy.array;
+  for (ris_logical& entry : array.logical) {
+    if (entry.cfg.volume_state != volume_UNUSED) mend_layout(entry.cfg);
+  }
+  for (const uint8_t unit : expansion_queue(array)) {
+    logical_cfg& old = array.logical_old_cfg[array.logical[unit].logical_old_cfg_index];
+    // The next unit that is transformed takes the first slot that is unused.
+    if (old.volume_state == volume_UNUSED) old.volume_state = volume_NOT_AVAILABLE;
+    mend_layout(old);
+  }
+  if (array.remap.bad_blocks > std::size(array.remap.block_saved))
+    array.remap.remap_interrupted = 0;
+  for (uint16_t drive = 0; drive < image_drive_slots; drive++) {
     auto& substitute = copy.disk.global_spare_map[drive];
-    if (substitute >= MAX_BMIC_DRIVES) substitute = drive;
+    if (drive >= MAX_BMIC_DRIVES || substitute >= MAX_BMIC_DRIVES) substitute = drive;
   }
   if (copy.events.count > event_log_length || copy.events.write_index >= event_log_length) {
     copy.events.count = 0;
@@ -174,6 +200,12 @@ void migrate(ris_metadata& copy) {
     surface.block = entry.cfg.offset_to_data;
   }
   copy.ctlr.ris_migration_flags &= ~ris_migration_pending;
+}
+
+// Whole: nobody has checked the rest, and not everybody asks whether there is a unit.
+void clear_layout(logical_cfg& unit) {
+  std::memset(static_cast<void*>(&unit), 0, sizeof unit);
+  unit.volume_state = volume_UNUSED;
 }
 
 bool old_cfg_is_in_use(const ris_array& array, uint32_t slot) {
@@ -236,8 +268,13 @@ ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive) {
 void ris_clear_unused_units(ris_metadata& copy) {
   ris_array& array = copy.array;
   const uint32_t first_unused = std::min<uint32_t>(array.last_unit_in_use + 1, ris_unit_slots);
-  for (ris_logical& entry : std::span(array.logical).subspan(first_unused)) {
-    entry.cfg.volume_state = volume_UNUSED;
+  for (uint32_t unit = 0; unit < ris_logical_entries; unit++) {
+    logical_cfg& cfg = array.logical[unit].cfg;
+    if (unit < first_unused && cfg.volume_state != volume_UNUSED) continue;
+    clear_layout(cfg);
+    if (unit < max_configured_units) copy.disk.data_holders[unit] = {};
+    map_remove(copy.ctlr.cache.cache_failure_map, unit);
+    map_remove(array.expand_failure_map, unit);
   }
   // A unit that isn't queued has no layout before.
   for (uint32_t unit = 0; unit < ris_logical_entries; unit++) {
@@ -246,7 +283,7 @@ void ris_clear_unused_units(ris_metadata& copy) {
     }
   }
   for (uint32_t slot = 0; slot < ris_unit_slots; slot++) {
-    if (!old_cfg_is_in_use(array, slot)) array.logical_old_cfg[slot].volume_state = volume_UNUSED;
+    if (!old_cfg_is_in_use(array, slot)) clear_layout(array.logical_old_cfg[slot]);
   }
 }
 

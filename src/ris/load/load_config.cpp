@@ -155,14 +155,7 @@ void reconcile(config_load& load, const ris_metadata& winner) {
   move_new_drives_to_missing_positions(load);
 }
 
-// Older firmware left these fields out.
-void derive_unit_fields(logical_cfg& cfg) {
-  if (cfg.data_distribution_mode != distribution_parity_groups) {
-    cfg.num_parity_groups = 1;
-    cfg.drives_per_parity_group = cfg.physical_drive_count;
-  }
-  cfg.parity_drive_count = cfg.drives_per_parity_group - cfg.primary_drive_count;
-  if (cfg.fault_tolerance_mode == raid_mirror) cfg.raid1 = 2;
+void note_support(logical_cfg& cfg) {
   cfg.miscellaneous_unit_flags &= ~unit_not_served;
   if (!ris_raid_layout_supported(cfg.fault_tolerance_mode, cfg.data_distribution_mode)) {
     cfg.miscellaneous_unit_flags |= unit_not_served;
@@ -193,7 +186,7 @@ void reconsider_failed_unit(config_load& load, uint32_t unit) {
 void fix_up_units() {
   if (!board_can_have_two_paths()) global_ris->ctlr.dev_path_sel_method = 0;
   for (const uint32_t unit : existing_units()) {
-    for (logical_cfg* cfg : {&ris_unit(unit), &ris_previous_unit(unit)}) derive_unit_fields(*cfg);
+    for (logical_cfg* cfg : {&ris_unit(unit), &ris_previous_unit(unit)}) note_support(*cfg);
     ris_unit(unit).unit_flags &= ~unit_media_exchanged;
     if (!board_can_have_two_paths()) {
       ris_unit(unit).redundant_path_flags = ris_previous_unit(unit).redundant_path_flags = 0;

@@ -43,8 +43,10 @@ bool has_old_member_of(uint32_t unit, uint32_t expanding) {
   return false;
 }
 
-bool has_distinct_members(uint32_t unit) {
-  const std::span<const uint16_t> members = ris_unit(unit).members();
+}  // namespace
+
+bool ris_has_distinct_members(uint32_t unit, const logical_cfg& cfg) {
+  const std::span<const uint16_t> members = cfg.members();
   for (uint32_t later = 0; later < members.size(); later++) {
     const auto earlier =
         static_cast<uint32_t>(std::ranges::find(members, members[later]) - members.begin());
@@ -56,12 +58,10 @@ bool has_distinct_members(uint32_t unit) {
   return true;
 }
 
-}  // namespace
-
 bool configuration_is_consistent() {
   for (const uint32_t unit : existing_units()) {
-    if (!has_distinct_members(unit)) return false;
     const logical_cfg& cfg = ris_unit(unit);
+    if (!ris_has_distinct_members(unit, cfg)) return false;
     for (const uint32_t other : existing_units()) {
       if (member_bitmap(cfg) & spare_bitmap(ris_unit(other))) return false;
       if (other != unit && ris_range_overlaps_unit(other, member_bitmap(cfg), cfg.offset_to_data,

@@ -7,6 +7,8 @@
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 
+struct logical_cfg;  // src/ris/logical_cfg.h
+
 // Rebuilt by ris_group_arrays, under the stack lock.
 constexpr uint16_t no_array = 0xFFFF;
 extern uint16_t unit_array_map[unit_count];
@@ -16,6 +18,8 @@ extern uint16_t drive_array_map[MAX_BMIC_DRIVES];
 extern interlocked<uint64_t> array_units[unit_count];
 void ris_group_arrays();
 
+// Says which drive it is that the unit has twice.
+bool ris_has_distinct_members(uint32_t unit, const logical_cfg& cfg);
 bool ris_units_same_array(uint32_t a, uint32_t b);
 // The unit has a member among the drives of the bit map, and uses blocks of this range on it.
 bool ris_range_overlaps_unit(uint32_t unit, uint32_t drives, uint64_t first, uint64_t count);

@@ -581,6 +581,19 @@ TEST_F(LoadTest, AForeignUnitFindsItsSpareWhereItHasMovedWithTheMembers) {
   EXPECT_TRUE(holds(0, 1024, 7, 1));
 }
 
+TEST_F(LoadTest, ADiskMayClaimAnythingOfAUnitThatWasDeleted) {
+  create({.members = {0}, .blocks = 1024});
+  create({.members = {1}, .blocks = 1024}, 1);
+  ASSERT_TRUE(unit(0).remove().good());
+  controller.reset();
+  patch_copies(server.drive(1), [](StoredCopy& copy) {
+    copy.set(holders_saved_at, 4, 0);  // by firmware that kept no such record
+    copy.set(unit_at(0) + drive_count_in_unit, 1, 200);
+  });
+  restart_without({0});
+  EXPECT_EQ(unit(1).state(), unit_state::ok) << log_tail();
+}
+
 TEST_F(LoadTest, AnInterruptedBlockRepairIsFinishedEvenOnADriveThatHasMoved) {
   create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024});
   write(0, 1024);
@@ -610,42 +623,6 @@ TEST_F(LoadTest, AnInterruptedBlockRepairIsFinishedEvenOnADriveThatHasMoved) {
     EXPECT_EQ(unit().state(), unit_state::ok);
     EXPECT_EQ(StoredCopy(server.drive(0)).get(interrupted), 0u);
   }
-}
-
-// As the firmware before version 280 wrote it: big-endian, with a byte for each drive index. Before
-// version 25 it named no last unit, and all copies had one length.
-StoredCopy old_copy_of_mirror(const disk& blank, unsigned drive, unsigned version) {
-  StoredCopy copy(blank);
-  constexpr uint32_t array = 24576, entry = 28680 + 2080, unit = entry + 128;
-  const uint32_t length = version < 25 ? 269344 : entry + 2080;
-  copy.set(0, 1, drive);
-  std::ranges::copy(std::string("KRTS_RIS"), &copy.bytes[8]);
-  copy.set_big(16, 2, version);
-  copy.set_big(24, 4, length);
-  copy.set_big(4228, 4, 30);
-  copy.set_big(array + 36, 4, 0x01D0C0DE);
-  copy.set_big(array + 40, 4, 9);
-  copy.set(array + 44, 2, 0x0301);  // one unit on three drives
-  copy.set(array + 46, 1, version < 25 ? 0 : 1);
-  copy.set(array + 48 + 1, 1, 1);
-  for (unsigned i = 0; i < 64; i++) copy.set(28680 + 2080 * i + 128 + 4, 1, 2);  // unused
-  std::ranges::copy(std::string("ancient"), &copy.bytes[entry]);
-  copy.set_big(entry + 64, 4, 0x11223344);
-  copy.set(unit + 3, 3, 0x020003);        // SATA disks, OK, striped
-  copy.set(unit + 9, 5, 0x15'00'020102);  // two drives, one primary, a mirror; a spare serves
-  copy.set(unit + 16, 2, 0x0100);
-  copy.set_big(unit + 144, 2, 0b100);
-  copy.set(unit + 176 + 1, 1, 1);  // drive 1 has failed
-  for (unsigned i = 0; i < 128; i++) copy.set(unit + 304 + i, 1, i == 1 ? 2 : i);
-  copy.set_big(unit + 468, 2, 64);
-  copy.set_big(unit + 480, 8, 4096);
-  copy.set_big(unit + 488, 4, 64);
-  copy.set_big(unit + 496, 8, 256);
-  copy.set_big(unit + 504, 8, 4096);
-  copy.set_big(unit + 568, 4, 0x01D0C0DE);
-  copy.set_big(4, 4, crc32_of(&copy.bytes[8], length - 8));
-  copy.bytes.resize(676 * 512);
-  return copy;
 }
 
 class OldLayoutTest : public LoadTest {

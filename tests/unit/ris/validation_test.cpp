@@ -90,7 +90,9 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
        ris_copy_unsupported},
       {CHANGE(parity(c).blocks_on_volume = 140; parity(c).blocks_per_drive = 128), ris_copy_valid},
       {CHANGE(mirror(c).primary_drive_count = 2), ris_copy_unsupported},
+      {CHANGE(parity(c).offset_to_data = UINT64_MAX), ris_copy_unsupported},
       {CHANGE(mirror(c).drive_map[1] = 32), ris_copy_unsupported},
+      {CHANGE(mirror(c).drive_map[1] = mirror(c).drive_map[0]), ris_copy_unsupported},
       {CHANGE(map_add(mirror(c).spare_assignment_map, 32)), ris_copy_unsupported},
       {CHANGE(c.array.expand_unit_count = 1; c.array.logical[0].logical_old_cfg_index = 3),
        ris_copy_unsupported},
@@ -104,19 +106,49 @@ TEST_F(ValidationTest, AcceptsOnlyCopiesWhoseNumbersAreSafeToUse) {
 TEST_F(ValidationTest, MendsNumbersAndIgnoresWhatLiesBeyondTheChecksum) {
   TestImage image;
   const ris_copy_result result = validate(image, [](ris_metadata& copy) {
-    copy.disk.global_spare_map[1] = 9000;
+    copy.disk.global_spare_map[1] = copy.disk.global_spare_map[32] = 9000;
     copy.events.write_index = 60000;
     copy.array.logical[0].logical_old_cfg_index = 3;  // it isn't queued
     parity(copy).drive_state[1] = 200;
+    parity(copy).drive_map[3] = 9000;
+    parity(copy).num_parity_groups = parity(copy).drives_per_parity_group = 0;
+    copy.array.remap.remap_interrupted = 1;
+    copy.array.remap.bad_blocks = 9;
     // The first save to a blank drive, cut behind the last unit: zeros read as a unit in state OK.
     std::memset(static_cast<void*>(&copy.array.logical[3]), 0, 20 * sizeof(ris_logical));
   });
   ASSERT_EQ(result, ris_copy_valid);
   EXPECT_EQ(image->disk.global_spare_map[1], 1);
+  EXPECT_EQ(image->disk.global_spare_map[32], 32);
   EXPECT_EQ(image->events.write_index, 0);
   EXPECT_EQ(image->array.logical[0].logical_old_cfg_index, no_old_cfg);
   EXPECT_EQ(image->array.logical[0].cfg.drive_state[1], drive_failed);
+  EXPECT_EQ(image->array.logical[0].cfg.drive_map[3], no_such_drive);
+  EXPECT_EQ(image->array.logical[0].cfg.num_parity_groups, 1);
+  EXPECT_EQ(image->array.logical[0].cfg.drives_per_parity_group, 3);
+  EXPECT_EQ(image->array.remap.remap_interrupted, 0);
   EXPECT_EQ(image->array.logical[3].cfg.volume_state, volume_UNUSED);
+}
+
+TEST_F(ValidationTest, NothingIsLeftOfUnitsThatDoNotExist) {
+  TestImage image;
+  const ris_copy_result result = validate(image, [](ris_metadata& copy) {
+    copy.array.logical[1].cfg = copy.array.logical_old_cfg[5] = parity(copy);
+    copy.array.logical[1].cfg.volume_state = volume_UNUSED;
+    copy.disk.data_holders[1].members_with_data = 0b111;
+    map_add(copy.ctlr.cache.cache_failure_map, 1);
+    map_add(copy.array.expand_failure_map, 1);
+  });
+  ASSERT_EQ(result, ris_copy_valid);
+  for (const logical_cfg& unit : {image->array.logical[1].cfg, image->array.logical_old_cfg[5],
+                                  image->array.logical[9].cfg}) {
+    logical_cfg unused = {};
+    unused.volume_state = volume_UNUSED;
+    EXPECT_EQ(std::memcmp(&unit, &unused, sizeof unit), 0);
+  }
+  EXPECT_EQ(image->disk.data_holders[1].members_with_data, 0u);
+  EXPECT_FALSE(map_has(image->ctlr.cache.cache_failure_map, 1));
+  EXPECT_FALSE(map_has(image->array.expand_failure_map, 1));
 }
 
 }  // namespace
