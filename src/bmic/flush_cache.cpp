@@ -113,7 +113,7 @@ bool flush_cache(const flush_parameters& parameters) {
 void stop_for_good(stop_for purpose) {
   debug_printf(0, "calling stop_background_ios, stop_all_threads, and stop_hal_adapter...\n");
   ciss_refuse_commands_for_good();
-  event_notifiers_release();
+  event_notifiers_release(any_unit);
   stop_background_ios(purpose);
   stop_all_threads();
   stop_hal_adapter();

@@ -113,6 +113,11 @@ bool release_waiting_command(uint32_t number) {
   return true;
 }
 
+// In its short form the command goes to the controller, and may name any unit.
+bool was_sent_to(uint32_t unit, const lreq_struct& request) {
+  return unit == any_unit || (request.unit == unit && request.CmdCdb[0] != SCSI_BMIC_DATA_IN);
+}
+
 uint32_t ticks_left(const event_notifier& notifier) {
   const uint32_t passed = OS_time_get() - notifier.wait_start;
   return passed < notifier.wait_ticks ? notifier.wait_ticks - passed : 0;
@@ -141,8 +146,12 @@ void event_notifiers_complete_pending() {
   for (uint32_t i = 0; i < event_notifier_count; i++) event_notifier_complete_pending(i);
 }
 
-void event_notifiers_release() {
-  for (uint32_t i = 0; i < event_notifier_count; i++) release_waiting_command(i);
+void event_notifiers_release(uint32_t unit) {
+  stack_lock_guard lock;
+  for (uint32_t i = 0; i < event_notifier_count; i++) {
+    const lreq_struct* const request = event_notifiers[i].request;
+    if (request && was_sent_to(unit, *request)) release_waiting_command(i);
+  }
 }
 
 void event_notifiers_end_waits() {

@@ -38,8 +38,9 @@ void event_notifier_sync_log_index(uint32_t notifier);
 // answer is on its way, or the caller isn't one of the stack's tasks: then the background does it.
 bool event_notifier_complete_pending(uint32_t notifier);
 void event_notifiers_complete_pending();
-// Answers the waiting commands, if need be with the event that the notifier is disabled.
-void event_notifiers_release();
+// Answers the waiting commands that were sent to this unit's device, or with any_unit all, if need
+// be with the event that the notifier is disabled.
+void event_notifiers_release(uint32_t unit);
 // With an event, for the waits whose time is over.
 void event_notifiers_end_waits();
 

@@ -1,4 +1,5 @@
 // The resets that the host may ask for, and who may get them.
+#include "project_ostrel/start.h"
 #include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
@@ -6,6 +7,7 @@
 #include "src/core/direct_path.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/drive/common/drive_params.h"
+#include "src/event/event_notifier.h"
 #include "src/pal/device_control.h"
 #include "src/pal/device_table.h"
 #include "src/ris/image/ris_metadata.h"
@@ -86,8 +88,14 @@ bool unit_exists(uint32_t unit) {
          ris_unit(unit).volume_state != volume_UNUSED;
 }
 
+// In this order: the bypass hands back what it can't do.
+bool has_older_commands(const lreq_struct& reset, uint32_t unit) {
+  return !bypass_is_idle(unit) || ciss_holds_older_command(*reset.host_object.transport.data);
+}
+
 // A slow drive may hold up the unit's commands for minutes, and nobody else has to wait for them.
-// So this is called again every tick.
+// So this is called again every tick. Nobody waits for the reset either: some of those commands may
+// themselves wait until everybody else's have ended. It does nothing while the units rest for one.
 tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
   const bool exists = request && unit_exists(unit);
   const bool has_begun = unit < unit_count && bypass_hold_unit(unit, exists);
@@ -97,8 +105,9 @@ tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
   }
   if (!exists) return tmf_result::rejected;
   request->unit = static_cast<uint8_t>(unit);
-  // In this order: the bypass hands back what it can't do.
-  if (!bypass_is_idle(unit) || ciss_holds_older_command(*request->host_object.transport.data)) {
+  if (!has_begun) event_notifiers_release(unit);  // no drive would ever end those commands
+  if ((bypass_is_paused() || has_older_commands(*request, unit)) && !threads_stop_requested) {
+    exclude_from_outstanding(*request);
     dispatch_a_tick_later(*request);
     return tmf_result::sent;
   }

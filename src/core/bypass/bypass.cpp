@@ -319,3 +319,4 @@ bool bypass_hold_unit(uint32_t unit, bool hold) { return gates[unit].held.exchan
 
 bypass_pause::bypass_pause() { OS_atomic_increment(&pauses); }
 bypass_pause::~bypass_pause() { OS_atomic_decrement(&pauses); }
+bool bypass_is_paused() { return pauses != 0; }

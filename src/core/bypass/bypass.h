@@ -41,3 +41,4 @@ class bypass_pause {
   bypass_pause(const bypass_pause&) = delete;
   bypass_pause& operator=(const bypass_pause&) = delete;
 };
+bool bypass_is_paused();

@@ -69,7 +69,7 @@ void dispatch_debug_request() {
 
 void dispatch_those_of_last_tick() {
   const uint32_t now = OS_time_get();
-  if (now == last_tick) return;
+  if (now == last_tick && !threads_stop_requested) return;  // then there is no other tick
   last_tick = now;
   auto requests = for_next_tick.take_all();
   while (lreq_struct* request = requests.pop_front()) {

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "tests/system/fixtures/backplane_fixture.h"
+#include "tests/system/fixtures/messages.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
 namespace {
@@ -115,7 +116,8 @@ TEST_F(BackplaneStopTest, TheHardwareLayerStopsAloneAndStartsAgain) {
 
 using LateCommandsTest = UnitTest;
 
-// At the end a tool may still wait for events, another one ask, and a task read or write.
+// At the end a tool may still wait for events, another one ask, a task read or write, and the reset
+// of a unit wait for its commands.
 TEST_F(LateCommandsTest, AreAnsweredWithAnErrorOnceTheStackStops) {
   for (const auto action : {unload, shutdown}) {
     start();
@@ -126,6 +128,8 @@ TEST_F(LateCommandsTest, AreAnsweredWithAnErrorOnceTheStackStops) {
 
     const pending_reply event =
         controller->begin(management_command(BMIC_NOTIFY_ON_EVENT, 0, buffer(512)));
+    const pending_reply read = controller->begin(unit(1).read_command(0, buffer(4096)));
+    const pending_reply reset = controller->begin(reset_unit(1));
     const pending_reply flush = announce(action);
     std::vector<pending_reply> late;
     for (const nanoseconds pause : {1ms, 100ms, 10'000ms}) {
@@ -135,7 +139,9 @@ TEST_F(LateCommandsTest, AreAnsweredWithAnErrorOnceTheStackStops) {
       late.push_back(controller->begin(management_command(BMIC_CLEAR_CONFIG, 0, {}, true)));
     }
     EXPECT_TRUE(controller->await(flush).good());
-    EXPECT_TRUE(controller->await(event).good());
+    for (const pending_reply& earlier : {event, read, reset}) {
+      EXPECT_TRUE(controller->await(earlier).good());
+    }
     for (const pending_reply& command : late) {
       const reply answer = controller->await(command);
       EXPECT_TRUE(answer.error_written) << answer.text();

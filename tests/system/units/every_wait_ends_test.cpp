@@ -195,6 +195,31 @@ TEST_F(EveryWaitEndsTest, TheResetOfAUnitWaitsForItsOwnOlderCommandsAlone) {
   }
 }
 
+// Some of them wait for an event that never comes, or for all of the host's commands to end.
+TEST_F(EveryWaitEndsTest, TheResetOfAUnitWhoseDeviceGotAToolsCommand) {
+  create({.members = {0}});
+  create({.members = {1}}, 1);
+  write(0, 8, 1, 1);
+  const buffer layout(configuration_buffer(*unit().layout()));
+  const buffer every_device(std::vector<uint8_t>{1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF});
+  const auto to_device = [](uint8_t opcode, uint8_t code, const buffer& data) -> command {
+    return {.lun = unit_lun(0), .cdb = {opcode, code, 0, 0, 0, 0, 0, 8, 0, 0, 2, 0}, .data = data};
+  };
+  for (const command& from_tool : {to_device(0xC0, BMIC_NOTIFY_ON_EVENT, buffer(512)),
+                                   to_device(0xC1, BMIC_SET_CONFIG, layout),
+                                   to_device(0xC1, BMIC_PERFORM_DEVICE_MANAGEMENT, every_device)}) {
+    const pending_reply first = controller->begin(from_tool);
+    const pending_reply reset = controller->begin(reset_unit(0));
+    sleep_for(10ms);
+    const pending_reply made = controller->begin(management_command(
+        BMIC_SET_CONFIG, 2, buffer(configuration_buffer({.members = {2}, .blocks = 2048})), true));
+    EXPECT_LT(slowest_read(1, 10s), 3s);
+    EXPECT_TRUE(controller->await(made).good());
+    EXPECT_TRUE(controller->await(reset).good());
+    EXPECT_TRUE(controller->await(first).good());
+  }
+}
+
 // The flush waits for the reset, that for the read, and the read's second try for the PARSE task.
 TEST_F(ModuleTest, AFlushBehindTheResetOfAUnitWithABadBlock) {
   start_with({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
