@@ -231,15 +231,18 @@ void report_glitch(const AhciPort& port) {
     debug_printf(0, "\nPort %s Unrecognized Device or temporary glitch. Is it SAS?\n", port.name);
 }
 
-bool has_lost_failed_device(AhciPort& port) {
+bool has_failed_device(AhciPort& port) {
   uint64_t handle;
+  bool link_lost;
   {
     spin_guard guard(port.state->lock);
-    if (!port.link_lost || !port.reported || !port.stack_handle) return false;
+    link_lost = port.link_lost;
+    if (!(link_lost || port.awaited) || !port.reported || !port.stack_handle) return false;
     handle = port.stack_handle;
   }
   const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
-  return device < MAX_BMIC_DRIVES && (device_is(device, DevState::FAILED) || dst_running[device]);
+  return device < MAX_BMIC_DRIVES &&
+         (device_is(device, DevState::FAILED) || (link_lost && dst_running[device]));
 }
 
 // A device is there and ready, but the stack has no handle for it.
@@ -370,10 +373,10 @@ void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
   if (interrupts & (PRCS | CPDS)) news_of(port).link_changed = true;
 }
 
-uint32_t ports_that_lost_failed_devices(AhciPalState& state) {
+uint32_t ports_of_failed_devices(AhciPalState& state) {
   uint32_t ports = 0;
   for (AhciPort& port : state.ports)
-    if (port.implemented && has_lost_failed_device(port)) ports |= bit(port.number);
+    if (port.implemented && has_failed_device(port)) ports |= bit(port.number);
   return ports;
 }
 

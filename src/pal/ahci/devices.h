@@ -15,9 +15,9 @@ uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
 // Null when no port has this handle.
 AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle);
 
-// The ports whose link is lost, and whose device the stack has failed. Call it without the adapter
-// lock.
-uint32_t ports_that_lost_failed_devices(AhciPalState& state);
+// Of those whose link is lost, or that somebody waits for: the stack has failed their devices. Call
+// it without the adapter lock.
+uint32_t ports_of_failed_devices(AhciPalState& state);
 // It is back, or the device counts as pulled, or has some more time. A failed device has none:
 // whoever puts it back wants it to be taken in.
 void look_for_lost_link(AhciPort& port, bool device_has_failed);

@@ -112,7 +112,7 @@ void look_if_due(AhciPort& port, bool device_has_failed) {
   if (!port.state->enabled || !wants_look(port) || time_until_look(port) > 0) return;
   look_at(port, device_has_failed);
   if (wants_look(port) && time_until_look(port) <= 0) look_later(port);
-  if (has_settled(port)) port.awaited = false;
+  if (has_settled(port) || device_has_failed) port.awaited = false;
 }
 
 void run_timer(uintptr_t controller_index) {
@@ -146,7 +146,7 @@ void set_timers(AhciPalState& state) {
 }
 
 void look_at_due_ports(AhciPalState& state) {
-  const uint32_t failed = ports_that_lost_failed_devices(state);
+  const uint32_t failed = ports_of_failed_devices(state);
   for (AhciPort& port : state.ports) {
     if (!port.implemented) continue;
     with_adapter_lock(state, [&] { look_if_due(port, failed & bit(port.number)); });

@@ -108,6 +108,28 @@ TEST_F(SleepTest, ADiskThatWasExchangedMeanwhileIsRebuilt) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, 64));
 }
 
+// Nobody waits for it. A new one in its place may be slow, and is rebuilt all the same.
+TEST_F(SleepTest, ADeadDiskStaysInItsBay) {
+  for (const bool exchanged : {false, true}) {
+    server.drive(0).hang();
+    write(0, 64);
+    ASSERT_TRUE(unit().wait_for(unit_state::degraded)) << log_tail();
+    power(hibernate);
+    if (exchanged) {
+      server.drive(0).replace();
+      server.drive(0).wake();
+      sleep_for(1min);
+      server.drive(0).delay_signature(28s);
+    }
+    lose_power();
+    resume();
+    const nanoseconds begin = now();
+    EXPECT_TRUE(holds(0, 64, 1, 1));
+    EXPECT_LT(now() - begin, 5s);
+  }
+  expect_all_is_well();
+}
+
 TEST_F(SleepTest, TheBoardIsSetUpAgain) {
   constexpr size_t boot_unit = 156;
   const auto change_a_setting = [this] {
