@@ -469,6 +469,7 @@ void ahci_port::reset(nanoseconds firmware_waits) {
   if (!drive_ || !(command_ & PxCMD_SUD)) return;
   begin_link(now() - firmware_waits);
   if (link_due_ > now()) return;
+  handshake_repeated_ = true;
   establish_link();
   link_errors_ = 0;
   if (signature_due_ <= now() && !drive_->hangs()) take_signature();

@@ -165,7 +165,8 @@ void continue_recovery(AhciPort& port) {
 }
 
 void doubt_device(AhciPort& port) {
-  const bool unasked = !std::exchange(port.device.link_is_due, false);
+  const bool unasked = !port.device.link_is_due;
+  if (port.link().up()) port.device.link_is_due = false;  // it may have to try more than once
   if (!port.device.identified) return;
   if (unasked && port.device.cache_may_hold_writes()) port.device.lost_writes = true;
   port.device.in_doubt = true;

@@ -285,6 +285,18 @@ TEST_F(DriverTest, ALinkThatReturnsAfterAResetIsNeverASurprise) {
   }
 }
 
+TEST_F(DriverTest, ALinkMayNeedTwoAttemptsAfterAReset) {
+  host::disk& disk = add_disk(0, {.pace = {.repeats_handshake = true}});
+  start();
+  run(0, block_cdb(0x2A, 300, 1), 512);  // its cache has something to lose
+  news();
+  disk.add_rule({.action = rule_action::hold});
+  submit(0, block_cdb(0x28, 0, 1), 512);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  EXPECT_TRUE(works(0));
+  EXPECT_THAT(news(), ElementsAre("reset 0"));
+}
+
 TEST_F(PortTest, ADriveThatIsComingUpIsNotResetOnceMore) {
   hold_reads(1);
   disk.delay_signature(3s);
