@@ -41,7 +41,7 @@ void AhciNonQueuedError(AhciPort& port, uint32_t interrupts) {
 
   const bool sense_owed =
       by_device && slot.table->fis.opcode == ata::packet && slot.step != slot_step::request_sense;
-  if (sense_owed && try_to_start(port)) {
+  if (sense_owed && (port.engine == port_state::stopping || try_to_start(port))) {
     build_request_sense(slot);
     port.next_to_issue = slot.number;  // any other command would clear the sense data
     return;

@@ -271,11 +271,13 @@ TEST_F(TranslationTest, AnOpticalDriveGetsPacketsAndADiskInItsPlaceDoesNot) {
     EXPECT_EQ(run(3, {0x12}, 60).answer(1)[0], 0x05);
 
     // Each gets its own sense data, whatever waits behind it.
-    controller().port(3).stop_late(5);
-    test_request& no_medium = submit(3, {0x00});
-    test_request& unknown = submit(3, {0xAC});
-    EXPECT_EQ(await(no_medium).result(), "2:3A:00");
-    EXPECT_EQ(await(unknown).result(), "5:20:00");
+    for (const unsigned late : {5, 15}) {
+      controller().port(3).stop_late(late);
+      test_request& no_medium = submit(3, {0x00});
+      test_request& unknown = submit(3, {0xAC});
+      EXPECT_EQ(await(no_medium).result(), "2:3A:00") << late;
+      EXPECT_EQ(await(unknown).result(), "5:20:00") << late;
+    }
     optical.add_rule({.times = 2});
     EXPECT_EQ(run(3, {0x00}).result(), "B:00:00") << "the REQUEST SENSE fails, too";
 
