@@ -352,7 +352,10 @@ void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts) {
     if (link.up()) port.seen_dead = false;
     if (link.detected() && !link.up() && !port.seen_dead) lose_link(port);
     if (!link.up() || !(interrupts & (PCS | PRCS | CPDS))) return;
-    if (port.device.link_is_due && !port.state->scanned) return AhciStartPort(port);
+    if (port.device.link_is_due && !port.state->scanned) {
+      note_coming_up(port);  // it may have been given up while it had no link
+      return AhciStartPort(port);
+    }
     if (!(interrupts & PCS)) debug_printf(0, "Delayed hot add for %s\n", port.name);
     return AhciHotAddDevice(port);
   }

@@ -28,6 +28,9 @@ constexpr uint32_t stop = 500 * ms;
 constexpr uint32_t busy = 500 * ms;
 // The link is back after a reset. One that is away for longer may have been without power, too.
 constexpr uint32_t link_after_reset = 1 * seconds;
+// The first start has told the device to start its motor, and it may have no link before. Nobody
+// knows which of these ports are empty.
+constexpr uint32_t first_link = 10 * seconds;
 // A known device is without its link: a bad contact, a dip of the supply, or new firmware. Then it
 // was pulled, since nobody exchanges a disk within two seconds.
 constexpr uint32_t lost_link = 7 * seconds / 4;

@@ -180,8 +180,10 @@ void watch_link(AhciPort& port) {
 }
 
 bool link_is_still_due(const AhciPort& port) {
+  const bool starts_first = port.spinning_up && !port.state->scanned;
   return port.device.link_is_due &&
-         time_since(port.link_away_since) < port_limits::link_after_reset;
+         time_since(port.link_away_since) <
+             (starts_first ? port_limits::first_link : port_limits::link_after_reset);
 }
 
 void stop_engine(AhciPort& port) {

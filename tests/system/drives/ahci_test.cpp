@@ -238,7 +238,11 @@ class StaggeredSpinUpTest : public UnitTest {
   static server_options options() {
     server_options staggered = simulated_server();
     staggered.ahci = {{.board_id = board_amd, .staggered_spin_up = true}};
-    return server_with_disks(4, 2048, {}, staggered);
+    staggered = server_with_disks(4, 2048, {}, staggered);
+    // These have no link until their motors turn.
+    for (const unsigned slow : {1, 2})
+      staggered.disks[slow].pace = {.first_link = 9s, .spin_up = 20s};
+    return staggered;
   }
   StaggeredSpinUpTest() : UnitTest(options()) {}
 };
@@ -251,6 +255,12 @@ TEST_F(StaggeredSpinUpTest, TheDriverStartsTheDisksAtAStartAndAfterASleep) {
   server.ahci().front()->power_cycle();
   resume();
   sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+  EXPECT_TRUE(holds(0, 64));
+  stop();
+  controller.reset();
+  server.ahci().front()->power_cycle();
+  start();
   EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
   EXPECT_TRUE(holds(0, 64));
 }
