@@ -20,7 +20,7 @@ void slow_down(disk_options& disk, dice& dice) {
   pace.signature = dice.of<nanoseconds>({0ms, 10ms, 300ms, 1s});
   pace.spin_up =
       disk.solid_state ? dice.of<nanoseconds>({0s, 100ms, 2s}) : 1s * dice.between(1, 28);
-  // Some have no link until they spin. At a start, the firmware waits 10 s for all links.
+  // Some have no link until they spin. At a start, the firmware or the driver waits 10 s for each.
   pace.first_link = dice.of<nanoseconds>({0s, 0s, 1s, 5s, 9s});
   pace.question = dice.of<nanoseconds>({0ms, 10ms, 100ms});
   pace.longest_flush = dice.of<nanoseconds>({0s, 0s, 1s, 10s});
@@ -40,5 +40,6 @@ server_options with_timings(server_options options) {
   for (disk_options& disk : options.disks) slow_down(disk, dice);
   options.machine.clock_period = dice.of<nanoseconds>({0us, 1ms, 15'600us});
   options.machine.longest_stall = dice.of<nanoseconds>({0ms, 100ms, 800ms});
+  for (ahci_options& adapter : options.ahci) adapter.staggered_spin_up = dice.one_in(3);
   return options;
 }
