@@ -10,6 +10,7 @@
 #include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
+#include "src/encl/common/hot_plug.h"
 #include "src/hw/oob_msg/health_log.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
@@ -197,7 +198,8 @@ void store_drive_map(const unit_update& update) {
 }
 
 uint8_t state_if_present(uint32_t drive, uint8_t state) {
-  return drive_params[drive].drive_present ? state : uint8_t{drive_failed};
+  return drive_params[drive].drive_present && !drive_is_being_set_up(drive) ? state
+                                                                            : uint8_t{drive_failed};
 }
 
 // While the data stays where it is, so does what is known about the drives that hold it: a member

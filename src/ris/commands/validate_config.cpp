@@ -10,6 +10,7 @@
 #include "src/core/queues/issue.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
+#include "src/encl/common/hot_plug.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/raid/common/geometry.h"
@@ -420,7 +421,9 @@ bool check_support(const validation& request) {
 
 bool set_cfg_knows_drive(uint32_t drive) {
   const drive_params_entry& entry = drive_params[drive];
-  return entry.drive_present && entry.logical_block_size_shift_factor != 0;
+  // The setup of a new disk may fail, and then nobody would notice that a unit lacks it.
+  return entry.drive_present && entry.logical_block_size_shift_factor != 0 &&
+         !drive_is_being_set_up(drive);
 }
 
 const uint8_t* config_buffer_extension(const config_buffer& buffer, uint32_t offset,

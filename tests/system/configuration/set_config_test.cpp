@@ -338,6 +338,18 @@ TEST_F(ConfigTest, AUnitGrowsOnceAMembersNewDiskIsSetUp) {
   EXPECT_TRUE(holds(0, 1024));
 }
 
+// Somebody makes a mirror at once, while the stack still asks the disk about itself.
+TEST_F(ConfigTest, ADiskThatHasJustComeIsMissedLikeAnyOther) {
+  server.drive(0).unplug();
+  start();
+  server.drive(0).delay(100ms);
+  server.drive(0).plug();
+  const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  while (!unit().create(mirror).good()) sleep_for(20ms);
+  server.drive(0).unplug();
+  wait_for(unit_state::degraded);
+}
+
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
   unit_layout layout = {
