@@ -11,6 +11,7 @@
 #include "src/bkgnd/transformation.h"
 #include "src/cache/config_changes.h"
 #include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/core/direct_path.h"
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_leds.h"
@@ -50,6 +51,10 @@ bool loose_cable_would_fail_a_unit() {
   return false;
 }
 
+bool is_in_state(uint32_t unit, uint8_t state) {
+  return unit < unit_count && ris_unit(unit).volume_state == state;
+}
+
 // The disks may come from another server, which has written where our image knows of no write.
 void distrust_image_of(logical_cfg& cfg) {
   cfg.no_access_yet_zones = cfg.no_write_yet_zones = 0;
@@ -63,10 +68,11 @@ uint32_t set_outdated_members_aside(uint32_t unit) {
   if (!ris_knows_data_holders(unit)) return 0;
   logical_cfg& cfg = ris_unit(unit);
   const auto data_of = [&](uint32_t member) {
-    return ris_data_held_by(member, unit, raid_member_position(cfg, member));
+    const auto [drive, data] = ris_data_source(unit, raid_member_position(cfg, member));
+    return drive == member ? data : held_data::none;
   };
   uint32_t outdated = drives_where(member_bitmap(cfg), [&](uint32_t drive) {
-    return cfg.drive_state[drive] == drive_good && data_of(drive) != held_data::newest;
+    return cfg.drive_state[drive] == drive_good && !may_be_newest(data_of(drive));
   });
   for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
   for (const held_data next_best : {held_data::earlier, held_data::none}) {
@@ -105,10 +111,20 @@ void take_data_as_it_is(uint32_t unit) {
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
 }
 
+void accept_data(uint32_t unit) {
+  const data_outlook expected = ris_data_outlook(unit);
+  take_data_as_it_is(unit);
+  if (expected.when_accepted != outlook::old_data || is_in_state(unit, volume_FAILED)) return;
+  log_warning(
+      "U%02u was accepted without the newest data of D%03u. What was written after another "
+      "disk had failed may be lost: check its data, or restore its backup.\n",
+      unit, expected.missing);
+}
+
 void revive_failed_unit(uint32_t unit) {
   map_remove(global_ris->ctlr.cache.cache_failure_map, unit);
   map_remove(global_ris->array.expand_failure_map, unit);
-  take_data_as_it_is(unit);
+  accept_data(unit);
   ris_update_redundant_paths(path_check::now, unit);
 }
 
@@ -136,10 +152,6 @@ void evaluate_all_units_afresh() {
   }
   aio_reevaluate_paths();
   request_spare_activation(any_unit);
-}
-
-bool is_in_state(uint32_t unit, uint8_t state) {
-  return unit < unit_count && ris_unit(unit).volume_state == state;
 }
 
 void show_new_state(uint32_t unit) {
@@ -176,7 +188,7 @@ bool accept_media(uint32_t unit) {
   stack_lock_guard lock;
   if (!global_ris || unit >= unit_count || !unit_pending_flags[unit].media_exchanged) return false;
   clear_abnormal_volume_state();
-  take_data_as_it_is(unit);
+  accept_data(unit);
   request_spare_activation(unit);
 
   debug_printf(0, "Accept media exchange for U%02u\n", unit);

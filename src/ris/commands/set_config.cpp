@@ -30,6 +30,7 @@
 #include "src/ris/load/late_disks.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/volume_state.h"
 
@@ -183,6 +184,19 @@ bool state_allows_change(uint32_t unit) {
                  volume_state_name(state));
 }
 
+// When the unit has failed, only spares on its list are waited for.
+bool keeps_spares_with_data(uint32_t unit, const set_cfg_params& params) {
+  const logical_cfg& cfg = ris_unit(unit);
+  uint32_t with_data = ris_spares_with_newest_data(unit);
+  for (const uint32_t member : cfg.members()) {
+    const uint32_t substitute = ris_drive_for(member);
+    if (cfg.drive_state[substitute] != drive_failed) with_data |= 1u << substitute;
+  }
+  const uint32_t leaving = with_data & spare_bitmap(cfg) & ~(params.spares | params.members);
+  return !leaving || refused("set_cfg: D%03u works for U%02u and must stay its spare\n",
+                             std::countr_zero(leaving), unit);
+}
+
 // Validates once more: drives may have come and gone while the units came to rest.
 bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   stack_lock_guard lock;
@@ -198,6 +212,7 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   if (transforms && !set_cfg_check_transform(unit, params)) return false;
   if (change != unit_change::new_layout && !may_have_this_size(unit, params)) return false;
   if (global_ris && !fits_beside_other_units(unit, params, change)) return false;
+  if (change == unit_change::parameters && !keeps_spares_with_data(unit, params)) return false;
   expand_end(unit, expand_ended_by_config_change);
   if (!update_ris(unit, buffer, params, change)) return false;
 

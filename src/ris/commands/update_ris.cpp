@@ -232,7 +232,8 @@ void store_drive_states(const unit_update& update) {
 void store_drives(const unit_update& update) {
   uint32_t spares = update.params.spares;
   if (update.change == unit_change::parameters) {
-    spares |= update.params.members & update.replaced;
+    // A request may name a member by the spare that does its work.
+    spares |= update.params.members & (update.replaced | update.old_spares);
   } else {
     store_drive_map(update);
   }

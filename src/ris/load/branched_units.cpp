@@ -246,7 +246,7 @@ bool unit_went_on_without(const branch& from, const logical_cfg& theirs, uint32_
     const uint32_t old = theirs.drive_map[position];
     const uint32_t drive = from.now[old];
     if (drive == no_such_drive || theirs.drive_state[old] != drive_good) continue;
-    if (ris_data_held_by(drive, unit, position) != held_data::newest) return true;
+    if (!may_be_newest(ris_data_held_by(drive, unit, position))) return true;
   }
   return false;
 }
@@ -360,7 +360,7 @@ void keep_drives_that_may_have_newer_data(config_load& load) {
     const bool has_data_of_failed_unit = may_have_last_copy(*global_ris, record) ||
                                          was_left_by_failed_unit(*global_ris, record, drive);
     if (!may_have_newer_data(load.drives, serving, drive) &&
-        (!has_data_of_failed_unit || ris_spare_is_awaited(drive))) {
+        (!has_data_of_failed_unit || ris_unit_that_awaits(drive) != unit_count)) {
       continue;
     }
     load.standing[drive] = drive_standing::to_keep;
@@ -373,24 +373,13 @@ bool waits_for_host(uint32_t unit) {
   const logical_cfg& cfg = ris_unit(unit);
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
-    if (map_has(cfg.replaced_marked_ok_map, member) &&
-        ris_newest_holder(unit, position) == member) {
+    const auto [drive, data] = ris_data_source(unit, position);
+    if (map_has(cfg.replaced_marked_ok_map, member) && drive == member &&
+        data == held_data::newest) {
       return true;
     }
   }
   return false;
-}
-
-// Each disk with its newest data is its member in that place, or one of its spares.
-bool has_its_disks_in_place(uint32_t unit) {
-  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    const uint32_t holder = ris_newest_holder(unit, position);
-    if (holder != no_such_drive && holder != ris_unit(unit).drive_map[position] &&
-        !ris_drive_is_spare(holder, unit)) {
-      return false;
-    }
-  }
-  return true;
 }
 
 // By the record of who has its data. Nobody has written it since.
@@ -398,10 +387,11 @@ void take_back_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
-    const uint32_t holder = ris_newest_holder(unit, position);
-    cfg.drive_state[member] = holder == member ? drive_good : drive_failed;
+    const auto [holder, data] = ris_data_source(unit, position);
+    const bool has_newest = data == held_data::newest;
+    cfg.drive_state[member] = has_newest && holder == member ? drive_good : drive_failed;
     map_remove(cfg.replaced_marked_ok_map, member);
-    if (holder == no_such_drive) continue;
+    if (!has_newest) continue;
     global_ris->array.global_drive_state[holder] = drive_good;
     if (load.standing[holder] == drive_standing::free) {
       load.standing[holder] = drive_standing::brings_units;
@@ -419,8 +409,8 @@ void take_back_failed_units(config_load& load) {
       return record.ris && ris_went_on_apart(unit, *record.ris);
     };
     if (cfg.volume_state == volume_FAILED && !expand_unit_is_queued(unit) &&
-        !waits_for_host(unit) && ris_has_newest_data(unit, needed_disks::all) &&
-        has_its_disks_in_place(unit) && std::ranges::none_of(load.drives, contradicts)) {
+        !waits_for_host(unit) && ris_data_outlook(unit).when_accepted == outlook::all_disks &&
+        std::ranges::none_of(load.drives, contradicts)) {
       take_back_failed_unit(load, unit);
     }
   }

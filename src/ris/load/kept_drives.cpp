@@ -99,9 +99,10 @@ bool ris_may_have_data_of_its_own(uint32_t drive) {
   const bool has_copy = stored.exists() && may_be_written(drive);
   // Whoever plugs it in again wants it rebuilt, but its unit has nothing left to rebuild it from.
   ris_learn_data_holders(drive, own);
-  const bool has_last_copy = may_have_last_copy(*global_ris, own) && !ris_spare_is_awaited(drive);
+  const auto is_awaited = [drive] { return ris_unit_that_awaits(drive) != unit_count; };
+  const bool has_last_copy = may_have_last_copy(*global_ris, own) && !is_awaited();
   const auto may_be_missed = [&] {
-    return was_left_by_failed_unit(*global_ris, own, drive) && !ris_spare_is_awaited(drive);
+    return was_left_by_failed_unit(*global_ris, own, drive) && !is_awaited();
   };
   const bool result =
       has_copy &&

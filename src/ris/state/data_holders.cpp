@@ -12,6 +12,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/load/drive_ris_data.h"
 #include "src/ris/load/history.h"
+#include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
 
@@ -73,6 +74,48 @@ bool has_failed(const logical_cfg& unit) { return unit.volume_state == volume_FA
 
 bool is_missed(uint32_t unit, uint32_t position) {
   return has_failed(ris_unit(unit)) && has_bit(holders_of(unit).members_with_data, position);
+}
+
+// The drive that has the newest data of a position, wherever it is; or no_such_drive.
+uint32_t newest_holder(uint32_t unit, uint32_t position) {
+  const ris_data_holders& holders = holders_of(unit);
+  if (!has_bit(holders.members_with_data, position)) return no_such_drive;
+  return find_disk(holders.disk[position]);
+}
+
+// Of the disk that had the position's newest data: the member, or the spare that stood in for it.
+uint32_t index_of_holder(uint32_t unit, uint32_t position) {
+  const ris_data_holders& holders = holders_of(unit);
+  if (has_bit(holders.held_by_spares, position)) {
+    for (const uint32_t spare : set_bits(spare_bitmap(ris_unit(unit)))) {
+      if (name_in(*global_ris, spare) == holders.disk[position]) return spare;
+    }
+  }
+  return ris_unit(unit).drive_map[position];
+}
+
+// With the data of these positions alone.
+template <class Test>
+bool could_serve(uint32_t unit, Test has_data) {
+  logical_cfg cfg = ris_unit(unit);
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    cfg.drive_state[cfg.drive_map[position]] = has_data(position) ? drive_good : drive_failed;
+  }
+  return !ris_volume_would_fail(cfg);
+}
+
+// Of a unit that can't serve from what it would get.
+uint32_t missing_holder(uint32_t unit) {
+  uint32_t overwritten = no_such_drive;
+  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
+    if (is_missed(unit, position) && !may_be_newest(ris_data_source(unit, position).data)) {
+      return index_of_holder(unit, position);
+    }
+    if (holders_of(unit).disk[position] == overwritten_disk) {
+      overwritten = ris_unit(unit).drive_map[position];
+    }
+  }
+  return overwritten;
 }
 
 // Calls `visit` with each unit that has a record, the position and the name there.
@@ -270,16 +313,37 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
   const disk_name name = name_of_drive(drive);
-  if (holder != name && holder != unknown_disk && name != unknown_disk) return held_data::none;
-  return has_bit(holders.members_with_data, position) ? held_data::newest : held_data::earlier;
+  const bool is_known = holder != unknown_disk && name != unknown_disk;
+  if (is_known && holder != name) return held_data::none;
+  if (!has_bit(holders.members_with_data, position)) return held_data::earlier;
+  return is_known ? held_data::newest : held_data::perhaps_newest;
 }
 
-uint32_t ris_newest_holder(uint32_t unit, uint32_t position) {
-  if (unit >= max_configured_units) return no_such_drive;
-  const ris_data_holders& holders = holders_of(unit);
-  if (!has_bit(holders.members_with_data, position)) return no_such_drive;
-  const disk_name holder = holders.disk[position];
-  return find_disk(holder);
+data_source ris_data_source(uint32_t unit, uint32_t position) {
+  const uint32_t member = ris_unit(unit).drive_map[position];
+  if (unit >= max_configured_units) return {member, held_data::none};
+  const uint32_t newest = newest_holder(unit, position);
+  const uint32_t substitute = ris_drive_for(member);
+  if (newest != member && ris_drive_is_spare(newest, unit) &&
+      (substitute == newest || (substitute == member && !spare_serves_a_member(newest)))) {
+    return {newest, held_data::newest};
+  }
+  const bool is_there = drive_params[member].drive_present;
+  return {member, is_there ? ris_data_held_by(member, unit, position) : held_data::none};
+}
+
+data_outlook ris_data_outlook(uint32_t unit) {
+  if (!ris_knows_data_holders(unit)) return {outlook::unknown};
+  const auto data_of = [unit](uint32_t position) { return ris_data_source(unit, position).data; };
+  const auto has_newest = [=](uint32_t position) { return data_of(position) == held_data::newest; };
+  if (!could_serve(unit, [=](uint32_t position) { return may_be_newest(data_of(position)); })) {
+    return {outlook::old_data, static_cast<uint8_t>(missing_holder(unit))};
+  }
+  if (!could_serve(unit, has_newest)) return {outlook::unknown};
+  for (const uint32_t position : set_bits(holders_of(unit).members_with_data)) {
+    if (!has_newest(position)) return {outlook::newest_data};
+  }
+  return {outlook::all_disks};
 }
 
 uint32_t ris_place_in_failed_unit(uint32_t drive) {
@@ -294,17 +358,6 @@ uint32_t ris_place_in_failed_unit(uint32_t drive) {
   return name == unknown_disk ? uint32_t{no_such_drive} : place;
 }
 
-bool ris_has_newest_data(uint32_t unit, needed_disks needed) {
-  logical_cfg cfg = ris_unit(unit);
-  bool all_are_there = true;
-  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
-    const bool is_there = ris_newest_holder(unit, position) != no_such_drive;
-    all_are_there &= is_there || !is_missed(unit, position);
-    cfg.drive_state[cfg.drive_map[position]] = is_there ? drive_good : drive_failed;
-  }
-  return (all_are_there || needed == needed_disks::enough) && !ris_volume_would_fail(cfg);
-}
-
 bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
   if (unit >= max_configured_units) return false;
   const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
@@ -312,25 +365,25 @@ bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
          left_a_holder_behind(holders_of(unit), theirs);
 }
 
-bool ris_spare_is_awaited(uint32_t spare) {
-  const disk_name name = name_of_drive(spare);
-  bool is_awaited = false;
-  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    is_awaited |= holder == name && is_missed(unit, position) && ris_drive_is_spare(spare, unit) &&
-                  ris_has_newest_data(unit, needed_disks::enough);
+uint32_t ris_unit_that_awaits(uint32_t spare) {
+  uint32_t awaiting = unit_count;
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name) {
+    if (is_missed(unit, position) && ris_unit(unit).drive_map[position] != spare &&
+        ris_data_source(unit, position).drive == spare) {
+      awaiting = unit;
+    }
   });
-  return is_awaited && name != unknown_disk;
+  return awaiting;
 }
 
-uint32_t ris_missing_holder(uint32_t unit) {
-  if (!ris_knows_data_holders(unit) || ris_has_newest_data(unit, needed_disks::enough)) {
-    return no_such_drive;
+uint32_t ris_spares_with_newest_data(uint32_t unit) {
+  if (unit >= max_configured_units) return 0;
+  uint32_t spares = 0;
+  const ris_data_holders& holders = holders_of(unit);
+  for (const uint32_t position : set_bits(holders.members_with_data & holders.held_by_spares)) {
+    spares |= 1u << index_of_holder(unit, position);
   }
-  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    const bool is_there = ris_newest_holder(unit, position) != no_such_drive;
-    if (!is_there && is_missed(unit, position)) return ris_unit(unit).drive_map[position];
-  }
-  return no_such_drive;
+  return spares & spare_bitmap(ris_unit(unit));
 }
 
 bool ris_knows_data_holders(uint32_t unit) {

@@ -9,6 +9,9 @@
 #include <cstdint>
 #include <span>
 
+#include "src/pal/device_info.h"
+#include "src/tasks/io_path.h"
+
 struct drive_ris_data;
 struct ris_data_holders;
 struct ris_metadata;
@@ -34,24 +37,47 @@ void ris_complete_data_holders(ris_metadata& elected, std::span<const drive_ris_
 // part of a unit elsewhere has lost the data.
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own);
 
-enum class held_data : uint8_t { newest, earlier, none };
+enum class held_data : uint8_t {
+  newest,
+  perhaps_newest,  // several disks share a serial number
+  earlier,
+  none,
+};
+constexpr bool may_be_newest(held_data data) { return data <= held_data::perhaps_newest; }
 // What the drive has of the data that belongs at this position of a failed unit.
 held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position);
-// The drive that has the newest data of a position, wherever it is; or no_such_drive.
-uint32_t ris_newest_holder(uint32_t unit, uint32_t position);
+// From where a failed unit gets the data of a position when it is accepted: from the spare that has
+// the newest, or else from whatever is in its member's bay.
+struct data_source {
+  uint32_t drive;
+  held_data data;
+};
+data_source ris_data_source(uint32_t unit, uint32_t position);
+
+// What the unit would return.
+enum class outlook : uint8_t {
+  all_disks,    // the newest data, from all disks that had it
+  newest_data,  // those that are missing may have gone on elsewhere
+  old_data,
+  unknown,  // the unit failed under other firmware, or its disks share a serial number
+};
+struct data_outlook {
+  outlook when_accepted;
+  uint8_t missing = MAX_BMIC_DRIVES;  // for old data: a disk that had newer ones
+  bool operator==(const data_outlook&) const = default;
+};
+data_outlook ris_data_outlook(uint32_t unit);
+
 // The index of the member whose data the drive has by the record of a failed unit; or
 // no_such_drive.
 uint32_t ris_place_in_failed_unit(uint32_t drive);
-// A failed unit could serve again from those disks that are there. If some are missing, they may
-// have gone on elsewhere.
-enum class needed_disks : uint8_t { enough, all };
-bool ris_has_newest_data(uint32_t unit, needed_disks needed);
 // By the copy, the unit was served by other disks without ours, and ours have served without those.
 bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored);
-// The spare is one of those for a failed unit, and so isn't free for others.
-bool ris_spare_is_awaited(uint32_t spare);
-// A member whose newest data isn't there, though a failed unit needs it; or no_such_drive.
-uint32_t ris_missing_holder(uint32_t unit);
+// A failed unit that would get data from the spare, which therefore isn't free for others; or
+// unit_count.
+uint32_t ris_unit_that_awaits(uint32_t spare);
+// A bit for each spare that stood in for a member when the unit last served.
+uint32_t ris_spares_with_newest_data(uint32_t unit);
 // False if the unit failed under other firmware.
 bool ris_knows_data_holders(uint32_t unit);
 

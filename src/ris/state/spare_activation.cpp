@@ -53,7 +53,8 @@ uint32_t first_free_spare(uint32_t unit, uint32_t member, ailing_spares ailing, 
     if (drive_is_being_set_up(spare)) continue;
     if (params.predictive_failure_logged && ailing == ailing_spares::refused) continue;
     if (same_box && params.box_index != drive_params[member].box_index) continue;
-    if (!serves_other_than(spare, member) && !ris_spare_is_awaited(spare)) return spare;
+    if (serves_other_than(spare, member)) continue;
+    if (ris_unit_that_awaits(spare) == unit_count) return spare;
   }
   return no_such_drive;
 }
@@ -78,6 +79,18 @@ bool wants_spare(uint32_t unit, uint32_t member, member_need has_need) {
   return takes_spares(unit) && has_need(ris_unit(unit), member) && ris_drive_for(member) == member;
 }
 
+// The owner of the one unit may know nothing of the other.
+void say_who_keeps_spares_of(uint32_t unit) {
+  for (const uint32_t spare : set_bits(spare_bitmap(ris_unit(unit)))) {
+    const uint32_t awaiting = ris_unit_that_awaits(spare);
+    if (awaiting == unit_count) continue;
+    log_warning(
+        "U%02u needs its spare D%03u, which has the newest data of U%02u. It is free once "
+        "that unit is whole again, or deleted.\n",
+        unit, spare, awaiting);
+  }
+}
+
 // Calls `replace` for each member that has the need and no substitute. That may leave the stack
 // lock, so nothing is kept from one member to the next.
 template <class Replace>
@@ -85,7 +98,12 @@ void replace_members(uint32_t unit, member_need has_need, Replace replace) {
   for (uint32_t position = 0; takes_spares(unit) && position < ris_unit(unit).physical_drive_count;
        position++) {
     const uint32_t member = ris_unit(unit).drive_map[position];
-    if (wants_spare(unit, member, has_need) && replace(member)) rebuild_needed = 1;
+    if (!wants_spare(unit, member, has_need)) continue;
+    if (replace(member)) {
+      rebuild_needed = 1;
+    } else if (takes_spares(unit)) {
+      say_who_keeps_spares_of(unit);
+    }
   }
 }
 

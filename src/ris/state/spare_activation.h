@@ -4,13 +4,14 @@
 
 #include <cstdint>
 
+#include "src/ris/state/data_holders.h"
 #include "src/tasks/io_path.h"
 
 struct logical_cfg;
 
 struct unit_pending {
   uint8_t media_exchanged;
-  uint8_t missing_holder;  // as the log has it, while media_exchanged is set
+  data_outlook reported_outlook;          // while media_exchanged is set
   interlocked<uint8_t> spare_activation;  // its spares turn: the PARSE task may put one in
   interlocked<uint8_t> spare_activation_requested;  // the background spins its spares up first
 };

@@ -128,10 +128,9 @@ uint32_t ris_recall_substitutes(uint32_t unit) {
   uint32_t recalled = 0;
   for (uint32_t position = 0; position < layout.physical_drive_count; position++) {
     const uint32_t member = layout.drive_map[position];
-    const uint32_t spare = ris_newest_holder(unit, position);
-    if (spare == member || !ris_drive_is_spare(spare, unit)) continue;
+    const uint32_t spare = ris_data_source(unit, position).drive;
+    if (spare == member) continue;
     if (ris_drive_for(member) != spare) {
-      if (ris_drive_for(member) != member || spare_serves_a_member(spare)) continue;
       global_spare_map[member] = static_cast<uint16_t>(spare);
       recalled |= 1u << member;
     }

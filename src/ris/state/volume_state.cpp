@@ -115,7 +115,7 @@ void fail_for_lost_data(uint32_t unit, uint8_t judged) {
   const bool is_news = !mark;
   if (judged == volume_DEGRADED || is_complete_again(ris_unit(unit))) mark = 1;
   ris_set_volume_state(unit, volume_FAILED);
-  if (is_news || unit_pending_flags[unit].missing_holder != ris_missing_holder(unit)) {
+  if (is_news || unit_pending_flags[unit].reported_outlook != ris_data_outlook(unit)) {
     ris_say_how_to_accept(unit);
   }
   if (is_news) _log_event(event_media_exchanged, {unit});
@@ -196,22 +196,21 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
 }  // namespace
 
 void ris_say_how_to_accept(uint32_t unit) {
-  const uint32_t missing = ris_missing_holder(unit);
-  unit_pending_flags[unit].missing_holder = static_cast<uint8_t>(missing);
+  const data_outlook data = unit_pending_flags[unit].reported_outlook = ris_data_outlook(unit);
   const bool needs_all = ris_unit(unit).fault_tolerance_mode == raid_0;
-  if (!ris_knows_data_holders(unit)) {
+  if (data.when_accepted == outlook::unknown) {
     log_warning("U%02u has failed and waits to be accepted. %s\n", unit,
                 needs_all
                     ? "It needs all of its own disks."
                     : "Leave out all disks that were missing or being rebuilt before: they have "
                       "old data, or none.");
-  } else if (missing == no_such_drive) {
-    log_warning("U%02u has failed and waits to be accepted. Its newest data is all there.\n", unit);
-  } else {
+  } else if (data.when_accepted == outlook::old_data) {
     log_warning(
         "U%02u has failed and waits to be accepted. Not yet: without the disk of D%03u it would "
         "return old data.\n",
-        unit, missing);
+        unit, data.missing);
+  } else {
+    log_warning("U%02u has failed and waits to be accepted. Its newest data is all there.\n", unit);
   }
   log_warning("Read docs/recovery.md first.\n");
 }

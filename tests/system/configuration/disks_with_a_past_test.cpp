@@ -228,16 +228,17 @@ TEST_F(DisksWithAPast, AnArrayThatWasAwayStillHasTheSpareThatItSharesWithAnother
   EXPECT_EQ(unit(1).layout()->spares, drive_set{4});
 }
 
-TEST_F(DisksWithAPast, AnArrayThatWasAwayReadsNoSpareThatWorksForAnotherByNow) {
+TEST_F(DisksWithAPast, AnArrayThatWasAwayFindsTheSpareThatStoodInAsItLeftIt) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
   make(1, {.level = raid1, .members = {1, 4}, .spares = {3}, .first_block = blocks}, 2);
   server.drive(0).unplug();
   sleep_for(1min);
-  for (const unsigned drive : {1, 2}) server.drive(drive).unplug();
+  start_with({{3, 3}, {4, 4}});
   sleep_for(1min);
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-  EXPECT_TRUE(unit(0).accept_media().good()) << "disk 1 may have missed writes";
+  EXPECT_EQ(unit(1).state(), unit_state::degraded);
+  start_with({{1, 1}, {3, 3}, {4, 4}});
+  EXPECT_TRUE(unit(0).accept_media().good()) << "disk 2 may have gone on elsewhere";
   EXPECT_TRUE(holds(0, blocks, 1));
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
@@ -590,6 +591,58 @@ TEST_F(DisksWithAPast, TheLogTellsWhetherTheNewestDataOfAFailedUnitIsThere) {
   EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
   server.drive(1).plug();
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
+}
+
+// Both halves of a mirror drop out, one after the other. The newest data returns in another bay.
+TEST_F(DisksWithAPast, ADiskInAFreeBayServesAfterTheNextStartAndIsAwaitedUntilThen) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(0).unplug();
+  sleep_for(30s);
+  write(0, blocks, 9);
+  server.drive(1).unplug();
+  sleep_for(10s);
+  server.drive(1).move_to(server.bay(3));
+  sleep_for(60s);
+  server.drive(0).plug();
+  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+  start_with({{0, 0}, {1, 3}});
+  expect_to_keep(9);
+}
+
+// The newest data of a mirror is lost, and its owner prefers the older one to none.
+TEST_F(DisksWithAPast, AUnitMayBeAcceptedWithOldDataAndTheLogTellsTheLoss) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+    if (disk == 0) write(0, blocks, 9);
+  }
+  server.drive(0).plug();
+  ASSERT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+  EXPECT_TRUE(unit().accept_media().good());
+  expect_to_keep(1);
+  EXPECT_TRUE(logged("U00 was accepted without the newest data of D001")) << log_tail();
+}
+
+// A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
+TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {5}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}, .spares = {5}}, 2);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(90s);
+  }
+  write(0, blocks, 9);
+  for (const unsigned disk : {2, 3}) server.drive(disk).unplug();
+  sleep_for(90s);
+  EXPECT_TRUE(logged("U01 needs its spare D005, which has the newest data of U00")) << log_tail();
+  for (const unsigned disk : {2, 3}) server.drive(disk).plug();
+  EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
+  EXPECT_TRUE(unit().accept_media().good());
+  EXPECT_TRUE(holds(0, blocks, 9));
 }
 
 // Disk 0 has missed writes, and the one that knows them is lost. Somebody tries another in its bay.
@@ -1735,6 +1788,18 @@ TEST_F(DisksOfOneName, MayMissASave) {
     start();
     EXPECT_TRUE(holds(0, blocks));
   }
+}
+
+TEST_F(DisksOfOneName, TellNobodyWhichOfThemHasTheNewestData) {
+  start();
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(0).unplug();
+  sleep_for(30s);
+  write(0, blocks, 9);
+  server.drive(1).unplug();
+  sleep_for(30s);
+  server.drive(0).move_to(server.bay(1));
+  EXPECT_TRUE(controller->wait_for_log("Leave out all disks that were missing")) << log_tail();
 }
 
 }  // namespace

@@ -364,9 +364,12 @@ TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   ASSERT_EQ(unit().status().substitutes, 0b100u) << log_tail();
 
   EXPECT_EQ(unit(1).create({.members = {2}, .first_block = 1024}).asc(), 0x26);
-  layout.members = {0, 2};  // by the drive that does the work
   layout.spares = {3};
+  layout.accepts_absent_drives = true;
+  EXPECT_EQ(unit().create(layout).asc(), 0x26);
+  layout.members = {0, 2};  // by the drive that does the work
   create(layout);
+  EXPECT_EQ(unit().layout()->spares, (drive_set{2, 3}));
   EXPECT_EQ(unit().status().rebuilding, 0u);
   restart();
   server.drive(0).unplug();

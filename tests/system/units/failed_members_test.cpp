@@ -277,7 +277,7 @@ TEST_F(DriveFailureTest, ASpareIsFreeOnceItsUnitIsDeleted) {
   EXPECT_TRUE(xor_is_zero({2, 3}, 0, 1024)) << log_tail();
 }
 
-TEST_F(DriveFailureTest, ASpareOnNoListAnyMoreServesTheUnitWhoseDataItHas) {
+TEST_F(DriveFailureTest, ASpareCantLeaveTheListOfAUnitThatItServes) {
   unit_layout layout = {
       .level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .blocks = 2048};
   create(layout);
@@ -292,7 +292,7 @@ TEST_F(DriveFailureTest, ASpareOnNoListAnyMoreServesTheUnitWhoseDataItHas) {
 
   layout.spares = {};
   layout.accepts_absent_drives = true;
-  ASSERT_TRUE(unit(1).configure(configuration_buffer(layout)).good());
+  EXPECT_FALSE(unit(1).configure(configuration_buffer(layout)).good());
   ASSERT_TRUE(unit().remove().good());
   sleep_for(30s);
   EXPECT_TRUE(holds(0, 2048, 1, 1)) << log_tail();
