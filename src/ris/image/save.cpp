@@ -22,6 +22,7 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
@@ -128,6 +129,7 @@ carriers take_snapshot() {
   stamp_controller_identity();
   driveid_ris_check();
   ris_update_last_unit_in_use();
+  ris_tell_last_release();
   global_ris->header.header.valid_length = ris_valid_length(global_ris->array.last_unit_in_use);
   std::memcpy(static_cast<void*>(ris_write_buffer), global_ris, ris_image_bytes);
   ris_save_redo = 0;

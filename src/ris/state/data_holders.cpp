@@ -68,6 +68,30 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
   return result;
 }
 
+// The last release knows nothing of spares.
+uint32_t members_with_data(const ris_data_holders& record) {
+  return record.members_with_data & ~record.held_by_spares;
+}
+
+// Of a unit that has failed under that. It tells too little if a spare may have the data. Earlier
+// firmware leaves the field as we have written it.
+ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
+  const logical_cfg& cfg = image.array.logical[unit].cfg;
+  const ris_data_holders& ours = image.disk.data_holders[unit];
+  const bool may_be_ours = ours.changed_at && members_with_data(ours) == cfg.members_with_data;
+  if (!cfg.members_with_data || may_be_ours || spare_bitmap(cfg) ||
+      cfg.fault_tolerance_mode == raid_0) {
+    return {};
+  }
+  ris_data_holders result = {.members_with_data = cfg.members_with_data,
+                             .changed_at = saves_of(image)};
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    if (!has_bit(cfg.members_with_data, position)) continue;
+    result.disk[position] = name_in(image, cfg.drive_map[position]);
+  }
+  return result;
+}
+
 ris_data_holders& holders_of(uint32_t unit) { return global_ris->disk.data_holders[unit]; }
 
 bool has_failed(const logical_cfg& unit) { return unit.volume_state == volume_FAILED; }
@@ -273,9 +297,16 @@ void ris_give_up_data_on(uint32_t drive) {
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) {
   if (unit >= max_configured_units) return {};
   if (stored.disk.data_holders_saved_at == saves_of(stored)) return stored.disk.data_holders[unit];
-  if (has_failed(stored.array.logical[unit].cfg)) return {};
+  if (has_failed(stored.array.logical[unit].cfg)) return holders_by_last_release(stored, unit);
   return find_holders(stored, unit, {.changed_at = saves_of(stored)},
                       [&stored](uint32_t index) { return name_in(stored, index); });
+}
+
+void ris_tell_last_release() {
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    if (!ris_knows_data_holders(unit)) continue;
+    ris_unit(unit).members_with_data = members_with_data(holders_of(unit));
+  }
 }
 
 void ris_complete_data_holders(ris_metadata& elected, drive_records drives) {

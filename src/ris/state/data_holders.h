@@ -24,9 +24,11 @@ void ris_forget_data_holders(uint32_t unit);
 void ris_give_up_data_on(uint32_t drive);
 
 // What a stored copy says of its unit. Other firmware carries the records along without keeping
-// them. Then the drives' states tell for a unit that serves, and nothing does for one that has
-// failed.
+// them. Then the drives' states tell for a unit that serves. For one that has failed, only the last
+// release does.
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
+// Before a save, as somebody may go back to it.
+void ris_tell_last_release();
 // Brings the elected copy's records up to date. A RAID 0 can't have gone on without any of its
 // disks. So if it has failed under other firmware, and disks have only changed places since, the
 // latest of the other copies tells. Of any other unit an old copy may know too little.

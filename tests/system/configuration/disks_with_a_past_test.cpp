@@ -89,6 +89,8 @@ class DisksWithAPast : public ConfigTest {
   static constexpr uint32_t nvram_size = 4096;
   // What other firmware carries along in a copy, but doesn't keep up to date.
   static constexpr uint32_t unknown_to_others = 49568, end_of_unknown = 53248;
+  // The last release asks this of a failed unit.
+  static constexpr uint32_t members_with_data_in_unit = 1744;
   static constexpr uint32_t same_signature = unit_layout{}.signature;
 };
 
@@ -808,7 +810,8 @@ TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement)
   EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 1));
 }
 
-// The half of a mirror that had dropped out first is all that is there after the upgrade.
+// The half of a mirror that had dropped out first is all that is there after the upgrade. Either
+// release has told the other one which half has the newest data.
 TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
@@ -820,10 +823,11 @@ TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
   sleep_for(5s);
   place({{0, 0}, {2, 2}});
   patch_copies(server.drive(2), [](StoredCopy& copy) {
+    EXPECT_EQ(copy.get(unit_at(0) + members_with_data_in_unit, 4), 0b10u);
     std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
   });
   start();
-  EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
+  EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
 }
 
 // The shelf loses its power soon after the upgrade.
