@@ -24,13 +24,10 @@ void BadDay::begin_day() {
   if (!dice_.one_in(4)) own({raid_level::raid5, {0, 1, 2}, 1280});
   const size_t redundant = arrays_.size();
   if (dice_.one_in(2)) own({raid_level::raid0, {5, 6}, 1792});
-  if (dice_.one_in(2)) {
-    owned_array& array = arrays_[dice_.below(redundant)];
+  for (size_t i = 0; i < redundant; i++) {
+    if (dice_.one_in(3)) continue;
     note("spares", {7});
-    unit_layout layout = *find(array)->layout();
-    layout.spares = {bay_of_[7]};
-    layout.signature = signature_;
-    EXPECT_TRUE(find(array)->configure(configuration_buffer(layout)).good()) << log_tail();
+    EXPECT_TRUE(set_spares(arrays_[i], {bay_of_[7]}).good()) << log_tail();
   }
   for (const unsigned disk : disks) home_[disk] = bay_of_[disk];
   for (unsigned disk = 8; disk < all_disks; disk++) new_disks_.push_back(disk);
@@ -44,6 +41,14 @@ void BadDay::own(travelling_array array) {
   arrays_.push_back({array, std::move(data)});
 }
 
+reply BadDay::set_spares(const owned_array& each, const drive_set& bays) {
+  unit_layout layout = layout_of(each);
+  layout.spares = bays;
+  layout.signature = signature_;
+  layout.accepts_absent_drives = true;
+  return find(each)->configure(configuration_buffer(layout));
+}
+
 // What happens
 
 // Trouble makes people busy.
@@ -54,7 +59,8 @@ BadDay::mishap BadDay::next_mishap() {
   const auto is_hurt = [this](const owned_array& each) { return !status_of(each).is_whole(); };
   if (std::ranges::any_of(arrays_, is_down) && dice_.one_in(2)) return &BadDay::other_disk_is_tried;
   if (std::ranges::any_of(arrays_, is_hurt) && !dice_.one_in(3)) {
-    return dice_.of<mishap>({&BadDay::other_disk_is_tried, &BadDay::wrong_disk_is_replaced});
+    return dice_.of<mishap>({&BadDay::other_disk_is_tried, &BadDay::wrong_disk_is_replaced,
+                             &BadDay::spare_is_taken_off_a_list});
   }
   std::ranges::rotate(first_mishaps_, first_mishaps_.begin() + 1);
   return first_mishaps_.back();
@@ -74,7 +80,7 @@ void BadDay::befall() {
 void BadDay::disk_fails() {
   const unsigned disk = some_disk();
   server.drive(disk).hang();
-  if (dice_.one_in(2)) {
+  if (!dead_.contains(disk) && dice_.one_in(2)) {
     note("disks that hang", {disk});
     hanging_.insert(disk);
   } else {
@@ -89,10 +95,10 @@ void BadDay::disk_is_pulled_by_mistake() {
   note("disks pulled by mistake", {disk});
   take_out(disk);
   pass_time();
-  const bool under_power = dice_.one_in(2);
-  if (!under_power) switch_off();
+  if (dice_.one_in(2)) return put_back_under_power(disk);
+  switch_off();
   put_into(disk, bay);
-  if (!under_power) start_again();
+  start_again();
 }
 
 // Mishaps gather where one has happened before.
@@ -122,7 +128,7 @@ void BadDay::shelf_loses_power() {
   note("shelves that lose their power", disks);
   for (const unsigned disk : disks) take_out(disk);
   pass_time();
-  for (const unsigned disk : disks) put_into(disk, last_bay_of_[disk]);
+  for (const unsigned disk : disks) put_back_under_power(disk);
 }
 
 void BadDay::shelf_is_switched_on_late() {
@@ -195,6 +201,24 @@ void BadDay::wrong_disk_is_replaced() {
   }
   put_new_disk_into(bay);
   start_again();
+}
+
+// For a while, or for good. While it works for the unit, it has to stay.
+void BadDay::spare_is_taken_off_a_list() {
+  const owned_array& array = dice_.among(arrays_);
+  const drive_set spares = layout_of(array).spares;
+  if (spares.empty()) return disk_fails();
+  const bool is_off = set_spares(array, {}).good();
+  note(is_off ? "spares taken off a list" : "spares that have to stay", spares);
+  pass_time();
+  if (is_off && find(array) && !dice_.one_in(3)) set_spares(array, spares);
+}
+
+void BadDay::put_back_under_power(unsigned disk) {
+  const unsigned bay = last_bay_of_[disk];
+  if (!disk_in(bay) && !dice_.one_in(4)) return put_into(disk, bay);
+  note("disks put into a free bay", {disk});
+  put_into(disk, free_bay());
 }
 
 void BadDay::pass_time() {

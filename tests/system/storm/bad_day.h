@@ -1,7 +1,8 @@
-// Bad days. Disks fail, are pulled by mistake, tried in other bays and mixed up, and shelves lose
-// their power: two to six such mishaps, and an operator who does what docs/recovery.md says, and
-// only that, by what the controller and the labels of the disks tell him. Afterwards every newest
-// block is back, if enough disks that had it were there.
+// Bad days. Disks fail, are pulled by mistake, tried in other bays and mixed up, shelves lose their
+// power, and the units' common spare is taken off their lists: two to six such mishaps, and an
+// operator who does what docs/recovery.md says, and only that, by what the controller and the
+// labels of the disks tell him. Afterwards every newest block is back, if enough disks that had it
+// were there.
 #pragma once
 
 #include <set>
@@ -13,10 +14,11 @@ class BadDay : public Journey {
  public:
   BadDay(uint64_t seed, tally& counts)
       : Journey(seed, counts, all_disks),
-        first_mishaps_(in_turn<mishap>(
-            seed, {&BadDay::disk_fails, &BadDay::disk_fails, &BadDay::disk_is_pulled_by_mistake,
-                   &BadDay::shelf_loses_power, &BadDay::shelf_is_switched_on_late,
-                   &BadDay::disks_are_mixed_up, &BadDay::power_is_cut})) {}
+        first_mishaps_(
+            in_turn<mishap>(seed, {&BadDay::disk_fails, &BadDay::disk_fails,
+                                   &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
+                                   &BadDay::shelf_is_switched_on_late, &BadDay::disks_are_mixed_up,
+                                   &BadDay::power_is_cut, &BadDay::spare_is_taken_off_a_list})) {}
 
  private:
   static constexpr unsigned all_disks = 14;
@@ -36,6 +38,7 @@ class BadDay : public Journey {
   void travel() override;
   void begin_day();
   void own(travelling_array array);
+  host::reply set_spares(const owned_array& each, const host::drive_set& bays);
 
   // What happens.
   using mishap = void (BadDay::*)();
@@ -49,9 +52,11 @@ class BadDay : public Journey {
   void other_disk_is_tried();
   void power_is_cut();
   void wrong_disk_is_replaced();
+  void spare_is_taken_off_a_list();
   unsigned some_disk();
   host::drive_set disks_of_some_shelf();
   void pass_time();
+  void put_back_under_power(unsigned disk);
 
   // The host.
   void use_arrays();
