@@ -1,5 +1,7 @@
 #include "src/cache/lines/allocation.h"
 
+#include <utility>
+
 #include "src/cache/io/request_lines.h"
 #include "src/cache/lines/hash_sets.h"
 #include "src/tasks/runtime/lockup.h"
@@ -30,6 +32,16 @@ class lru_list {
   void make_oldest(uint32_t line) {
     unlink(line);
     link(line, no_line, oldest_);
+  }
+  // The lines from the oldest to `last` keep their order, and others have to remain.
+  void make_newest_up_to(uint32_t last) {
+    cache_line_entry* const table = cache.line_table;
+    const uint32_t first = std::exchange(oldest_, table[last].lru_next);
+    table[oldest_].lru_prev = no_line;
+    table[newest_].lru_next = first;
+    table[first].lru_prev = newest_;
+    table[last].lru_next = no_line;
+    newest_ = last;
   }
 
  private:
@@ -190,10 +202,31 @@ void chain_write_lines(const lreq_struct& request) {
   }
 }
 
+// Most reads that miss find none of their lines. They get the oldest markers, which are moved
+// together. False: some lines exist, or one of those markers is in use.
+bool take_oldest_markers(const lreq_struct& request, std::span<uint32_t> lines) {
+  lru_list markers = lru_list::of_virtual_lines();
+  uint32_t next = markers.oldest(), last = no_line;
+  for (const uint32_t line : lines) {
+    if (line != no_line || next == markers.newest() || cache.line_usage[next] != 0) return false;
+    last = std::exchange(next, cache.line_table[next].lru_next);
+  }
+  next = markers.oldest();
+  markers.make_newest_up_to(last);
+  uint64_t tag = make_tag(request.unit, request.cache_tag);
+  for (uint32_t& line : lines) {
+    line = std::exchange(next, cache.line_table[next].lru_next);
+    cache.line_usage[line] |= Locked;
+    assign(line, tag++);
+  }
+  return true;
+}
+
 }  // namespace
 
 bool cache_make_room(lreq_struct& request, uint32_t count, line_kind kind) {
   const std::span<uint32_t> lines(request.cache_index_list, count);
+  if (kind == line_kind::marker && take_oldest_markers(request, lines)) return true;
   const uint32_t end = end_of_lines(kind);
   uint32_t missing = 0;
   for (const uint32_t line : lines) {
