@@ -71,6 +71,12 @@ scatter_gather_element sg_next_segment(const preq_struct& request, sg_cursor& cu
   return sg_current_segment(cursor, walk);
 }
 
+// Most requests take all of a list with one element.
+bool is_whole_element(const logical_transfer& source, const physical_transfer& wanted) {
+  return source.sg_count == 1 && wanted.sg_offset == 0 &&
+         source.sg[0].length == wanted.bytes_to_transfer && source.sg[0].address != sg_no_memory;
+}
+
 // Makes room for all the elements that are still to come.
 scatter_gather_element* build_sg_chain(preq_struct& request, const sg_walk& walk) {
   physical_transfer& transfer = request.transfer;
@@ -90,6 +96,11 @@ scatter_gather_element* build_sg_chain(preq_struct& request, const sg_walk& walk
 void build_sg(preq_struct& request, uint32_t first_piece, uint32_t strip_length, uint32_t skip) {
   physical_transfer& transfer = request.transfer;
   const logical_transfer& source = request.logical->transfer;
+  if (skip == 0 && is_whole_element(source, transfer)) {
+    transfer.sg[0] = {source.sg[0].address, source.sg[0].length, 0};
+    transfer.sg_count = 1;
+    return;
+  }
   const sg_walk walk = {.end = source.sg + source.sg_count,
                         .strip_length = strip_length,
                         .skip = skip,

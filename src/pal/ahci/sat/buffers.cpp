@@ -100,17 +100,14 @@ class prdt_builder {
   uint64_t bytes_ = 0;
 };
 
-}  // namespace
-
-uint64_t list_length(const preq_struct& request) {
-  uint64_t length = 0;
-  for (uint32_t i = 0; const auto* element = element_at(request.transfer, i); i++)
-    length += element->length;
-  return length;
+// Most small commands have all their data in one place.
+bool is_one_piece(const physical_transfer& transfer, uint64_t offset, uint64_t length) {
+  return transfer.sg_count == 1 && offset == 0 && length == transfer.sg[0].length && length != 0 &&
+         length <= prd::longest;
 }
 
-uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t length,
-                       uint32_t unit) {
+[[gnu::noinline]] uint64_t build_from_pieces(AhciSlot& slot, const preq_struct& request,
+                                             uint64_t offset, uint64_t length, uint32_t unit) {
   prdt_builder table(*slot.table);
   const bool all_fit =
       for_each_piece(request.transfer, offset, length, [&](uint64_t address, uint64_t piece) {
@@ -122,6 +119,27 @@ uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offs
   }
   slot.prd_count = table.count();
   return table.all_even() ? table.bytes() : 0;
+}
+
+}  // namespace
+
+uint64_t list_length(const preq_struct& request) {
+  uint64_t length = 0;
+  for (uint32_t i = 0; const auto* element = element_at(request.transfer, i); i++)
+    length += element->length;
+  return length;
+}
+
+uint64_t AhciBuildPrdt(AhciSlot& slot, const preq_struct& request, uint64_t offset, uint64_t length,
+                       uint32_t unit) {
+  if (!is_one_piece(request.transfer, offset, length)) {
+    return build_from_pieces(slot, request, offset, length, unit);
+  }
+  const uint64_t address = bus_address_of(request.transfer, request.transfer.sg[0].address);
+  slot.table->prdt[0] = {
+      .address = address, .reserved = 0, .last_byte = static_cast<uint32_t>(length) - 1};
+  slot.prd_count = 1;
+  return (address | length) % 2 == 0 ? length : 0;
 }
 
 bool build_whole_prdt(AhciSlot& slot, const preq_struct& request, uint64_t length) {
