@@ -154,9 +154,9 @@ void track_write(lreq_struct& request, logical_cfg& unit) {
 }
 
 void track_read(lreq_struct& request, logical_cfg& unit) {
-  const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
-  if (unit.no_access_yet_zones & zones && !(request.request_type & req_transformation)) {
-    note_new_read(unit, zones);
+  if (unit.no_access_yet_zones != 0 && !(request.request_type & req_transformation)) {
+    const uint16_t zones = raid_region_mask(unit, request.block, request.block_count);
+    if (unit.no_access_yet_zones & zones) note_new_read(unit, zones);
   }
   if (counts_as_host(request)) count_host_read(request);
 }

@@ -37,6 +37,14 @@ void issue_entries(const striped_request& io, std::span<const raid_stripe_map_en
   has_data ? start_chain(chain, io.order) : fail_chain(chain);
 }
 
+// Such a request is a range of one member as it is.
+void submit_within_strip(const striped_request& io, const stripe_location& start) {
+  const uint32_t count = io.request.block_count;
+  const raid_stripe_map_entry entry = {start.member_offset, start.column, count, 0, count};
+  piece_counter(io.request).announce(io.requests_per_entry, count);
+  issue_entries(io, {&entry, 1}, {io.request.block, count});
+}
+
 // Within one row each column's range is one range of the unit too, and waits only for that.
 void issue_chunk(const striped_request& io, const raid_stripe_map& map, unit_range chunk) {
   if (!map.single_row) return issue_entries(io, map.used(), chunk);
@@ -76,6 +84,12 @@ raid_stripe_map::raid_stripe_map(const logical_cfg& unit, uint64_t block, uint32
 }
 
 void submit_striped(const striped_request& io) {
+  const stripe_location start = raid_locate_block(io.unit, io.request.block);
+  const uint32_t left_in_strip = io.unit.strip_size - start.strip_offset;
+  if (io.request.block_count <= std::min(left_in_strip, io.first_chunk) &&
+      io.request.next_part == 0) {
+    return submit_within_strip(io, start);
+  }
   // The request may be gone once its last chunk is issued.
   const uint64_t block = io.request.block;
   const uint32_t total = io.request.block_count;
