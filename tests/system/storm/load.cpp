@@ -166,6 +166,15 @@ void storm_load::read_everything(unit_model& unit) {
   drain();
 }
 
+void storm_load::read_here_and_there(unit_model& unit, unsigned count) {
+  constexpr uint64_t longest = 8;
+  for (; count > 0; count--) {
+    const uint64_t first = dice_.below(unit.layout.blocks);
+    read(unit, {first, std::min(dice_.between(1, longest), unit.layout.blocks - first)});
+  }
+  drain();
+}
+
 void storm_load::crowd(unit_model& unit) {
   const uint64_t start = within_zone(dice_.below(unit.layout.blocks), unit.layout.blocks);
   crowded_ = {start / unit.row_blocks(), dice_.below(unit.layout.strip)};

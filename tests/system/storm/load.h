@@ -40,6 +40,8 @@ class storm_load {
   void synchronize(unit_model& unit);
   void flush_controller();
   void read_everything(unit_model& unit);
+  // Small reads all over the unit, few of which come to the same place.
+  void read_here_and_there(unit_model& unit, unsigned count);
   // Returns with many small reads and writes under way that share their rows' redundancy.
   void crowd(unit_model& unit);
   void crowd_again(unit_model& unit);  // the same rows

@@ -140,7 +140,27 @@ void StormRun::set_up() {
     server.drive(number).delay(slowness * dice_.between(1, 4));
   }
   note(gentle_ ? "gentle storms" : "wild storms", disk_caches_ ? "disk caches on" : "");
-  if (!dice_.one_in(4)) begin_life();  // a new configuration has its cache off until then
+  if (dice_.one_in(4)) return;
+  begin_life();  // a new configuration has its cache off until then
+  miss_caches();
+}
+
+// A small read of a disk is a miss: the cache and the background read more at once.
+void StormRun::miss_caches() {
+  constexpr unsigned reads = 40;
+  constexpr uint32_t longest = 8;
+  for (unit_model& unit : units_) {
+    if (!unit.layout.cached) continue;
+    for (unsigned number = 0; number < disk_count; number++) server.drive(number).trace();
+    load_.read_here_and_there(unit, reads);
+    for (unsigned number = 0; number < disk_count; number++) {
+      for (const received_command& command : server.drive(number).trace()) {
+        const bool is_miss =
+            std::ranges::count(ata_reads, command.opcode) && command.count <= longest;
+        counts_["small reads past a cache"] += is_miss;
+      }
+    }
+  }
 }
 
 // One or two units on disks from this one on. Returns the first disk that is left.

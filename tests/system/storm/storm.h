@@ -56,6 +56,7 @@ class StormRun : public UnitTest {
   static bool disks_try_for_long(const host::machine_options& machine);
   void blow(const std::function<void()>& weather);
   void set_up();
+  void miss_caches();
   unsigned make_units(unsigned first_disk);
   unit_model& take_in_unit(uint8_t number);
   static std::string text_of(const host::unit_layout& unit);

@@ -24,6 +24,7 @@ const std::vector<std::string> faults_and_changes = {
     "power cuts in starts",
     "power cuts in saves",
     "power cuts in rebuilds",
+    "small reads past a cache",
     "rebuilds that go on in the next life",
     "power cuts before a failure is saved",
     "writes into an initialisation",
