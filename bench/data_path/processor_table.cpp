@@ -35,8 +35,9 @@ constexpr measured_command commands[] = {
     {"read on the bypass, RAID 0", reads, raid0, uncached, everywhere, 1, 1500},
     {"read on the ordinary road, RAID 0", reads, raid0, without_bypass, everywhere, 1, 3000},
     {"read that hits the cache, RAID 0", reads, raid0, cached, within_the_cache, 1, 1500},
-    // Each miss leaves markers for two lines, by which the cache knows a stream.
-    {"read that misses the cache, RAID 0", reads, raid0, cached, everywhere, 1, 3000,
+    // Each miss takes the ordinary road, and leaves markers for two lines, by which the cache knows
+    // a stream.
+    {"read that misses the cache, RAID 0", reads, raid0, cached, everywhere, 1, 2600,
      obstacle::design},
     // Both copies pass the adapter's worker, and the second takes its request from the pool.
     {"write on the bypass, mirror", writes, raid1, uncached, everywhere, 2, 3300, obstacle::design},

@@ -145,7 +145,8 @@ constexpr sickness sicknesses[] = {
     {"has a link that flickers for 1.5 s",
      {1, 1, 1, 1, 1},
      [](disk& sick) { sick.flicker(1500ms); }},
-    {"has a link that flickers for ever", {1, 1, 1, 1, 1}, [](disk& sick) { sick.flicker(1h); }},
+    // The change may begin while the link is up, and then waits until it is again.
+    {"has a link that flickers for ever", {1, 1, 1, 2, 1}, [](disk& sick) { sick.flicker(1h); }},
     {"hangs in the middle of a transfer",
      {1, 1, 1, 1, 1},
      [](disk& sick) {
