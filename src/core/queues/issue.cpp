@@ -262,7 +262,10 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
   request.scsi_cdb[0] = has_long_cdb(request) ? SCSI_WR_VERIFY_16 : SCSI_WR_VERIFY_10;
 }
 
+// A tool may wait for hours for its answer. Were that watched, nobody else's command would reach
+// the drive meanwhile, and none could time out.
 bool latency_matters(const preq_struct& request, uint32_t type) {
+  if (request.code.originator_code == ORIG_PASS_THROUGH) return false;
   if (type & req_host || is_bypass(request)) return true;
   return type & req_foreground && (request.logical->command == BMIC_READ || type & req_boosted);
 }

@@ -1,5 +1,6 @@
 // Whatever the host and its tools have the controller do at the same time, each command ends, and
 // the units that have nothing to do with it go on.
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/hot_plug_hold.h"
 #include "tests/system/fixtures/long_command.h"
 #include "tests/system/fixtures/messages.h"
@@ -276,6 +277,27 @@ TEST_F(SilentDisksTest, AUnitIsMadeBesideOneWhoseDisksRefuseAllWrites) {
   create({.members = {2}}, 1);
   EXPECT_LT(now() - begun, 1min);
   for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
+}
+
+class RotatingDisksTest : public EveryWaitEndsTest {
+ protected:
+  RotatingDisksTest()
+      : EveryWaitEndsTest(server_with_disks(4, 1 << 17, {.takes_real_time = true})) {}
+};
+
+// The tool itself sets no limit.
+TEST_F(RotatingDisksTest, AWriteBehindAToolsQuestionToADiskThatHangs) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 8);
+  restart();
+  sleep_for(1min);
+  server.drive(1).hang();
+  const pending_reply asked = controller->begin(is_awake(1));
+  sleep_for(1s);
+  const nanoseconds begun = now();
+  write(0, 8, 2);
+  EXPECT_LT(now() - begun, 100s);
+  controller->await(asked);
 }
 
 class CachedStripsTest : public EveryWaitEndsTest {
