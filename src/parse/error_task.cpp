@@ -363,6 +363,11 @@ void set_final_status(resolution& work) {
     ask_for_another_way(work);
   } else if (is_drive_write(work.request) && work.block_is_lost) {
     // It leaves out a part of a physical block that nobody can read, and the drive wants all of it.
+    // The rest has to get there: the other copies have it, and new parity counts on it.
+    if (!write_without_bad_blocks(work.request) && !refusing_drive_stays(work.request) &&
+        !drive_is_gone(work.drive)) {
+      fail_device(work.drive, &work.request, failure_write_after_remap);
+    }
   } else if (is_drive_write(work.request) && work.request.operation_type != RECOVER_OPERATION &&
              (work.has_redundancy() || another_drive_has_the_data(work))) {
     write_or_give_drive_up(work);

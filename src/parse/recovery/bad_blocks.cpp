@@ -14,6 +14,7 @@
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/drive_params.h"
+#include "src/pal/ahci/sat/buffers.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/recovery_resources.h"
@@ -301,6 +302,26 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
                         media_error_unfixable | media_error_fails_reads | media_error_marked);
   }
   return status;
+}
+
+bool write_without_bad_blocks(const preq_struct& write) {
+  const uint32_t drive = write.actual_drive;
+  const block_run asked = blocks_of(write);
+  for (uint64_t first = asked.first, end; first < asked.end(); first = end) {
+    end = std::min(
+        {physical_block_of(drive, first).end(), asked.end(), first + recovery_buffer_sectors});
+    const std::span data(recovery().buffer, (end - first) * block_size);
+    if (!copy_list_data(write, (first - asked.first) * block_size, data, list_copy::from_list)) {
+      return false;
+    }
+    const internal_command_desc part =
+        drive_write_command(drive, first, data.data(), static_cast<uint32_t>(data.size()));
+    if (command_failed(internal_command_retry(part, block_attempts)) &&
+        preq_decode_sense(*recovery().own).key != sense_medium_error) {
+      return false;
+    }
+  }
+  return true;
 }
 
 bool is_block_in_write_sequence(uint32_t drive, uint64_t block, const preq_struct* first,

@@ -16,14 +16,15 @@ constexpr uint64_t in_sector = 8;
 
 class BadSectorTest : public RaidFixture {
  protected:
-  explicit BadSectorTest(nanoseconds read_effort = 7s, bool finishes_before_reset = false)
-      : RaidFixture(server_with_disks(3, 16384,
-                                      {.takes_real_time = true,
-                                       .physical_block_size = 4096,
-                                       .pace = {.finishes_before_reset = finishes_before_reset},
-                                       .read_effort = read_effort})) {
+  explicit BadSectorTest(const disk_options& model)
+      : RaidFixture(server_with_disks(3, 16384, model)) {
     start();
   }
+  explicit BadSectorTest(nanoseconds read_effort = 7s, bool finishes_before_reset = false)
+      : BadSectorTest(disk_options{.takes_real_time = true,
+                                   .physical_block_size = 4096,
+                                   .pace = {.finishes_before_reset = finishes_before_reset},
+                                   .read_effort = read_effort}) {}
 
   void create_scanned(const unit_layout& layout) {
     create(layout);
@@ -133,6 +134,31 @@ INSTANTIATE_TEST_SUITE_P(
             {0, 1},
             2 * in_sector}),
     [](const auto& test) { return test.param.name; });
+
+// It takes a damaged sector only whole.
+class FussyDiskTest : public BadSectorTest {
+ protected:
+  FussyDiskTest()
+      : BadSectorTest(disk_options{.physical_block_size = 4096, .refuses_partial_repair = true}) {}
+};
+
+// The write fails, but the new parity counts on what could be written.
+TEST_F(FussyDiskTest, SpoilsNothingBesideAWriteAcrossTheEdgeOfALostSector) {
+  constexpr uint64_t strip = 128;
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
+  const auto disk_with = [&](uint64_t at) {
+    unsigned disk = 0;
+    while (server.drive(disk).dump({0}) != pattern(at, 1)) disk++;
+    return disk;
+  };
+  const unsigned damaged = disk_with(0);
+  pull(disk_with(strip));
+  server.drive(damaged).make_unreadable({16});
+  EXPECT_FALSE(unit().write(20, pattern(20, 8, 2)).good());
+  EXPECT_TRUE(holds(24, 4, 2));
+  EXPECT_TRUE(holds(strip, 16));
+  EXPECT_TRUE(holds(strip + 24, strip - 24));
+}
 
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
