@@ -101,8 +101,9 @@ void media_error_clear_entries(auto wanted) {
 bool is_listed_with(media_error_flags flag, uint32_t drive, uint64_t block) {
   if (!has_entries(drive)) return false;
   spin_guard guard(list_lock);
-  return find_locked(
-      [=](const media_error& entry) { return entry.is_in(drive, block, 1) && entry.flags & flag; });
+  return find_locked([=](const media_error& entry) {
+    return entry.touches(drive, {block, 1}) && entry.flags & flag;
+  });
 }
 
 struct addition {

@@ -220,12 +220,17 @@ bool may_have_waited_for_bad_block(preq_struct& request) {
   const block_run asked = blocks_of(request);
   const std::optional<uint64_t> listed =
       media_error_first_in(request.actual_drive, asked.first, asked.end());
+  // One that still fails reads is marked as lost, and some disks try for long to read that, too.
+  const bool was_repaired = listed && !media_error_fails_reads_of(request.actual_drive, *listed);
   switch (find_time_out_cause(request)) {
     case time_out_cause::drive:
       return false;
+    case time_out_cause::none:
+    case time_out_cause::many_blocks:
+      return true;
     case time_out_cause::block:
-      return !listed || !physical_block_of(request.actual_drive, *listed)
-                             .contains(preq_decode_sense(request).information);
+      return !was_repaired || !physical_block_of(request.actual_drive, *listed)
+                                   .contains(preq_decode_sense(request).information);
     case time_out_cause::another_read:
       return time_outs_in_a_row(request.actual_drive) <= most_time_outs;
     case time_out_cause::unknown:
@@ -327,7 +332,8 @@ progress recover(resolution& work) {
 
 void ask_for_another_way(resolution& work) {
   preq_struct& request = work.request;
-  request.driver_status = FATAL_ERROR | RETRY;
+  const bool may_help = !unit_needs_drive(*work.unit, work.drive) || time_is_left_for(request);
+  request.driver_status = may_help ? FATAL_ERROR | RETRY : FATAL_ERROR;
   if (!(request_type_of(work.request) & req_repeated)) work.parent.med_err_retry_cnt = 0;
   const bool unreadable =
       recovery().member_medium_error || preq_decode_sense(request).key == sense_medium_error;
@@ -387,6 +393,7 @@ progress resolve(preq_struct& request) {
   if (is_too_slow(work) && !may_have_waited_for_bad_block(request)) {
     give_drive_up(work, mp_timeouts, failure_timeout);
   }
+  if (!work.unsettled()) return progress::done;
   if (flush_spoils_copy(request)) {
     give_drive_up(work, mp_write_errors_hard, failure_deferred_write);
   }
@@ -476,7 +483,10 @@ bool serve_next_request() {
     if (request) {
       recover_requests_total++;
       in_hand[own_place()] = {drives_behind(*request), was_not_answered(*request)};
+      lreq_struct& parent = *request->logical;
+      recovery().began = OS_time_get();
       result = resolve(*request);
+      parent.time_in_recovery += OS_time_get() - recovery().began;
       active_recover_request[own_place()] = nullptr;
       if (std::exchange(in_hand[own_place()], {}).answer_is_missing) note_missing_answer();
       if (result == progress::sent_again) drives_at_second_try |= 1u << request->actual_drive;

@@ -68,6 +68,7 @@ void reset(lreq_struct& request) {
   request.request_type = 0;
   request.wake_id = wake_nobody;
   request.single_retries = 0;
+  request.time_in_recovery = 0;
   request.transfer.sg = nullptr;
   request.transfer.sg_count = 0;
 }

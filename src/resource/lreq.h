@@ -149,6 +149,7 @@ struct alignas(64) lreq_struct {
   uint8_t single_retries;  // counts the retries that logical_retry_once allows
   uint8_t counted_as_flagged;
   interlocked<uint32_t>* flush_count;  // of those that a flush may wait for; null: not counted
+  uint32_t time_in_recovery;           // ticks that the ERROR tasks have spent on it
   uint32_t pool_share;                 // what it holds of its unit's share of the pools
   uint32_t next_part;  // where the rest begins, which follows this part; 0: there is none
   handler_result (*rest_of_handler)(lreq_struct&);  // that the MANAGEMENT task carries out

@@ -147,7 +147,7 @@ enum class served_queues : uint8_t { urgent_only, all };
 [[gnu::noinline]] preq_struct* take_urgent_locked(drive_queue_struct& queue) {
   preq_struct* before = nullptr;
   for (preq_struct& request : queue.int_q) {
-    if (!waits_for_removal(request) && !must_not_read_yet(request))
+    if (!waits_for_removal(request) && !waits_for_error_task(request))
       return queue.int_q.remove_after(before);
     before = &request;
   }
@@ -256,6 +256,11 @@ uint32_t boost_low_priority_requests(Wanted wanted) {
   return moved;
 }
 
+bool serves_unit(const preq_struct& request) {
+  if (is_bypass(request)) return true;
+  return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
+}
+
 void fail_requests_of_failed_adapter(uint32_t drive) {
   uint32_t count = 0;
   while (preq_struct* request = find_outstanding_drive_request(drive)) {
@@ -296,14 +301,13 @@ void restart_drive_queue(uint32_t drive) {
 }
 
 bool reads_for_unit(const preq_struct& request) {
-  if (!is_drive_read(request)) return false;
-  if (is_bypass(request)) return true;
-  return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
+  return is_drive_read(request) && serves_unit(request);
 }
 
-bool must_not_read_yet(const preq_struct& request) {
+bool waits_for_error_task(const preq_struct& request) {
   const drive_queue_struct& queue = drive_queues[request.actual_drive];
-  return (queue.has_stale_block || queue.is_examined) && reads_for_unit(request);
+  if (queue.is_examined) return serves_unit(request);
+  return queue.has_stale_block && reads_for_unit(request);
 }
 
 void fail_outstanding_drive_requests(uint32_t drive) {

@@ -58,9 +58,10 @@ void restart_drive_queue(uint32_t drive);
 // All reads of units but a recovery's.
 bool reads_for_unit(const preq_struct& request);
 // Units read nothing from a drive with a stale block: their reads wait, or are sent again, until
-// the ERROR task has failed it. They also wait while it examines the drive. Those of a recovery
-// pass, because that task may have to end it first.
-bool must_not_read_yet(const preq_struct& request);
+// the ERROR task has failed it. While that task examines the drive, their writes wait, too: one
+// that ended just then would be taken for a block that can't be read. Requests of a recovery pass,
+// because the task may have to end it first.
+bool waits_for_error_task(const preq_struct& request);
 // Finishes as failed what waits for a failed drive, and gets back what the drive has.
 void fail_outstanding_drive_requests(uint32_t drive);
 

@@ -377,7 +377,7 @@ preq_reject submit_drive_request(preq_struct& request) {
     if (!ends_with_device(request, state)) return refuse(request, reject_device_state);
     return finish_unsent(request);
   }
-  if ((queue.has_stale_block || queue.is_examined) && must_not_read_yet(request)) [[unlikely]] {
+  if ((queue.has_stale_block || queue.is_examined) && waits_for_error_task(request)) [[unlikely]] {
     return refuse(request, reject_device_state);
   }
   if (IoPathVars.bus_reset_occurred) {

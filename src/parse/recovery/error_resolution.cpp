@@ -4,6 +4,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/block.h"
+#include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
@@ -143,8 +144,19 @@ next_step resolve_not_ready(preq_struct& request, const decoded_sense& sense) {
   return give_drive_up(request, failure_not_ready_bad_sense);
 }
 
+// Asked for many blocks, the drive has named this one, which may be good.
+bool is_doubtful(const preq_struct& request, const decoded_sense& sense) {
+  return sense.ascq == ascq_declared_unreadable && request_type_of(request) & req_repeated &&
+         !media_error_fails_reads_of(request.actual_drive, sense.information);
+}
+
 // Only those who have no other source for the data try the block again.
-next_step resolve_bad_block(preq_struct& request) {
+next_step resolve_bad_block(preq_struct& request, const decoded_sense& sense) {
+  if (is_drive_read(request) && is_doubtful(request, sense) &&
+      removal_loses_data(request.actual_drive)) {
+    read_piece_by_piece(request);
+    return next_step::stop;
+  }
   if (!(request_type_of(request) & (req_transformation | req_rebuild))) return next_step::stop;
   recovery_rezero_unit(request.actual_drive);
   return reissue_if(request.recover_retry_count <= 1);
@@ -159,7 +171,7 @@ next_step fail_unless_tabled(preq_struct& request, const decoded_sense& sense,
 }
 
 next_step resolve_medium_error(preq_struct& request, const decoded_sense& sense) {
-  if (asc_blames_block(sense.asc)) return resolve_bad_block(request);
+  if (asc_blames_block(sense.asc)) return resolve_bad_block(request, sense);
   if (asc_blames_medium(sense.asc))
     return give_drive_up_unless_needed(request, failure_medium_error_1);
   if (!asc_blames_positioning(sense.asc)) return reissue_if(request.recover_retry_count == 0);
@@ -200,7 +212,7 @@ next_step resolve_hardware_error(preq_struct& request, const decoded_sense& sens
 next_step resolve_aborted_command(preq_struct& request, const decoded_sense& sense) {
   const uint32_t drive = request.actual_drive;
   if (asc_blames_link(sense.asc)) link_error_seen = 1;
-  if (sense.asc == asc_unrecovered_read) return resolve_bad_block(request);
+  if (sense.asc == asc_unrecovered_read) return resolve_bad_block(request, sense);
   if (request.recover_retry_count == 0) return next_step::reissue;
   if (request.recover_retry_count > 1) {
     mp_increment_counter(drive, mp_aborted_command_failures);
@@ -291,14 +303,13 @@ next_step resolve_timeout(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   mp_increment_counter(drive, mp_timeouts);
   if (time_out_is_excused(drive)) return next_step::reissue;
-  // Only if nothing can stand in for the drive a read gets a second try as long as the first.
-  const bool has_had_its_tries =
-      is_drive_read(request) && (time_outs_in_a_row(drive) > 1 || !removal_loses_data(drive));
-  if (request.reset_count++ == 0 && !has_had_its_tries) return next_step::reissue;
+  if (request.reset_count++ == 0 && !is_drive_read(request)) return next_step::reissue;
   switch (find_time_out_cause(request)) {
     case time_out_cause::drive:
       return give_drive_up(request, failure_timeout);
+    case time_out_cause::none:
     case time_out_cause::block:
+    case time_out_cause::many_blocks:
       return next_step::stop;
     case time_out_cause::another_read:
     case time_out_cause::unknown:

@@ -8,11 +8,19 @@
 struct preq_struct;  // src/resource/preq.h
 
 enum class time_out_cause : uint8_t {
-  drive,  // it reads nothing at all
+  drive,  // it reads nothing at all, or takes far too long again and again
   block,  // the request is now one that failed with a medium error there, and the block is listed
   another_read,  // it doesn't answer now, but may try for long at what somebody else reads
-  unknown,       // it reads all of the blocks now
+  unknown,       // it answers now
+  none,          // it reads all of the blocks now, and the request has its data
+  many_blocks,   // it reads them, but the command's time has run out
 };
-// For the ERROR task, and a request that has timed out. The units' reads of the drive wait
-// meanwhile, for half a minute if it is dead.
+// For the ERROR task, and a request that has timed out. The units' commands to the drive wait
+// meanwhile.
 time_out_cause find_time_out_cause(preq_struct& request);
+// The same for a read whose drive answers.
+time_out_cause read_piece_by_piece(preq_struct& request);
+
+// A command has one budget of time, whoever tries it again: once that is spent, another copy
+// serves it, or it fails. Those that wait for their turn spend nothing.
+bool time_is_left_for(const preq_struct& request);

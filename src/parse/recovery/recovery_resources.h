@@ -23,6 +23,7 @@ struct recovery_resources {
   uint8_t* area;                 // where the members' data lands before it is XORed into `buffer`
   uint8_t* regeneration_buffer;  // a whole physical block
   uint8_t* work_buffer;
+  uint32_t began;  // with the request in hand, in ticks
   // Set by a regeneration that failed because another member is unreadable there, too.
   bool member_medium_error;
 };

@@ -9,6 +9,7 @@
 #include "src/event/event_log.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/members.h"
 
@@ -28,6 +29,10 @@ void run_recovery_reads(const request_chain& reads, const preq_struct& failed, u
   recovery().logical->volume_data = &unit;
   schedule_physical_requests(reads.first);
   wait_for_internal_commands(*recovery().logical);
+  // Other tries would take as long if the drive has a bad block there.
+  for (preq_struct* read = reads.first; read; read = read->next_request) {
+    if (has_failed(*read) && read->iop_error == SMGR_ERR_CMD_TMO) find_time_out_cause(*read);
+  }
 }
 
 bool read_block_from_twin(const logical_cfg& unit, uint32_t position, uint32_t drive,

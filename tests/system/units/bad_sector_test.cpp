@@ -135,6 +135,16 @@ INSTANTIATE_TEST_SUITE_P(
             2 * in_sector}),
     [](const auto& test) { return test.param.name; });
 
+// Asked for many blocks, the disk names one in front of the bad sector.
+TEST_F(BadSectorTest, CostsNoneOfItsNeighbours) {
+  create_scanned({.members = {0}});
+  server.drive(0).make_unreadable(block{800});
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 796, .count = 8, .times = 2, .error = error_uncorrectable});
+  EXPECT_FALSE(holds(768, 128));
+  EXPECT_TRUE(holds(784, 16));
+}
+
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
@@ -229,6 +239,27 @@ TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   EXPECT_EQ(unreadable_blocks(), 0u);
 }
 
+TEST_F(DesktopDiskTest, KeepsAWriteToASectorThatItStillTriesToRead) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}});
+  pull(1);
+  server.drive(0).make_unreadable(block{800});
+  const pending_reply read = controller->begin(unit().read_command(800, buffer(4096)));
+  sleep_for(42s);
+  write(800, 8, 2);
+  controller->await(read);
+  EXPECT_TRUE(holds(800, 8, 2));
+}
+
+// The rebuild marks the sector on the new disk, which tries for as long to read it as a damaged
+// one.
+TEST_F(DesktopDiskTest, ReplacesOneThoughItsMirrorHasLostASector) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(0).make_unreadable(block{4000});
+  rebuild(1);
+  sleep_for(15min);
+  EXPECT_FALSE(unit().status().failed);
+}
+
 // The disk pauses just when the stack looks for the bad sector.
 TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
   constexpr uint64_t good = bad - in_sector;
@@ -249,6 +280,35 @@ TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
   EXPECT_EQ(server.drive(0).dump(block{good}, in_sector), data);
   EXPECT_TRUE(server.drive(0).readable(block{bad}));
   server.drive(2).overwrite(block{good}, in_row);
+}
+
+// It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
+class WornDiskTest : public BadSectorTest {
+ protected:
+  WornDiskTest() : BadSectorTest(disk_options{.solid_state = true, .physical_block_size = 4096}) {}
+
+  // Again and again, as backups do.
+  void expect_reads_within(nanoseconds limit, uint64_t at) {
+    for (int pass = 0; pass < 3; pass++, sleep_for(5min)) {
+      const nanoseconds begun = now();
+      EXPECT_TRUE(holds(at, 512));
+      EXPECT_LT(now() - begun, limit);
+    }
+    EXPECT_NE(unit().state(), unit_state::failed);
+  }
+};
+
+TEST_F(WornDiskTest, SoonLetsItsMirrorStandIn) {
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
+  server.drive(0).make_slow({2048}, 256, 1s);
+  expect_reads_within(45s, 2048);
+}
+
+TEST_F(WornDiskTest, GetsItsTimeWhereNothingElseHasTheData) {
+  create_scanned({.members = {0, 1}, .strip = 16, .cached = false});
+  server.drive(0).make_slow({1024}, 256, 1500ms);
+  expect_reads_within(90s, 2048);
 }
 
 struct busy_case {

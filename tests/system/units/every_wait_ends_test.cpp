@@ -300,6 +300,37 @@ TEST_F(RotatingDisksTest, AWriteBehindAToolsQuestionToADiskThatHangs) {
   controller->await(asked);
 }
 
+// Which ends for it.
+TEST_F(RotatingDisksTest, AWriteBehindACaptiveSelfTest) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 8);
+  restart();
+  sleep_for(1min);
+  server.drive(1).add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
+  const pending_reply tested =
+      controller->begin(begin_self_test(1, self_test::brief_captive, 3600));
+  sleep_for(1s);
+  const nanoseconds begun = now();
+  write(0, 8, 2);
+  EXPECT_LT(now() - begun, 10s);
+  EXPECT_FALSE(controller->await(tested).good());
+  EXPECT_EQ(unit().state(), unit_state::ok);
+}
+
+TEST_F(RotatingDisksTest, AReadWhileAUnitWithASlowDiskIsScanned) {
+  constexpr uint64_t blocks = 3 << 16, step = 2048;
+  create({.level = raid_level::raid5, .members = {0, 1, 2, 3}, .blocks = blocks, .cached = false});
+  for (uint64_t at = 0; at < blocks; at += step) write(at, step);
+  while (!unit().scans()->initialised) sleep_for(10s);
+  controller->cli("set continuous_scan 1");
+  server.drive(1).delay(3s);
+  for (uint64_t at = 0; at < blocks; at += step, sleep_for(10s)) {
+    const nanoseconds begun = now();
+    EXPECT_TRUE(holds(at, 8));
+    EXPECT_LT(now() - begun, 1min);
+  }
+}
+
 class CachedStripsTest : public EveryWaitEndsTest {
  protected:
   CachedStripsTest()
