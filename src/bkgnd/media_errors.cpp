@@ -145,6 +145,14 @@ bool has_tried_for_long(const preq_struct& read) {
   return read.tried_for > long_try;
 }
 
+// Then the drive has only paused this time, and the block says nothing about its neighbours.
+bool has_failed_at_once(uint32_t drive, uint64_t block) {
+  spin_guard guard(list_lock);
+  const media_error* const entry =
+      find_locked([=](const media_error& listed) { return listed.is_in(drive, block, 1); });
+  return entry && !(entry->flags & media_error_damaged);
+}
+
 // The drive does that next, or has done it. So it's too late to say that the blocks can't be read.
 bool is_being_written(uint32_t drive, const block_run& blocks) {
   spin_guard guard(outstanding_physicals_lock);
@@ -309,7 +317,8 @@ void log_media_error(const preq_struct& request) {
               cdb_lba(request), count, sense.information);
     return;
   }
-  const bool is_damage = is_drive_read(request) && has_tried_for_long(request);
+  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) &&
+                         !has_failed_at_once(drive, sense.information);
   if (is_damage && is_being_written(drive, physical_block_of(drive, sense.information))) return;
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);

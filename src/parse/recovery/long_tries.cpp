@@ -41,6 +41,7 @@ uint32_t longest_read_of(uint32_t drive) {
 }
 
 bool can_be_served_elsewhere(const preq_struct& request) {
+  if (is_request_of_recovery(request)) return false;  // it is what stands in for another drive
   const logical_cfg* const unit = unit_record_of(request);
   return unit ? !unit_needs_drive(*unit, request.actual_drive)
               : !removal_loses_data(request.actual_drive);

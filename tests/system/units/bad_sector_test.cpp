@@ -239,6 +239,15 @@ TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   EXPECT_EQ(unreadable_blocks(), 0u);
 }
 
+TEST_F(DesktopDiskTest, SoonFailsAReadOfWhatTheParityHasLost) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  for (const unsigned disk : {0, 1, 2}) server.drive(disk).make_unreadable(block{bad});
+  const nanoseconds begun = now();
+  EXPECT_FALSE(holds(6528, 128));  // of disk 0, with its bad sector
+  EXPECT_LT(now() - begun, 100s);
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 TEST_F(DesktopDiskTest, KeepsAWriteToASectorThatItStillTriesToRead) {
   create_scanned({.level = raid_level::raid1, .members = {0, 1}});
   pull(1);

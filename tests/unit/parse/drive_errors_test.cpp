@@ -140,6 +140,17 @@ TEST_F(DriveErrorsTest, AFullListGivesUpOnlyBlocksThatCannotBeFixed) {
   EXPECT_EQ(drives_[1].media_error_count, 99u);
 }
 
+// The drive has only paused before it answered the second read.
+TEST_F(DriveErrorsTest, ABlockThatHasFailedAtOnceSaysNothingOfItsNeighbours) {
+  for (const uint64_t damaged : {8, 80}) {
+    if (damaged == 8) log_media_error(failed(SCSI_READ_10, 8, unreadable));
+    preq_struct& slow = failed(SCSI_READ_10, damaged, unreadable);
+    slow.tried_for = 5 * timestamps_per_second;
+    log_media_error(slow);
+    EXPECT_EQ(media_error_is_damage(0, damaged), damaged == 80);
+  }
+}
+
 TEST_F(DriveErrorsTest, ADeclaredBlockFailsOnlyTheReadsThatTouchIt) {
   constexpr uint64_t far = 0x1'0000'0010;
   media_error_log_add(0, far, media_error_fails_reads);
