@@ -35,16 +35,19 @@ constexpr uint32_t prompt = 2;
 constexpr uint32_t all = 60 * ticks_per_second;
 constexpr uint32_t all_if_served_elsewhere = 12 * ticks_per_second;
 
-uint32_t longest_read_of(uint32_t drive) {
-  if (removal_loses_data(drive)) return without_redundancy;
+// The configuration, say, which belongs to no unit, has no copy that could stand in for the
+// drive's.
+uint32_t longest_read_of(const preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
+  const bool of_unit = is_request_of_recovery(request) || unit_record_of(request);
+  if (!of_unit || removal_loses_data(drive)) return without_redundancy;
   return has_copies_elsewhere(drive) ? prompt : prompt_or_paused;
 }
 
 bool can_be_served_elsewhere(const preq_struct& request) {
   if (is_request_of_recovery(request)) return false;  // it is what stands in for another drive
   const logical_cfg* const unit = unit_record_of(request);
-  return unit ? !unit_needs_drive(*unit, request.actual_drive)
-              : !removal_loses_data(request.actual_drive);
+  return unit && !unit_needs_drive(*unit, request.actual_drive);
 }
 
 // The device layer may try again after any error but a time-out.
@@ -101,7 +104,7 @@ time_out_cause judge_failed_piece(preq_struct& request, uint64_t block, bool has
 
 time_out_cause read_pieces(preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  const uint32_t longest = longest_read_of(drive);
+  const uint32_t longest = longest_read_of(request);
   const uint32_t size = drive_block_size(drive), most = recovery_work_sectors * block_size / size;
   const block_run asked = blocks_of(request);
   const uint32_t began = OS_time_get();
