@@ -67,6 +67,7 @@ void disk::begin(const disk_options& options) {
   medium_.reset();
   medium_ = std::make_unique<disk_medium>(options.size, options.block_size, file_);
   rotating_timing_ = rotating_timing(medium_->blocks() * options.block_size, random_());
+  marked_ = {};
   health_ = {};
   slow_ = {};
   logs_.clear();
@@ -83,6 +84,8 @@ void disk::load_label() {
       std::getline(label.ignore(), options_.revision);
     } else if (uint64_t count; name == "unreadable" && label >> number >> count) {
       medium_->unreadable().add(number, count);
+    } else if (name == "marked" && label >> number >> count) {
+      marked_.add(number, count);
     } else {
       throw std::runtime_error(label_of(file_).string() + ": unknown word: " + name);
     }
@@ -97,6 +100,8 @@ void disk::save_label() {
   label << "serial " << serial_ << "\nrevision " << options_.revision << '\n';
   for (const auto& [first, end] : labelled_unreadable_.ends())
     label << "unreadable " << first << ' ' << end - first << '\n';
+  for (const auto& [first, end] : marked_.ends())
+    label << "marked " << first << ' ' << end - first << '\n';
   if (!label.flush()) throw std::runtime_error("can't write " + label_of(file_).string());
 }
 
@@ -178,6 +183,7 @@ void disk::spoil_physical_blocks(uint64_t first, uint64_t count) {
   const uint64_t before = std::min(first, (first + options_.alignment) % each);
   const uint64_t behind = (each - (first + count + options_.alignment) % each) % each;
   medium_->unreadable().add(first - before, before + count + behind);
+  marked_.remove(first - before, before + count + behind);
 }
 
 // One of which only a part is unreadable was told to be so, and the disk can still write it in
@@ -186,9 +192,16 @@ bool disk::is_damaged(uint64_t physical_block) const {
   const uint64_t each = blocks_of_physical();
   const uint64_t end = (physical_block + 1) * each - options_.alignment;
   const uint64_t first = end - std::min(end, each);
-  for (uint64_t number = first; number < end; number++)
+  bool any = false;
+  for (uint64_t number = first; number < end; number++) {
     if (medium_->unreadable().find(number, 1) != number) return false;
-  return true;
+    any |= !knows_as_marked(number);
+  }
+  return any;
+}
+
+bool disk::knows_as_marked(uint64_t number) const {
+  return !options_.tries_marked_blocks && marked_.find(number, 1) == number;
 }
 
 // Of a write that covers only a part of a damaged physical block.
@@ -275,7 +288,7 @@ nanoseconds disk::effort_for(const ata_command& command) const {
   const nanoseconds effort = slow_.each * static_cast<int>(slow_ones);
   if (options_.read_effort == nanoseconds{}) return effort;
   const uint64_t bad = medium_->unreadable().find(command.lba, command.blocks());
-  const bool tries = bad < end && waiting_writes_.find(bad, 1) != bad &&
+  const bool tries = bad < end && waiting_writes_.find(bad, 1) != bad && !knows_as_marked(bad) &&
                      is_damaged((bad + options_.alignment) / each);
   return tries ? effort + options_.read_effort : effort;
 }
@@ -442,10 +455,12 @@ ata_outcome disk::access_blocks(const ata_command& command, dma_buffer& data) {
     case ata_write_uncorrectable: {
       constexpr uint8_t to_be_reported = 0x55, silent = 0xAA;
       if (command.features != to_be_reported && command.features != silent) return aborted;
-      if (command.features == to_be_reported)
+      if (command.features == to_be_reported) {
         spoil_physical_blocks(first, count);
-      else
+      } else {
         medium_->unreadable().add(first, count);
+        marked_.add(first, count);
+      }
       break;
     }
   }

@@ -46,6 +46,8 @@ struct disk_options {
   drive_pace pace = {};
   // How long it tries to read a damaged physical block before it reports that it can't.
   nanoseconds read_effort = {};
+  // The same for blocks that it was told to report as bad. Most disks do that at once.
+  bool tries_marked_blocks = true;
   bool refuses_partial_repair = false;  // a damaged physical block has to be written whole
   bool misnames_bad_blocks = false;     // at times it names a good one just before the bad one
   bool logs_by_dma = true;              // false: only byte by byte
@@ -139,6 +141,7 @@ class disk final : public sata_drive {
   uint64_t blocks_of_physical() const;
   void spoil_physical_blocks(uint64_t first, uint64_t count);
   bool is_damaged(uint64_t physical_block) const;
+  bool knows_as_marked(uint64_t number) const;
   std::optional<uint64_t> refused_block_of(uint64_t first, uint64_t count) const;
   ata_outcome set_features(uint16_t feature);
   ata_outcome take_microcode(const ata_command& command, dma_buffer& data);
@@ -161,6 +164,9 @@ class disk final : public sata_drive {
   solid_state_timing solid_state_timing_;
   rotating_timing rotating_timing_{0};
   block_ranges labelled_unreadable_;
+  // Told to be unreadable, though nothing is wrong with them. They stay here when they are written,
+  // since a power cut may undo that.
+  block_ranges marked_;
   struct {
     uint64_t first = 0, end = 0;
     nanoseconds each{};

@@ -152,6 +152,22 @@ TEST_F(DriveTest, UnreadableBlocksStaySoUntilTheyAreWritten) {
             error_no_such_block);
 }
 
+TEST_F(DriveTest, OnlySomeDisksTryForLongToReadABlockThatWasMarked) {
+  for (const bool tries : {false, true}) {
+    disk disk(controller.port(0), 0,
+              {.read_effort = std::chrono::seconds(7), .tries_marked_blocks = tries});
+    const auto tries_to_read = [&](uint64_t lba) {
+      const nanoseconds begun = now();
+      return disk.receive({.opcode = ata_read_verify, .count = 1, .lba = lba}) - begun >
+             std::chrono::seconds(6);
+    };
+    run(disk, {.opcode = ata_write_uncorrectable, .features = 0xAA, .count = 2, .lba = 10});
+    EXPECT_EQ(tries_to_read(10), tries);
+    disk.make_unreadable(block{11});
+    EXPECT_TRUE(tries_to_read(11));
+  }
+}
+
 TEST_F(DriveTest, ItsFilesSurvive) {
   const auto directory =
       std::filesystem::path(testing::TempDir()) / ("disk-" + std::to_string(getpid()));
