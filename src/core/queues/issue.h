@@ -4,20 +4,12 @@
 #include <cstdint>
 
 #include "src/base/interlocked.h"
+#include "src/core/queues/time_limits.h"
 #include "src/resource/preq.h"
 
 // reject_none: the request is sent or finished, and may be gone. Else it is still the caller's.
 // Any lock state but a spin lock.
 preq_reject submit_drive_request(preq_struct& request);
-
-// How long a drive may take, in seconds: for most commands; for those that are known to take
-// longer; and to store new firmware.
-constexpr uint32_t usual_timeout = 20;
-constexpr uint32_t long_timeout = 60;
-constexpr uint32_t download_timeout = 600;
-
-// In blocks. While a drive has a larger one, all its commands get a longer time limit.
-constexpr uint32_t largest_usual_transfer = 1024;
 
 // While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
 extern interlocked<uint64_t> units_held_by_removals;
@@ -30,14 +22,6 @@ bool rebuild_window_holds(uint32_t drive);
 
 // The first request that the drive has, or null.
 preq_struct* find_outstanding_drive_request(uint32_t drive);
-// The host has passed the drive a command that may take long, such as an erase or a download. A
-// routine question would time out behind it, and the reset that follows would end it.
-bool drive_runs_long_host_command(uint32_t drive);
-bool is_long_host_command(const preq_struct& request);
-// A bit for each drive that has a command of the stack behind a captive self-test.
-uint32_t drives_held_up_by_self_tests();
-// In either form, SCSI or ATA. `cdb` has 16 bytes.
-bool is_firmware_download(const uint8_t* cdb);
 
 // Writes to SATA drives go out as WRITE AND VERIFY. Set at start, from the local NVRAM.
 extern uint8_t write_verify_enabled;

@@ -1,0 +1,154 @@
+#include "src/core/queues/time_limits.h"
+
+#include <algorithm>
+
+#include "project_ostrel/locks.h"
+#include "src/base/scsi_codes.h"
+#include "src/core/queues/drive_queue.h"
+#include "src/core/read_write_cdb.h"
+#include "src/drive/common/drive_params.h"
+#include "src/pal/ahci/ata.h"
+#include "src/tasks/io_path.h"
+#include "src/tasks/runtime/heartbeat.h"
+#include "src/tasks/runtime/timeout_ladder.h"
+#include "src/tasks/runtime/timeout_list.h"
+
+namespace {
+
+// Seconds.
+constexpr uint32_t probe_timeout = 5;
+constexpr uint32_t no_timeout = 0x7FFFFFFF;
+
+uint32_t own_timeout(const preq_struct& request) {
+  return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
+}
+
+// The reset after a time-out ends everybody's commands, and a drive that only pauses may need
+// longer for it than a tool wants to wait.
+uint32_t timeout_of_tool(const preq_struct& request) {
+  return std::max(own_timeout(request), usual_timeout);
+}
+
+struct ata_registers {
+  uint8_t command;
+  uint8_t features;
+  uint8_t lba_low;
+};
+
+// Zeros if no ATA command is passed through.
+ata_registers passed_through(const uint8_t* cdb) {
+  switch (cdb[0]) {
+    case SCSI_ATA_PASSTHRU_12:
+      return {cdb[9], cdb[3], cdb[5]};
+    case SCSI_ATA_PASSTHRU_16:
+      return {cdb[14], cdb[4], cdb[8]};
+    default:
+      return {};
+  }
+}
+
+bool is_captive_self_test(const preq_struct& request) {
+  constexpr uint8_t captive = 0x80;
+  const ata_registers ata = passed_through(request.scsi_cdb);
+  return request.code.originator_code == ORIG_PASS_THROUGH && ata.command == ata::smart &&
+         ata.features == ata::smart_execute_off_line && ata.lba_low & captive;
+}
+
+// Other tools have to wait. Under the lock of the outstanding requests.
+bool holds_up_others(const preq_struct& request) {
+  for (const preq_struct& other : IoPathVars.outstanding_physicals) {
+    if (other.actual_drive == request.actual_drive &&
+        other.code.originator_code != ORIG_PASS_THROUGH &&
+        static_cast<int32_t>(other.sent_at - request.sent_at) >= 0 &&
+        heartbeat_seconds - other.sent_at > 1) {
+      return true;
+    }
+  }
+  return false;
+}
+
+// A drive answers at once. A tool may wait for the answer for as long as it likes. Of the ATA
+// commands without data a self-test is none, and may run for hours.
+bool is_question(const preq_struct& request) {
+  const ata_registers ata = passed_through(request.scsi_cdb);
+  if (request.scsi_cdb[0] == SCSI_TEST_UNIT_READY || ata.command == ata::check_power_mode ||
+      (ata.command == ata::smart && ata.features == ata::smart_return_status)) {
+    return true;
+  }
+  return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;
+}
+
+}  // namespace
+
+[[gnu::noinline]] uint32_t timeout_of_other_command(const preq_struct& request) {
+  constexpr uint8_t service_action_mask = 0x1F;
+  constexpr uint8_t read_capacity_16 = 0x10;
+  const uint32_t drive = request.actual_drive;
+  switch (request.scsi_cdb[0]) {
+    case SCSI_REASSIGN_BLOCKS:
+    case SCSI_SYNC_CACHE_10:
+    case SCSI_SYNC_CACHE_16:
+      return long_timeout;
+    case SCSI_WR_BUFFER:
+      return download_timeout;
+    case SCSI_SRV_ACTION_IN:
+      return (request.scsi_cdb[1] & service_action_mask) == read_capacity_16 &&
+                     drive_queues[drive].outstanding == 1  // this one
+                 ? probe_timeout
+                 : usual_timeout;
+    case SCSI_START_UNIT:
+      drive_update_access_time(drive);
+      return usual_timeout;
+    default:
+      return usual_timeout;
+  }
+}
+
+void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_queue_struct& queue) {
+  if (request.collected.update_timeout) {
+    request.collected.update_timeout = 0;
+    seconds = own_timeout(request);
+  }
+  request.queue_flags = 0;
+  if (request.code.originator_code == ORIG_PASS_THROUGH) {
+    seconds = timeout_of_tool(request);
+  } else if (type & req_keeps_timeout) {
+    seconds = own_timeout(request);
+  } else if (seconds > usual_timeout) {
+    request.queue_flags = 1;
+    OS_atomic_increment(&queue.long_timeout_outstanding);
+  } else if (queue.long_timeout_outstanding != 0) {
+    seconds = long_timeout;  // it may have to wait behind the long one
+  }
+  timeout_list_insert(&request, seconds, timeout_handler_stage1_abort);
+}
+
+bool is_firmware_download(const uint8_t* cdb) {
+  const uint8_t command = passed_through(cdb).command;
+  return cdb[0] == SCSI_WR_BUFFER || command == ata::download_microcode ||
+         command == ata::download_microcode_dma;
+}
+
+bool is_long_host_command(const preq_struct& request) {
+  return request.code.originator_code == ORIG_PASS_THROUGH && !is_question(request) &&
+         !is_drive_write(request) && own_timeout(request) > usual_timeout;
+}
+
+bool drive_runs_long_host_command(uint32_t drive) {
+  spin_guard lock(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive && is_long_host_command(request)) return true;
+  }
+  return false;
+}
+
+uint32_t drives_held_up_by_self_tests() {
+  uint32_t drives = 0;
+  spin_guard lock(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (is_captive_self_test(request) && holds_up_others(request)) {
+      drives |= 1u << request.actual_drive;
+    }
+  }
+  return drives;
+}
