@@ -54,8 +54,8 @@ bool is_captive_self_test(const preq_struct& request) {
          ata.features == ata::smart_execute_off_line && ata.lba_low & captive;
 }
 
-// Other tools have to wait. Under the lock of the outstanding requests.
-bool holds_up_others(const preq_struct& request) {
+// Other tools have to wait.
+bool holds_up_others(const spin_guard&, const preq_struct& request) {
   for (const preq_struct& other : IoPathVars.outstanding_physicals) {
     if (other.actual_drive == request.actual_drive &&
         other.code.originator_code != ORIG_PASS_THROUGH &&
@@ -146,7 +146,7 @@ uint32_t drives_held_up_by_self_tests() {
   uint32_t drives = 0;
   spin_guard lock(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {
-    if (is_captive_self_test(request) && holds_up_others(request)) {
+    if (is_captive_self_test(request) && holds_up_others(lock, request)) {
       drives |= 1u << request.actual_drive;
     }
   }

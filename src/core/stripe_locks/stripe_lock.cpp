@@ -68,7 +68,7 @@ stripe_lock_entry* find_stripe_lock_in_chain(const stripe_claim& claim, uint64_t
   return lock;
 }
 
-stripe_lock_entry* find_stripe_lock_locked(const stripe_claim& claim) {
+stripe_lock_entry* find_stripe_lock(const spin_guard&, const stripe_claim& claim) {
   if (locked_stripes == 0) return nullptr;
   stripe_lock_entry* lock = find_stripe_lock_in_chain(claim, cross_row_chain);
   const uint64_t chains = std::min<uint64_t>(claim.rows, row_chain_count);
@@ -78,7 +78,8 @@ stripe_lock_entry* find_stripe_lock_locked(const stripe_claim& claim) {
   return lock;
 }
 
-uint16_t take_lock_locked(const stripe_claim& claim, uint8_t unlock_count, lreq_struct* owner) {
+uint16_t take_lock(const spin_guard&, const stripe_claim& claim, uint8_t unlock_count,
+                   lreq_struct* owner) {
   if (!free_lock_list) lock_up(LOCKUP_LOCK_LIST_EMPTY, no_free_lock, "free_lock_list != NULL");
   stripe_lock_entry& lock = *free_lock_list;
   require(lock.unlock_count == 0, LOCKUP_REQ_INVALID_STRIPE_TO_UNLOCK, free_lock_in_use);
@@ -97,8 +98,8 @@ uint16_t take_lock_locked(const stripe_claim& claim, uint8_t unlock_count, lreq_
 }
 
 // Whichever request of the chain, or of its later steps, pays an unlock needs the handle.
-void take_lock_for_chain_locked(preq_struct& first, const stripe_claim& claim) {
-  const uint16_t handle = take_lock_locked(claim, first.unlock_count, first.logical);
+void take_lock_for_chain(const spin_guard& guard, preq_struct& first, const stripe_claim& claim) {
+  const uint16_t handle = take_lock(guard, claim, first.unlock_count, first.logical);
   for (preq_struct* step = &first; step; step = step->sequence == step ? nullptr : step->sequence) {
     for (preq_struct* request = step; request; request = request->next_request) {
       request->stripe_index = handle;
@@ -122,13 +123,14 @@ bool earlier_operation_waits(const stripe_waiters& waiters, const preq_struct* u
 }
 
 // False: the request has joined the waiters.
-bool admit_locked(preq_struct& request, const stripe_claim& claim, uint32_t request_type) {
+bool admit(const spin_guard& guard, preq_struct& request, const stripe_claim& claim,
+           uint32_t request_type) {
   stripe_waiters& waiters = stripe_locks_of_unit[claim.unit].waiters;
   const stripe_lock_entry* in_the_way = nullptr;
   if (earlier_operation_waits(waiters, nullptr, claim.range)) {
     stripe_lock_fairness_c1++;
-  } else if (in_the_way = find_stripe_lock_locked(claim); !in_the_way) {
-    if (request.code.stripe_operation) take_lock_for_chain_locked(request, claim);
+  } else if (in_the_way = find_stripe_lock(guard, claim); !in_the_way) {
+    if (request.code.stripe_operation) take_lock_for_chain(guard, request, claim);
     return true;
   }
   waiters.push_back(request);
@@ -139,9 +141,9 @@ bool admit_locked(preq_struct& request, const stripe_claim& claim, uint32_t requ
 
 // True: the waiter may go, and has its lock if it needs one. One that stays behind an earlier
 // waiter is looked at again when that one unlocks.
-bool grant_locked(preq_struct& waiter, const stripe_waiters& waiters) {
+bool grant(const spin_guard& guard, preq_struct& waiter, const stripe_waiters& waiters) {
   const stripe_claim claim(waiter);
-  if (const stripe_lock_entry* in_the_way = find_stripe_lock_locked(claim)) {
+  if (const stripe_lock_entry* in_the_way = find_stripe_lock(guard, claim)) {
     if (request_type_of(waiter) & req_boosted) boost_lock_holder_priority(in_the_way);
     return false;
   }
@@ -150,15 +152,15 @@ bool grant_locked(preq_struct& waiter, const stripe_waiters& waiters) {
     stripe_lock_fairness_c2++;
     return false;
   }
-  take_lock_for_chain_locked(waiter, claim);
+  take_lock_for_chain(guard, waiter, claim);
   return true;
 }
 
-[[gnu::noinline]] void grant_stripe_lock_waiters_locked(unit_stripe_locks& locks,
-                                                        const block_range& freed) {
+[[gnu::noinline]] void grant_stripe_lock_waiters(const spin_guard& guard, unit_stripe_locks& locks,
+                                                 const block_range& freed) {
   preq_struct* before = nullptr;
   for (preq_struct& waiter : locks.waiters) {
-    if (range_of(waiter).overlaps(freed) && grant_locked(waiter, locks.waiters)) {
+    if (range_of(waiter).overlaps(freed) && grant(guard, waiter, locks.waiters)) {
       locks.granted.push_back(*locks.waiters.remove_after(before));
       locked_stripe_waiting--;
     } else {
@@ -190,7 +192,7 @@ stripe_waiters take_granted(unit_stripe_locks& locks) {
     lock.in_use = 0;
     lock.next = std::exchange(free_lock_list, &lock);
     if (locks.waiters.empty()) return;
-    grant_stripe_lock_waiters_locked(locks, range_of(lock));
+    grant_stripe_lock_waiters(guard, locks, range_of(lock));
     if (locks.granted.empty() || std::exchange(locks.being_scheduled, true)) return;
   }
   schedule_granted(locks);
@@ -199,9 +201,9 @@ stripe_waiters take_granted(unit_stripe_locks& locks) {
 std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,
                                         lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
-  const stripe_lock_entry* in_the_way = find_stripe_lock_locked(claim);
+  const stripe_lock_entry* in_the_way = find_stripe_lock(guard, claim);
   if (in_the_way) return stripe_conflict{in_the_way->owner};
-  handle = take_lock_locked(claim, unlock_count, owner);
+  handle = take_lock(guard, claim, unlock_count, owner);
   return std::nullopt;
 }
 
@@ -223,7 +225,7 @@ stripe_grant lock_stripe_for_request(preq_struct& request) {
   const uint32_t type = request_type_of(request);
   {
     spin_guard guard(stripe_lock_spin_lock);
-    if (admit_locked(request, claim, type)) return stripe_grant::granted;
+    if (admit(guard, request, claim, type)) return stripe_grant::granted;
   }
   // The holders may be among the requests that the rebuild holds back.
   if (type & req_rebuild && IoPathVars.rebuild_running &&
@@ -257,7 +259,7 @@ uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
 bool stripe_is_locked(uint32_t unit, const logical_cfg& layout, uint64_t start, uint32_t length) {
   const stripe_claim claim({start, length}, unit, layout);
   spin_guard guard(stripe_lock_spin_lock);
-  return find_stripe_lock_locked(claim) != nullptr;
+  return find_stripe_lock(guard, claim) != nullptr;
 }
 
 void unlock_stripe(uint32_t unit, uint16_t handle) {
@@ -275,6 +277,6 @@ void boost_stripe_lock_waiters(uint32_t unit, uint64_t start, uint64_t end) {
     lreq_struct& owner = *waiter.logical;
     if (is_bypass(waiter) || !wanted.overlaps({owner.block, owner.block_count})) continue;
     mark_boosted(owner);
-    boost_lock_holder_priority(find_stripe_lock_locked(stripe_claim(waiter)));
+    boost_lock_holder_priority(find_stripe_lock(guard, stripe_claim(waiter)));
   }
 }

@@ -313,7 +313,7 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter) {
   return scan_done;
 }
 
-AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle) {
+AhciPort* find_port_under_adapter_lock(AhciPalState& state, uint64_t local_handle) {
   for (AhciPort& port : state.ports)
     if (port.stack_handle && port.local_handle == local_handle) return &port;
   return nullptr;
@@ -322,7 +322,7 @@ AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle) {
 uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle) {
   if (const state_in_use state(adapter); state) {
     spin_guard guard(state->lock);
-    if (AhciPort* const port = find_port_locked(*state, local_handle)) {
+    if (AhciPort* const port = find_port_under_adapter_lock(*state, local_handle)) {
       port->stack_handle = port->local_handle = 0;
       debug_printf(0, "Succesfully removed Handle 0x%llx from Port %s\n", local_handle, port->name);
       return pal_success;

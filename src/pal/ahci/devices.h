@@ -13,7 +13,7 @@ uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter);
 // 0, or 1 when no port has this handle any more.
 uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
 // Null when no port has this handle.
-AhciPort* find_port_locked(AhciPalState& state, uint64_t local_handle);
+AhciPort* find_port_under_adapter_lock(AhciPalState& state, uint64_t local_handle);
 
 // Of those whose link is lost, or that somebody waits for: the stack has failed their devices. Call
 // it without the adapter lock.

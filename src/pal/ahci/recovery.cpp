@@ -190,7 +190,7 @@ uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle) {
   uint64_t stack_handle = 0;
   if (const state_in_use state(adapter); state) {
     with_adapter_lock(*state, [&] {
-      AhciPort* const port = find_port_locked(*state, local_handle);
+      AhciPort* const port = find_port_under_adapter_lock(*state, local_handle);
       if (!port) return;
       stack_handle = port->stack_handle;
       reset_port(*port);

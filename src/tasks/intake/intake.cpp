@@ -148,9 +148,8 @@ bool is_served_asleep(const CommandList_struct& list) {
   return sends_data_for(list, BMIC_FLUSH_CACHE) || is_cli_pass_thru(list);
 }
 
-// With the lock of the command list held.
 struct first_command {
-  explicit first_command(bool (*wanted)(const CommandList_struct&)) {
+  first_command(const spin_guard&, bool (*wanted)(const CommandList_struct&)) {
     while (command && !wanted(*command->command_list)) {
       before = std::exchange(command, command->next);
     }
@@ -167,14 +166,14 @@ struct first_command {
 ciss_cmd* take_abandoned_cli_command() {
   static const ciss_cmd* seen;
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
-  const first_command first(is_cli_pass_thru);
+  const first_command first(lock, is_cli_pass_thru);
   return std::exchange(seen, first.command) == first.command ? first.take() : nullptr;
 }
 
 // Null: none is left, and the next command wakes the PARSE task.
 ciss_cmd* take_command_asleep() {
   spin_guard lock(IoPathVars.cmd_list_spin_lock);
-  const first_command first(is_served_asleep);
+  const first_command first(lock, is_served_asleep);
   if (!first.command) OS_atomic_exchange(&IoPathVars.parse_task_triggered, 0);
   return first.take();
 }
