@@ -186,8 +186,8 @@ void disk::spoil_physical_blocks(uint64_t first, uint64_t count) {
   marked_.remove(first - before, before + count + behind);
 }
 
-// One of which only a part is unreadable was told to be so, and the disk can still write it in
-// parts.
+// A physical block of which only some blocks are unreadable isn't damaged: the disk was told to
+// report those as bad, and can still write it in parts.
 bool disk::is_damaged(uint64_t physical_block) const {
   const uint64_t each = blocks_of_physical();
   const uint64_t end = (physical_block + 1) * each - options_.alignment;

@@ -46,7 +46,7 @@ struct disk_options {
   drive_pace pace = {};
   // How long it tries to read a damaged physical block before it reports that it can't.
   nanoseconds read_effort = {};
-  // The same for blocks that it was told to report as bad. Most disks do that at once.
+  // False: it reports blocks at once that it was told to report as bad, as most disks do.
   bool tries_marked_blocks = true;
   bool refuses_partial_repair = false;  // a damaged physical block has to be written whole
   bool misnames_bad_blocks = false;     // at times it names a good one just before the bad one

@@ -17,7 +17,7 @@ static_assert(sizeof(pswc_flash_status) == 16);
 
 // The hooks of the hardware behind it, null where there is none.
 struct data_preservation_hooks {
-  uint32_t dp_type;  // 2: dp_release follows the disarming
+  uint32_t dp_type;  // 2: after each disarming the backend needs a dp_release
   void (*dp_set_backup)(uint32_t on);
   void (*dp_release)();
   bool (*dp_query)(uint32_t code);
@@ -36,7 +36,7 @@ struct data_preservation_hooks {
 static_assert(sizeof(data_preservation_hooks) == 176);
 extern data_preservation_hooks data_preservation_ops;
 
-constexpr uint32_t dp_memory_held = 12;  // the code of dp_ready and of the report that follows
+constexpr uint32_t dp_memory_held = 12;  // the code for dp_ready; after a yes, dp_report clears it
 
 // A hook that is absent answers false.
 inline bool dp_query(uint32_t code) {

@@ -66,7 +66,8 @@ bool expander_holds_spin_up(uint32_t drive, lreq_struct& logical, void* buffer, 
          needs_reset;
 }
 
-// The first try doesn't wait for the motor. NON_FATAL_ERROR: the drive runs, but can't read itself.
+// The first try doesn't wait for the motor. NON_FATAL_ERROR: the drive runs, but can't read its
+// medium. Waiting until it is ready wouldn't help, so the caller doesn't.
 uint32_t spinup_start_unit(uint32_t drive, lreq_struct& logical) {
   constexpr uint32_t start_seconds = 45;
   constexpr uint32_t seconds_after_timeout = 8;

@@ -114,7 +114,7 @@ void event_inject_random() {
   numbers.next(OS_timestamp());
   event_data data = {below(modulus[0]), below(modulus[1]), below(modulus[2])};
   if (is(code, event_fatal_drive_error) || is(code, event_rebuild_unreadable_blocks)) {
-    // Blocks, as those that find bad ones tell of them.
+    // These events tell of bad blocks, each with other data words for their address and number.
     const auto random = numbers.next();
     const auto count = static_cast<uint16_t>(random);
     data.data3 = static_cast<uint32_t>(random >> 32);

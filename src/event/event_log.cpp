@@ -42,11 +42,11 @@ uint16_t after(uint16_t log_index) {
 // Told only while they are news: of equal ones the ring holds one, the configuration none.
 bool is_transient(const event_code& code) {
   switch (code.event_class) {
-    case 0:
+    case 0:  // the notifiers
       return true;
-    case 2:
+    case 2:  // the controller's cache and bus speed
       return code.subclass == 4 || code.subclass == 5;
-    case 4:
+    case 4:  // the drives' error logs, firmware and wear
       return code.subclass == 1;
     default:
       return false;
@@ -55,12 +55,12 @@ bool is_transient(const event_code& code) {
 
 bool is_told_in_switch_mode(uint16_t event_class, uint16_t subclass) {
   switch (event_class) {
-    case 0:
-    case 15:
+    case 0:   // the notifiers
+    case 15:  // what a root broadcasts
       return true;
-    case 1:
+    case 1:  // hot plug of drives, other devices and boxes
       return subclass == 0 || subclass == 5 || subclass == 6;
-    case 2:
+    case 2:  // the controller's memory
       return subclass == 1;
     default:
       return false;

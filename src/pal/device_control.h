@@ -34,7 +34,8 @@ void PAL_API_PostDeviceFailEvent(uint32_t device);
 // replacement.
 void retry_failed_drives();
 
-// After a sleep. Disks may need half a minute for it, and ends within that time.
+// After a sleep: some disk is still starting. The adapters give up those that take too long, so
+// whoever waits for this to end doesn't wait for ever.
 bool PAL_API_DevicesAreStarting();
 
 // For the heartbeat.

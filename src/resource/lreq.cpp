@@ -185,7 +185,7 @@ bool lreq_begin_second_try(lreq_struct& request) {
   if (request.status & logical_retry_once && request.single_retries++ != 0) return false;
 
   request.retry_count--;
-  request.status = SMGR_ERR_ABORTED;  // stays if the try succeeds: that took an effort
+  request.status = SMGR_ERR_ABORTED;  // a good status, which a try that succeeds leaves as it is
   request.next_part = 0;
   request.request_type &= ~req_cache_retry;
   request.request_type |= req_repeated;

@@ -138,7 +138,7 @@ bool cache_is_draining() {
 
 void process_cache_state_change(bool retry_activity) {
   stack_lock_guard lock;
-  // What they hold may be damaged, and must not wait for their return.
+  // What the cache holds for failed units may be damaged, and must not wait for their return.
   if (cache_has(cache_failed_catastrophically)) invalidate_failed_units_cache();
   if (cache.enabled) {
     sleep_ticks(1);

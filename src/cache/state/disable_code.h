@@ -27,7 +27,7 @@ enum cache_disable_code : int32_t {
   disable_reserved_24 = 24,
   disable_reserved_25 = 25,
   disable_backup_power_26 = 26,
-  disable_backend_2 = 27,  // as the next three: by the query that the backend answered
+  disable_backend_2 = 27,  // dp_query(2) was true; the next three likewise
   disable_backend_3 = 28,
   disable_backend_1 = 29,
   disable_backend_6 = 30,

@@ -26,7 +26,8 @@ inline uint32_t write_region_mib() { return cache_size - read_region_mib(); }
 // Set by the memory hardware.
 constexpr uint16_t uncorrectable_ecc_error = 0x0001;
 extern interlocked<uint16_t> dma_ecc_error_flag;  // a move out of the cache's memory met one
-// That bit stays until the memory test; others: a failed access.
+// `uncorrectable_ecc_error` stays until the memory test, and nobody uses the memory meanwhile. Any
+// other bit only says that the latest access has failed.
 extern interlocked<uint16_t> cache_error_status;
 inline bool cache_memory_failed() { return dma_ecc_error_flag & uncorrectable_ecc_error; }
 
@@ -37,4 +38,4 @@ extern uint32_t required_backup_count;  // good sources that posting needs; the 
 extern uint16_t battery_count;
 extern uint16_t good_battery_count;
 extern bool backend_keeps_power;
-extern bool backup_power_status_five;
+extern bool backup_power_status_five;  // the backend says that its power has failed

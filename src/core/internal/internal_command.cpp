@@ -93,8 +93,8 @@ void prepare_physical(const internal_command_desc& command, preq_struct& request
   request.transfer.host_sg_flags = 0;
 }
 
-// It passes the drive's queue, which waits for its answer. A drive that can't be asked now has made
-// no error, unless it is gone.
+// The drive's queue waits for the answer to this check, so the check goes past it. A drive that
+// can't be asked now has made no error, unless it is gone.
 void issue_reset_check(preq_struct& request) {
   if (submit_drive_request(request) == reject_none) return;
   decrement_physicals_outstanding(*reset_logical_request);

@@ -54,7 +54,8 @@ bool is_captive_self_test(const preq_struct& request) {
          ata.features == ata::smart_execute_off_line && ata.lba_low & captive;
 }
 
-// Other tools have to wait.
+// A command of the stack's or the host's own has waited behind the request for over a second. The
+// commands of other tools don't count.
 bool holds_up_others(const spin_guard&, const preq_struct& request) {
   for (const preq_struct& other : IoPathVars.outstanding_physicals) {
     if (other.actual_drive == request.actual_drive &&
@@ -67,8 +68,8 @@ bool holds_up_others(const spin_guard&, const preq_struct& request) {
   return false;
 }
 
-// A drive answers at once. A tool may wait for the answer for as long as it likes. Of the ATA
-// commands without data a self-test is none, and may run for hours.
+// A drive answers a question at once, even if the tool that asks would wait for long. An ATA
+// command without data may be a self-test, which runs for hours, so of these only two count.
 bool is_question(const preq_struct& request) {
   const ata_registers ata = passed_through(request.scsi_cdb);
   if (request.scsi_cdb[0] == SCSI_TEST_UNIT_READY || ata.command == ata::check_power_mode ||

@@ -15,13 +15,14 @@ uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
 // Null when no port has this handle.
 AhciPort* find_port_under_adapter_lock(AhciPalState& state, uint64_t local_handle);
 
-// Of those whose link is lost, or that somebody waits for: the stack has failed their devices. Call
-// it without the adapter lock.
+// A bit for each port whose device the stack has failed, among those whose link is lost or that
+// somebody waits for. Call it without the adapter lock.
 uint32_t ports_of_failed_devices(AhciPalState& state);
-// It is back, or the device counts as pulled, or has some more time. A failed device has none:
-// whoever puts it back wants it to be taken in.
+// For a port whose link is lost: the link is back, or the device counts as pulled, or the link gets
+// some more time. That of a failed device gets none: whoever puts the device back wants it to be
+// taken in.
 void look_for_lost_link(AhciPort& port, bool device_has_failed);
-// Reports those that are there, and ready, but that the stack doesn't know: they weren't ready in
+// Reports devices that are there, and ready, but that the stack doesn't know: they weren't ready in
 // time for the scan, or there was no memory for them.
 void look_for_unknown_devices(AhciPalState& state);
 

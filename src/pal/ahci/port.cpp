@@ -91,8 +91,8 @@ void AhciInitPort(AhciPort& port) {
   if (must_spin_up(port)) return enter_state(port, port_state::spin_up_owed);
 
   if (port.read(PxSERR) & DIAG_X) return;
-  // An adapter that was without power knows of no such news. One that has come interrupts after a
-  // reset.
+  // An adapter that was without power can't tell that a device has gone, but the link can. A device
+  // that has come interrupts after a reset.
   if (!port.link().detected()) {
     if (port.reported) lose_link(port);
     return;
@@ -162,7 +162,7 @@ void spin_up(AhciPort& port) {
 }
 
 void lose_link(AhciPort& port) {
-  // After a reset of ours it may have been away for longer.
+  // After a reset of ours the link may have been away for longer.
   const bool was_due = std::exchange(port.device.link_is_due, false);
   if (!std::exchange(port.link_lost, true) && !was_due) port.link_away_since = OS_timestamp();
   port.write(PxIE, enabled_interrupts & ~plug_interrupts);
@@ -195,7 +195,7 @@ void stop_engine(AhciPort& port) {
 bool engine_has_stopped(const AhciPort& port) { return !(port.read(PxCMD) & CR); }
 
 void abort_commands(AhciPort& port) {
-  // While a device is coming up, it has none.
+  // While a device is coming up, it has no commands.
   const bool may_have_some =
       port.active_mask || port.interrupted_mask || port.recovery != port_recovery::none;
   may_have_some && !port.coming_up ? AhciComReset(port) : stop_engine(port);

@@ -78,7 +78,7 @@ void drain_completion_queue() {
   IoPathVars.complete_task_triggered = 0;
 }
 
-// Counts in `reset_count` of the request, which is the drive's for good.
+// The count is the request's `reset_count`: each drive has a request of its own for this check.
 bool too_many_errors(preq_struct& request) {
   constexpr uint8_t error_limit = 3;
   constexpr uint8_t bus_reset_limit = 6;

@@ -26,7 +26,7 @@ namespace {
 
 using command_queue = decltype(IoPathVars.cmd_request_q);
 
-// Guarded by cmd_list_spin_lock, like the next three. A free record has no command list.
+// Guarded by cmd_list_spin_lock, like the next four. A free record has no command list.
 bool takes_no_more_commands;
 ciss_cmd* ciss_cmd_records;
 ciss_cmd* ciss_cmd_free_stack[ciss_cmd_count];

@@ -69,9 +69,10 @@ bool refuse_length(ciss_cmd& command, const lreq_struct& request) {
 }
 
 bool may_come_without_data(const uint8_t (&cdb)[16]) {
+  constexpr uint8_t unknown_command = 0xF7;  // refused as such, and not for its list
   const uint8_t code = cdb[6];
   if (cdb[0] == SCSI_BMIC_DATA_OUT && code == BMIC_ASYNC_EVENT_NOTIFY) return true;
-  return code == BMIC_DIAGS_PASS_THRU || code == 0xF7 ||
+  return code == BMIC_DIAGS_PASS_THRU || code == unknown_command ||
          bmic_command_table[code].data() == management_no_data;
 }
 

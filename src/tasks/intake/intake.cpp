@@ -36,6 +36,7 @@ class request_ring {
   bool empty() const { return producer_ == consumer_; }
   bool full() const { return next(producer_) == consumer_; }
   lreq_struct& front() const { return *slots_[consumer_]; }
+  // There is room: while the ring is full, take_next_command takes none.
   void push(lreq_struct& request) {
     slots_[producer_] = &request;
     producer_ = next(producer_);
