@@ -436,7 +436,7 @@ void ahci_port::take_signature() {
   constexpr uint8_t self_test_passed = 1;
   signature_due_ = never;
   signature_ = drive_->signature();
-  drive_->has_started();
+  drive_->forget_slow_start();
   answer({.error = self_test_passed, .lba = signature_ >> 8, .count = 1}, false);
 }
 

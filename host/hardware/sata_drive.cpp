@@ -125,7 +125,7 @@ nanoseconds sata_drive::keep_busy(nanoseconds time) {
   return busy_until_;
 }
 
-void sata_drive::has_started() { start_slowly({}); }
+void sata_drive::forget_slow_start() { start_slowly({}); }
 
 bool drive_rule::covers(const ata_command& command) const {
   const bool named = opcodes.empty() ? !command.asks_for_queue_error()

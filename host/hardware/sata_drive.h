@@ -139,7 +139,7 @@ class sata_drive {
     nanoseconds link, signature;
   };
   start_times start(nanoseconds start);
-  void has_started();
+  void forget_slow_start();
   bool hangs() const { return hangs_; }
   // When the command will end.
   nanoseconds receive(const ata_command& command);

@@ -44,14 +44,14 @@ void thaw_unless_held(uint32_t index) {
   restart_drive_queue(index);
 }
 
-void is_well_again(uint32_t index) {
+void note_well_again(uint32_t index) {
   stack_lock_guard lock;
   if (device_is(index, FAILED)) return;
   PAL_API_ClearDeviceState(index, UINT32_MAX);
   pal_device(index).ResetRetryCnt = 0;
 }
 
-void was_removed(uint32_t index) {
+void note_removal(uint32_t index) {
   {
     stack_lock_guard lock;
     if (pal_device(index).PathsPresent > 1) {
@@ -173,9 +173,9 @@ void PAL_API_CompleteDeviceTaskMgmt(uint32_t root_index, uint64_t handle, uint32
   if (index == device_not_found) return;
   switch (status) {
     case 0:
-      return is_well_again(index);
+      return note_well_again(index);
     case HOT_REMOVED:
-      return was_removed(index);
+      return note_removal(index);
     case IO_FREEZE:
       return freeze(index);
     case IO_UNFREEZE:

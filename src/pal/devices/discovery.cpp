@@ -71,7 +71,7 @@ bool scan(PAL_ROOT& root) {
   return true;
 }
 
-void is_in_no_box(uint32_t index) {
+void put_in_no_box(uint32_t index) {
   drive_params[index].box_index = no_box;
   drive_params[index].phys_bay_in_box = no_bay;
 }
@@ -83,14 +83,14 @@ void enter_controller() {
   controller.Path[0].PALRootPtr = PALMGR.PALRootPtr[0];
   controller.Path[0].RootIndex = 0;
   PALMGR.PALRootPtr[0]->DevIndex = controller_device;
-  is_in_no_box(controller_device);
+  put_in_no_box(controller_device);
 }
 
 void announce_sgpio_device() {
   uint64_t handle = no_handle;
   if (pal_device(sgpio_device).DevPresStatus) {
     handle = device_path(sgpio_device, 0).Handle;
-    is_in_no_box(sgpio_device);
+    put_in_no_box(sgpio_device);
   }
   const uint8_t sideband = hw_board.global_connector_info.sgpio;
   if (hw_board.internal_connector_count == 0 ||
