@@ -129,7 +129,7 @@ uint32_t spin_up(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t le
   }
   const bool needs_link_reset = expander_holds_spin_up(drive, logical, buffer, length);
   uint32_t result = spinup_start_unit(drive, logical);
-  if (result > LIST_COMPLETE || !is_present(drive)) return result;
+  if (command_failed(result) || result == NON_FATAL_ERROR || !is_present(drive)) return result;
   if (needs_link_reset) {
     send_smp_phy_control_link_reset(drive, &logical, smp_buffer(buffer, length).bytes());
   }

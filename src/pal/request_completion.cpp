@@ -152,5 +152,5 @@ uint32_t PAL_CO_IssueRequest(void* physical) {
                                    .length = request.transfer.bytes_to_transfer,
                                    .logical = request.logical,
                                    .physical = &request};
-  return __internal_command(command) <= NON_FATAL_ERROR ? pal_success : pal_failed;
+  return command_failed(__internal_command(command)) ? pal_failed : pal_success;
 }

@@ -304,7 +304,7 @@ uint32_t internal_command_with_sense(uint32_t drive, lreq_struct* logical, uint8
                                    .length = length,
                                    .logical = logical});
     sense = preq_decode_sense(request);
-    if (result <= NON_FATAL_ERROR || sense.key == sense_illegal_request) break;
+    if (!command_failed(result) || sense.key == sense_illegal_request) break;
     // The drive begins anew, and its motor may take longer than the next attempt waits for it.
     if (request.iop_error == SMGR_ERR_BUS_RESET) attempts = 3;
   }

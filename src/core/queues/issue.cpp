@@ -49,7 +49,7 @@ struct target_drive {
 
 // Whether the request may go.
 
-// The same for any request, since its unit may have changed after the request was planned.
+// What refusal_by_unit() says now: the unit may have changed since the request was planned.
 [[gnu::always_inline]] inline uint8_t refusal_by_unit_now(const preq_struct& request) {
   if (is_bypass(request)) return bypass_request_is_current(request) ? 0 : FATAL_ERROR;
   const bool of_unit = !is_firmware_request(request) && request.logical && unit_record_of(request);
