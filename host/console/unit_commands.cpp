@@ -85,10 +85,11 @@ void switch_cache_on(Controller& controller) {
   require_good(controller.read_management(BMIC_SENSE_CACHE, state));
   if (!state.data()[is_off_at]) return;
 
+  constexpr uint8_t map_offset_at = 9, map_length_at = 20;
   constexpr uint8_t map_at = 32, units_in_map = 32;  // of the units that it doesn't serve
   std::vector<uint8_t> settings(map_at + units_in_map / 8);
-  settings[9] = map_at;
-  settings[20] = units_in_map;
+  settings[map_offset_at] = map_at;
+  settings[map_length_at] = units_in_map;
   for (uint8_t number = 0; number < most_units; number++) {
     const std::optional<unit_layout> unit = Unit(controller, number).layout();
     if (unit && !unit->cached) settings[map_at + number / 8] |= 1 << number % 8;

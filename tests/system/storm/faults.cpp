@@ -36,8 +36,8 @@ void StormRun::account_for_damage() {
   }
 }
 
-// A hurt disk may have failed in the middle of it. Then the new data is where the old parity and
-// the write have put it, and that's no better than the old parity was.
+// A hurt disk may have failed in the middle of the write. Then the new data is where the old parity
+// and the write have put it, and that's no better than the old parity was.
 void StormRun::account_for_write(unit_model& unit, block_span blocks) {
   const auto array =
       std::ranges::find(arrays_, &unit, [](const disk_array& each) { return &each.unit; });
