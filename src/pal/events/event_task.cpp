@@ -125,7 +125,11 @@ void handle_retry(const device_event& event) {
   stack_lock_guard lock;
   // A refused drive may hold other data, and waits to be plugged in again.
   const bool refused = drive_params[event.index].init_failure_reason == failure_wrong_replacement;
-  if (!refused && !device_is(event.index, DevState::HOT_REMOVED)) unfail_device(event.index);
+  if (refused || device_is(event.index, DevState::HOT_REMOVED)) return;
+  if (unfail_device(event.index)) return;
+  // Its motor may still be starting. Other events come first.
+  PALMGR_EVT again = event;
+  if (again.detail.bytes[0]++ == 0) PAL_MGR_SetEvent(again);
 }
 
 void handle_failure(const device_event& event) {

@@ -130,6 +130,22 @@ TEST_F(SleepTest, ADeadDiskStaysInItsBay) {
   expect_all_is_well();
 }
 
+// Its power was off, which cures most of them.
+TEST_F(SleepTest, AFailedDiskIsTakenBackHoweverSlowlyItsMotorStarts) {
+  for (const nanoseconds delay : {1s, 13s, 28s}) {
+    server.drive(0).hang();
+    write(0, 64);
+    ASSERT_TRUE(unit().wait_for(unit_state::degraded)) << log_tail();
+    power(hibernate);
+    server.drive(0).wake();
+    server.drive(0).delay_signature(delay);
+    lose_power();
+    resume();
+    EXPECT_TRUE(unit().wait_for(unit_state::ok, 2min)) << delay / 1s;
+  }
+  expect_all_is_well();
+}
+
 TEST_F(SleepTest, TheBoardIsSetUpAgain) {
   constexpr size_t boot_unit = 156;
   const auto change_a_setting = [this] {
