@@ -281,9 +281,7 @@ uint16_t MsgReq_ScsiReset(const message& message) {
                  root);
     lock_up(LOCKUP_SMGR_RESET_BUS_ERROR);
   }
-  // The host may take the memory of its commands back once it has the answer.
-  const host_io_drain drain(&message.request, cached_writes::keep);
-  return drain.is_at_rest() ? command_success : command_timed_out;
+  return end_host_commands(&message.request) ? command_success : command_timed_out;
 }
 
 // When it was sent, the request may be gone already.

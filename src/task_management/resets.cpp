@@ -119,8 +119,7 @@ tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
 
 tmf_result reset_controller(lreq_struct* request) {
   debug_printf(0, "LUN Reset from host for D%03u\n", controller_lun_index);
-  const host_io_drain drain(request, cached_writes::keep);
-  return drain.is_at_rest() ? tmf_result::done : tmf_result::failed;
+  return end_host_commands(request) ? tmf_result::done : tmf_result::failed;
 }
 
 handler_result bmic_reset_all_ports(lreq_struct& request) {

@@ -27,3 +27,7 @@ class host_io_drain {
   bool complete_;
   bool at_rest_;
 };
+
+// For a reset of everything: once it is answered, the host may take back the memory of all earlier
+// commands. Ends them all, but for those that wait for an event. False: it takes too long.
+bool end_host_commands(const lreq_struct* own);

@@ -258,6 +258,10 @@ void begin_put_off_commands() {
   }
 }
 
+void abort_put_off_commands() {
+  while (lreq_struct* request = take_put_off_command_back()) answer_aborted(*request);
+}
+
 void parse_host_commands() {
   while (true) {
     // A sleep may have been typed on the debug command line.

@@ -15,6 +15,8 @@ extern interlocked<uint8_t> intake_awaits_request;
 void take_mailbox_command();
 // The host's commands that were put off and whose time has come. Also for the PARSE task.
 void begin_put_off_commands();
+// Answers them with an error instead.
+void abort_put_off_commands();
 extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
 // Takes in only what the bypass has handed back, for a handler that waits for earlier commands, as
 // long as there is a request for each.

@@ -188,4 +188,6 @@ lreq_struct* take_put_off_command() {
   return first;
 }
 
+lreq_struct* take_put_off_command_back() { return commands.pop_front(); }
+
 bool scan_would_take_long() { return scan_takes_long; }

@@ -3,7 +3,8 @@
 // until all drives have answered a question and the MANAGEMENT task has nothing to do, for 80
 // seconds at most. A drive that hasn't answered once by then is given up, unless a unit needs it,
 // and beside one that answers slowly a scan is refused. The commands keep their order; all others
-// go on, and a shutdown ends the waiting. All of this is for the PARSE task.
+// go on, a shutdown ends the waiting, and a reset of all drives the commands. All of this is for
+// the PARSE task.
 #pragma once
 
 struct lreq_struct;
@@ -13,6 +14,8 @@ struct lreq_struct;
 bool has_put_off_commands();
 // The next one whose time has come, or null.
 lreq_struct* take_put_off_command();
+// The next one, whether its time has come or not.
+lreq_struct* take_put_off_command_back();
 // For the command that was taken last, if it scans the devices. Each drive gets some 35 commands
 // then, and all units rest: for half a minute or more if a drive takes over a second for each.
 bool scan_would_take_long();

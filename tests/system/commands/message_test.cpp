@@ -60,6 +60,26 @@ TEST_F(MessageTest, UnitsOutliveABusResetAndEarlierCommandsEndBeforeItsAnswer) {
   });
 }
 
+// The host may take their memory back then, also that of commands which nothing else waits for.
+TEST_F(MessageTest, ABusResetEndsTheResetOfAUnitAndWhatWaitsForASilentDisk) {
+  start();
+  create({.members = {0}});
+  server.drive(0).add_rule({.times = always, .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(0, buffer(4096)));
+  const pending_reply reset = controller->begin(reset_unit(0));
+  const pending_reply made = controller->begin(management_command(
+      BMIC_SET_CONFIG, 1, buffer(configuration_buffer({.members = {1}, .blocks = 2048})), true));
+  sleep_for(1s);
+  server.drive(0).clear_rules();
+  uint32_t left = UINT32_MAX;
+  controller->submit(reset_bus(), [&](const reply&) { left = controller->commands_in_flight(); });
+  EXPECT_TRUE(controller->await(read).good());
+  EXPECT_TRUE(controller->await(reset).good());
+  EXPECT_FALSE(controller->await(made).good());
+  sleep_for(20s);
+  EXPECT_EQ(left, 0u);
+}
+
 TEST_F(MessageTest, UnitsOutliveALunReset) {
   under_load([&] { EXPECT_EQ(status_of(reset_unit(0)), 0); });
 }
