@@ -420,6 +420,12 @@ void ahci_port::establish_link() {
     link_due_ = now() + 10ms;
     return raise_link_error(PxSERR_X);
   }
+  const nanoseconds handshake = drive_->pace().handshake;
+  if (handshake > 0ns && link_ == link::down) {
+    link_ = link::unrecognized;
+    link_due_ = now() + handshake;
+    return raise_link_error(PxSERR_X);
+  }
   handshake_repeated_ = false;
   link_due_ = never;
   if (drive_->speaks_sata()) {
@@ -429,7 +435,7 @@ void ahci_port::establish_link() {
     link_ = link::unrecognized;
     signature_due_ = never;
   }
-  raise_link_error(PxSERR_N | PxSERR_X);
+  raise_link_error(PxSERR_N | (handshake > 0ns ? 0 : PxSERR_X));
 }
 
 void ahci_port::take_signature() {
@@ -470,6 +476,7 @@ void ahci_port::reset(nanoseconds firmware_waits) {
   begin_link(now() - firmware_waits);
   if (link_due_ > now()) return;
   handshake_repeated_ = true;
+  link_ = link::unrecognized;
   establish_link();
   link_errors_ = 0;
   if (signature_due_ <= now() && !drive_->hangs()) take_signature();

@@ -76,6 +76,7 @@ struct drive_pace {
   nanoseconds longest_pause = {};
   unsigned commands_per_pause = 500;
   bool repeats_handshake = false;  // each time before its link is up
+  nanoseconds handshake = {};      // from its first word until its link is up
   // A reset of its link waits until it has done with what it tries.
   bool finishes_before_reset = false;
 };

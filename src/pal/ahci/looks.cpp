@@ -74,6 +74,8 @@ void end_delay_of_commands(AhciPort& port) {
 
 void finish_start(AhciPort& port) {
   if (try_to_start(port)) return AhciIssuePending(port);
+  // The link is back. If it goes now, while the device is still busy, that is news.
+  if (port.link().up() && !(port.read(PxSERR) & DIAG_X)) port.device.link_is_due = false;
   if (must_spin_up(port)) return enter_state(port, port_state::spin_up_owed);
   if (!port.link().up()) {
     if (!link_is_still_due(port)) port.reported ? lose_link(port) : give_up_start(port);

@@ -297,6 +297,24 @@ TEST_F(DriverTest, ALinkMayNeedTwoAttemptsAfterAReset) {
   EXPECT_THAT(news(), ElementsAre("reset 0"));
 }
 
+// What it held in its cache is lost, and no flush would tell.
+TEST_F(DriverTest, ADriveThatIsBusyAfterAResetMayLoseItsPower) {
+  host::disk& disk = add_disk(0, {.pace = {.handshake = 1ms}});
+  start();
+  run(0, block_cdb(0x2A, 300, 1), 512);
+  news();
+  disk.add_rule({.action = rule_action::hold});
+  submit(0, block_cdb(0x28, 0, 1), 512);
+  disk.delay_signature(1s);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  sleep_for(300ms);
+  EXPECT_THAT(news(), ElementsAre("reset 0"));
+  disk.lose_contact(100ms);
+  EXPECT_EQ(run(0, block_cdb(0x28, 0, 1), 512).result(), "error 02");
+  sleep_for(1ms);
+  EXPECT_THAT(news(), ElementsAre("removed 0", "handle 0", "arrived 0"));
+}
+
 TEST_F(PortTest, ADriveThatIsComingUpIsNotResetOnceMore) {
   hold_reads(1);
   disk.delay_signature(3s);
