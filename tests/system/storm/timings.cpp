@@ -27,6 +27,7 @@ void slow_down(disk_options& disk, dice& dice) {
   pace.longest_pause = dice.of<nanoseconds>({0s, 0s, 2s, 10s});
   pace.finishes_before_reset = dice.one_in(3);
   pace.repeats_handshake = dice.one_in(4);
+  pace.handshake = pace.repeats_handshake ? 0s : pace.link / 10;
   const nanoseconds effort = dice.of<nanoseconds>({300ms, 2s, 7s, 7s, 20s, 40s});
   if (disk.read_effort > 0s) disk.read_effort = effort;
   disk.misnames_bad_blocks = dice.one_in(3);
