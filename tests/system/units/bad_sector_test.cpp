@@ -16,8 +16,8 @@ constexpr uint64_t in_sector = 8;
 
 class BadSectorTest : public RaidFixture {
  protected:
-  explicit BadSectorTest(const disk_options& model)
-      : RaidFixture(server_with_disks(3, 16384, model)) {
+  explicit BadSectorTest(const disk_options& model, unsigned disks = 3)
+      : RaidFixture(server_with_disks(disks, 16384, model)) {
     start();
   }
   explicit BadSectorTest(nanoseconds read_effort = 7s, bool finishes_before_reset = false)
@@ -149,18 +149,20 @@ TEST_F(BadSectorTest, CostsNoneOfItsNeighbours) {
 class FussyDiskTest : public BadSectorTest {
  protected:
   FussyDiskTest()
-      : BadSectorTest(disk_options{.physical_block_size = 4096, .refuses_partial_repair = true}) {}
+      : BadSectorTest(disk_options{.physical_block_size = 4096, .refuses_partial_repair = true},
+                      4) {}
+
+  unsigned disk_with(uint64_t in_unit, uint64_t at = 0) {
+    unsigned disk = 0;
+    while (server.drive(disk).dump({at}) != pattern(in_unit, 1)) disk++;
+    return disk;
+  }
 };
 
 // The write fails, but the new parity counts on what could be written.
 TEST_F(FussyDiskTest, SpoilsNothingBesideAWriteAcrossTheEdgeOfALostSector) {
   constexpr uint64_t strip = 128;
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = strip});
-  const auto disk_with = [&](uint64_t at) {
-    unsigned disk = 0;
-    while (server.drive(disk).dump({0}) != pattern(at, 1)) disk++;
-    return disk;
-  };
   const unsigned damaged = disk_with(0);
   pull(disk_with(strip));
   server.drive(damaged).make_unreadable({16});
@@ -168,6 +170,21 @@ TEST_F(FussyDiskTest, SpoilsNothingBesideAWriteAcrossTheEdgeOfALostSector) {
   EXPECT_TRUE(holds(24, 4, 2));
   EXPECT_TRUE(holds(strip, 16));
   EXPECT_TRUE(holds(strip + 24, strip - 24));
+}
+
+// What is written to a missing disk lives in the parity alone.
+TEST_F(FussyDiskTest, AcknowledgesNoWriteWhoseParityItRefuses) {
+  create_scanned(
+      {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 8, .cached = false});
+  constexpr uint64_t row = 48, third_strip = row + 16;
+  const unsigned missing = disk_with(third_strip, 16);
+  const unsigned parity = 6 - missing - disk_with(row, 16) - disk_with(row + 8, 16);
+  pull(missing);
+  server.drive(parity).make_unreadable({16});
+  EXPECT_FALSE(unit().write(row, pattern(row, 19, 2)).good());
+  EXPECT_TRUE(holds(row, 16, 2));
+  EXPECT_TRUE(unit().write(row, pattern(row, 24, 3)).good());
+  EXPECT_TRUE(holds(row, 24, 3));
 }
 
 // It gives up each of the sector's blocks soon, but is asked for many.

@@ -285,13 +285,17 @@ uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const
   return status;
 }
 
-// Parity that is not known must not be read later.
-void store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block, bool known) {
-  if (unit.drive_state[drive] == drive_failed) return;
-  if (known && !command_failed(drive_write_block(drive, block))) return;
-  if (!drive_params[drive].drive_present) return;
-  if (!command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) return;
-  if (drive_params[drive].drive_present) fail_device(drive, nullptr, failure_error_task_gave_up);
+// Parity that is not known must not be read later, nor what the drive has instead of it. False: the
+// drive doesn't have the block's parity.
+bool store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block, bool known) {
+  if (unit.drive_state[drive] == drive_failed) return known;
+  if (known && !command_failed(drive_write_block(drive, block))) return true;
+  if (drive_params[drive].drive_present &&
+      command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical)) &&
+      drive_params[drive].drive_present) {
+    fail_device(drive, nullptr, failure_error_task_gave_up);
+  }
+  return false;
 }
 
 // Such a block lives on in the parity alone.
@@ -355,14 +359,14 @@ uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit,
   // A member and its substitute both get it, and marking a block overwrites the recovery buffer.
   uint8_t parity[block_size];
   memcpy(parity, recovery().buffer, block_size);
-  store_parity_block(unit, ris_drive_for(member), block, !command_failed(status));
+  bool stored = store_parity_block(unit, ris_drive_for(member), block, !command_failed(status));
   if (ris_drive_for(member) != member) {
     memcpy(recovery().buffer, parity, block_size);
-    store_parity_block(unit, member, block, !command_failed(status));
+    stored &= store_parity_block(unit, member, block, !command_failed(status));
   }
 
   // The data writes go on all the same: the parity of the other blocks counts on them.
-  if (command_failed(status) && writes_to_lost_member(unit, parity_write.sequence, block)) {
+  if (!stored && writes_to_lost_member(unit, parity_write.sequence, block)) {
     stack_lock_guard lock;
     parity_write.logical->status |= logical_fatal;
   }
