@@ -36,6 +36,7 @@ struct media_error {
   uint32_t drive;
   uint8_t flags;  // media_error_flags; 0: free
   uint64_t block;
+  bool refused_write;  // the latest to its physical block: that is still as bad as it was
 
   bool is_in(uint32_t of_drive, uint64_t first, uint64_t count) const {
     return flags & media_error_in_use && drive == of_drive && block - first < count;
@@ -150,7 +151,7 @@ bool has_failed_at_once(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
   const media_error* const entry =
       find_locked([=](const media_error& listed) { return listed.is_in(drive, block, 1); });
-  return entry && !(entry->flags & media_error_damaged);
+  return entry && !(entry->flags & media_error_damaged) && !entry->refused_write;
 }
 
 // The drive does that next, or has done it. So it's too late to say that the blocks can't be read.
@@ -328,6 +329,15 @@ void log_media_error(const preq_struct& request) {
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
+  if (is_drive_read(request)) return;
+  const block_run refused = physical_block_of(drive, sense.information);
+  while (change_one(
+      [&](const media_error& entry) {
+        return entry.is_in(drive, refused.first, refused.count) && !entry.refused_write;
+      },
+      [](media_error& entry) { entry.refused_write = true; })) {
+    continue;
+  }
 }
 
 void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
@@ -385,9 +395,13 @@ bool media_error_fail_listed_read(preq_struct& request) {
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   if (!has_entries(drive)) return;
   const auto is_written = [=](const media_error& entry) {
-    return entry.touches(drive, {block, count}) && entry.flags & verdict_flags;
+    return entry.touches(drive, {block, count}) &&
+           (entry.flags & verdict_flags || entry.refused_write);
   };
-  const auto forget_verdict = [](media_error& entry) { entry.flags &= ~verdict_flags; };
+  const auto forget_verdict = [](media_error& entry) {
+    entry.flags &= ~verdict_flags;
+    entry.refused_write = false;
+  };
   while (const auto was = change_one(is_written, forget_verdict)) {
     debug_printf(0, "Marking media error fixed (will re-test in bkgnd), D%03u block=0x%llX\n",
                  drive, was->block);

@@ -187,6 +187,22 @@ TEST_F(FussyDiskTest, AcknowledgesNoWriteWhoseParityItRefuses) {
   EXPECT_TRUE(holds(row, 24, 3));
 }
 
+class DoggedDiskTest : public BadSectorTest {
+ protected:
+  DoggedDiskTest()
+      : BadSectorTest(disk_options{
+            .physical_block_size = 4096, .read_effort = 7s, .refuses_partial_repair = true}) {}
+};
+
+TEST_F(DoggedDiskTest, TriesALostSectorOnlyOnceMoreAfterAWriteThatItRefuses) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable({800});
+  EXPECT_FALSE(holds(800, 1));
+  EXPECT_FALSE(unit().write(803, pattern(803, 1)).good());
+  EXPECT_FALSE(holds(800, 1));
+  EXPECT_LT(time_of(unit().read_command(800, buffer(512))), 1s);
+}
+
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
  protected:
