@@ -205,9 +205,10 @@ void give_drive_up(resolution& work, monitoring_counter counter, failure_reason 
 
 // To try the drive with each command that failed would keep all others from this task for minutes,
 // and so each change of the configuration. So it goes, unless a unit can't do without it.
+// Nor is a drive asked for the data that the unit doesn't read there: it may be a new one by now.
 bool is_too_slow(const resolution& work) {
   return work.request.iop_error == SMGR_ERR_CMD_TMO && keeps_timing_out_alone(work.drive) &&
-         drive_params[work.drive].drive_present && ris_drive_is_configured(work.drive) &&
+         worth_sending_again(work) && ris_drive_is_configured(work.drive) &&
          !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 

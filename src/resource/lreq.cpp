@@ -144,6 +144,7 @@ preq_struct* lreq_take_embedded_preq(lreq_struct& request) {
 lreq_struct* get_thread_logical() {
   const uint32_t task = current_task();
   require(task != task_external, LOCKUP_LOGICAL_NOT_FOUND);
+  reserved[task]->time_in_recovery = 0;  // it is never freed: its next user begins
   return reserved[task];
 }
 

@@ -4,6 +4,7 @@
 
 #include "tests/support/clocks.h"
 #include "tests/system/fixtures/raid_fixture.h"
+#include "tests/system/fixtures/stored_copy.h"
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -281,6 +282,26 @@ TEST_F(DesktopDiskTest, SoonFailsAReadOfWhatTheParityHasLost) {
   EXPECT_TRUE(unit().status().is_whole());
 }
 
+// Two disks can hardly read their copies, and the third one pauses when its own are read.
+TEST_F(DesktopDiskTest, CostsNoOtherDiskItsConfigurationAtAStart) {
+  for (const uint8_t number : {0, 1, 2}) create({.members = {number}, .blocks = 8192}, number);
+  stop();
+  for (const copy_at copy : {copy_at::first, copy_at::second}) {
+    for (const unsigned bad_disk : {0, 1}) {
+      disk& disk = server.drive(bad_disk);
+      disk.make_unreadable({block_of(disk, copy) + 600});
+    }
+  }
+  disk& good = server.drive(2);
+  for (const uint64_t at : {block_of(good) + 2, block_of(good, copy_at::second) + 92,
+                            block_of(good, copy_at::second) + 1092}) {
+    good.add_rule({ata_reads, at, 1, 1, rule_action::hold});
+  }
+  start();
+  EXPECT_GT(good.rules_applied(), 1u);
+  EXPECT_EQ(unit(2).state(), unit_state::ok);
+}
+
 TEST_F(DesktopDiskTest, KeepsAWriteToASectorThatItStillTriesToRead) {
   create_scanned({.level = raid_level::raid1, .members = {0, 1}});
   pull(1);
@@ -345,6 +366,19 @@ TEST_F(WornDiskTest, SoonLetsItsMirrorStandIn) {
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
   server.drive(0).make_slow({2048}, 256, 1s);
   expect_reads_within(45s, 2048);
+}
+
+TEST_F(WornDiskTest, IsNotBlamedForItsPredecessor) {
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
+  server.drive(0).make_slow({2048}, 256, 1500ms);
+  for (int reads = 0; reads < 5 && !unit().status().failed; reads++) EXPECT_TRUE(holds(2048, 512));
+  ASSERT_TRUE(unit().status().failed);
+  server.drive(0).replace();
+  wait_for(unit_state::ok);
+  server.drive(0).make_slow({2048}, 256, 1500ms);
+  EXPECT_TRUE(holds(2048, 512));
+  EXPECT_FALSE(unit().status().failed);
 }
 
 TEST_F(WornDiskTest, GetsItsTimeWhereNothingElseHasTheData) {
