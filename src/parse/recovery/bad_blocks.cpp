@@ -17,6 +17,7 @@
 #include "src/pal/ahci/sat/buffers.h"
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/redundancy.h"
 #include "src/raid/common/reverse_lookup.h"
@@ -210,6 +211,15 @@ bool find_in_list(const preq_struct& request, uint64_t offset, uint32_t length, 
   return false;
 }
 
+// The drive may still try to read what it was asked for before: then the first write times out.
+bool takes_write(const internal_command_desc& write, uint32_t attempts) {
+  for (; attempts > 0 && drive_params[write.drive].drive_present; attempts--) {
+    if (!command_failed(internal_command_retry(write, 1))) return true;
+    if (preq_decode_sense(*recovery().own).key == sense_medium_error) return false;
+  }
+  return false;
+}
+
 bool mark_from_command_line(uint32_t drive, uint64_t block) {
   if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) return false;
   const bool pauses = current_task() != task_BKGND;
@@ -262,9 +272,26 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
 }
 
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer) {
-  return internal_command_retry(
-      drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive)),
-      block_attempts);
+  const internal_command_desc read =
+      drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive));
+  const uint32_t sent = OS_time_get();
+  const auto plugged = drive_params[drive].hot_plugs;
+  const uint8_t status = internal_command_retry(read, block_attempts);
+  if (!command_failed(status) || recovery().own->iop_error != SMGR_ERR_CMD_TMO) return status;
+  recovery().began += OS_time_get() - sent;  // a first try isn't held against the command
+  // The bad block's neighbours would take as long, unless they are listed.
+  preq_struct& timed_out = *recovery().member[0];
+  recovery_copy_request(timed_out, *recovery().own);
+  const time_out_cause cause = find_time_out_cause(timed_out);
+  const uint64_t bad = preq_decode_sense(timed_out).information;
+  recovery_release_copy(timed_out);
+  if (cause == time_out_cause::block) {
+    set_block_sense(*recovery().own, {sense_medium_error, asc_unrecovered_read, 0}, bad);
+  }
+  // A new drive doesn't have the data.
+  if (cause != time_out_cause::none || drive_params[drive].hot_plugs != plugged) return status;
+  const examination alone(drive);
+  return internal_command_retry(read, 1);
 }
 
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how) {
@@ -277,9 +304,14 @@ uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how) {
 }
 
 uint8_t drive_write_block(uint32_t drive, uint64_t block) {
-  return internal_command_retry(
-      drive_write_command(drive, block, recovery().buffer, drive_block_size(drive)),
-      block_attempts);
+  const internal_command_desc write =
+      drive_write_command(drive, block, recovery().buffer, drive_block_size(drive));
+  const examination alone(drive);
+  const uint8_t status = internal_command_retry(write, block_attempts);
+  // It may have waited for a read that the drive had already, and tried for long.
+  const bool has_timed_out =
+      command_failed(status) && recovery().own->iop_error == SMGR_ERR_CMD_TMO;
+  return has_timed_out ? internal_command_retry(write, block_attempts) : status;
 }
 
 uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, uint32_t offset,
@@ -307,6 +339,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
 bool write_without_bad_blocks(const preq_struct& write) {
   const uint32_t drive = write.actual_drive;
   const block_run asked = blocks_of(write);
+  const block_run lost = physical_block_of(drive, preq_decode_sense(write).information);
+  const examination alone(drive);
   for (uint64_t first = asked.first, end; first < asked.end(); first = end) {
     end = std::min(
         {physical_block_of(drive, first).end(), asked.end(), first + recovery_buffer_sectors});
@@ -316,7 +350,8 @@ bool write_without_bad_blocks(const preq_struct& write) {
     }
     const internal_command_desc part =
         drive_write_command(drive, first, data.data(), static_cast<uint32_t>(data.size()));
-    if (command_failed(internal_command_retry(part, block_attempts)) &&
+    const bool is_lost = lost.contains(first);
+    if (!takes_write(part, is_lost ? 1 : block_attempts) && !is_lost &&
         preq_decode_sense(*recovery().own).key != sense_medium_error) {
       return false;
     }

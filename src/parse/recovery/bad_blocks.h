@@ -58,8 +58,8 @@ uint8_t drive_write_block(uint32_t drive, uint64_t block);
 uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, uint32_t offset,
                              lreq_struct& owner);
 
-// Writes each physical block by itself. False: the drive refuses one for another reason than that
-// it can't read what the write leaves out of it.
+// For a write that has failed at a lost block: writes each physical block by itself. False: the
+// drive doesn't take one, though it isn't the lost one and the drive names no bad block there.
 bool write_without_bad_blocks(const preq_struct& write);
 
 constexpr uint32_t any_drive_of_sequence = 32;

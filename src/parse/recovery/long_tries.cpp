@@ -68,19 +68,6 @@ bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run,
   return is_read;
 }
 
-// Nobody else comes across the block meanwhile, so a read that isn't answered was for it.
-class examination {
- public:
-  explicit examination(uint32_t drive) : drive_(drive) { drive_queues[drive].is_examined = 1; }
-  ~examination() {
-    drive_queues[drive_].is_examined = 0;
-    restart_drive_queue(drive_);
-  }
-
- private:
-  const uint32_t drive_;
-};
-
 // Once may be chance. The units' own commands have waited meanwhile, so the drive was not busy.
 bool is_slow_again(uint32_t drive) {
   constexpr uint32_t lately = 600;
@@ -137,6 +124,13 @@ time_out_cause read_pieces(preq_struct& request) {
 }
 
 }  // namespace
+
+examination::examination(uint32_t drive) : drive_(drive) { drive_queues[drive].is_examined = 1; }
+
+examination::~examination() {
+  drive_queues[drive_].is_examined = 0;
+  restart_drive_queue(drive_);
+}
 
 bool time_is_left_for(const preq_struct& request) {
   const uint32_t now = OS_time_get();

@@ -7,6 +7,18 @@
 
 struct preq_struct;  // src/resource/preq.h
 
+// The units' commands to the drive wait meanwhile. So one of the ERROR task's that isn't answered
+// was not held up by theirs, apart from those that the drive had already.
+class examination {
+ public:
+  explicit examination(uint32_t drive);
+  examination(const examination&) = delete;
+  ~examination();
+
+ private:
+  const uint32_t drive_;
+};
+
 enum class time_out_cause : uint8_t {
   drive,  // it reads nothing at all, or takes far too long again and again
   block,  // the request is now one that failed with a medium error there, and the block is listed

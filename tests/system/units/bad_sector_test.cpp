@@ -173,6 +173,31 @@ TEST_F(FussyDiskTest, SpoilsNothingBesideAWriteAcrossTheEdgeOfALostSector) {
   EXPECT_TRUE(holds(strip + 24, strip - 24));
 }
 
+// The unit needs the disk, which is busy for too long at the part of the write that goes to the
+// lost sector, and then at the rest.
+TEST_F(FussyDiskTest, StaysInItsUnitWhenItDoesNotAnswerAWriteAcrossTheEdgeOfALostSector) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
+  disk& damaged = server.drive(disk_with(0));
+  pull(3 - disk_with(0) - disk_with(128));  // the parity's
+  struct {
+    uint64_t sector, unanswered;
+    const char* log;
+  } const cases[] = {{32, 36, "bad_block=0x24"}, {48, 56, "bad_block=0x34"}};
+  for (const auto& [sector, unanswered, log] : cases) {
+    SCOPED_TRACE(sector);
+    damaged.make_unreadable({sector});
+    const uint64_t at = sector + 4, rules_before = damaged.rules_applied();
+    const pending_reply write =
+        controller->begin(unit().write_command(at, buffer(pattern(at, 8, 2))));
+    EXPECT_TRUE(controller->wait_for_log(log));
+    damaged.add_rule({ata_writes, unanswered, 1, 1, rule_action::hold});
+    EXPECT_FALSE(controller->await(write).good());
+    EXPECT_EQ(damaged.rules_applied() - rules_before, 1u);
+    EXPECT_TRUE(holds(sector + 8, 4, 2));
+    EXPECT_EQ(unit().state(), unit_state::degraded);
+  }
+}
+
 // What is written to a missing disk lives in the parity alone.
 TEST_F(FussyDiskTest, AcknowledgesNoWriteWhoseParityItRefuses) {
   create_scanned(
@@ -280,6 +305,16 @@ TEST_F(DesktopDiskTest, SoonFailsAReadOfWhatTheParityHasLost) {
   EXPECT_FALSE(holds(6528, 128));  // of disk 0, with its bad sector
   EXPECT_LT(now() - begun, 100s);
   EXPECT_TRUE(unit().status().is_whole());
+}
+
+// The new parity needs each block of the sector.
+TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
+  pull(0);
+  for (const unsigned disk : {1, 2}) server.drive(disk).make_unreadable({16});
+  EXPECT_LT(time_of(unit().write_command(16, buffer(pattern(16, 8)))), 150s);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
 // Two disks can hardly read their copies, and the third one pauses when its own are read.
