@@ -146,13 +146,14 @@ void renew_physical_block() {
 uint32_t rebuild_or_mark_block(bool& met_bad_block) {
   renew_physical_block();
   const uint32_t result = run_level_step();
-  if (result != row_read_failed) return result;
+  if (result != row_read_failed && result != row_write_failed) return result;
   met_bad_block = true;
   const bool is_marked = mark_current_block_bad();
   // The range was not locked meanwhile. If the host has written the block, the mark has destroyed
   // the target's share of that, or couldn't stay; but now the block can be rebuilt.
   const uint32_t second_result = run_level_step();
-  return is_marked ? second_result & ~row_read_failed : second_result;
+  // A target may refuse the block while all of its physical block is marked. The others have it.
+  return is_marked ? second_result & ~(row_read_failed | row_write_failed) : second_result;
 }
 
 void report_unreadable_blocks(bool met_bad_block) {
