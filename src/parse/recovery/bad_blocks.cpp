@@ -103,8 +103,13 @@ uint8_t submit_write_uncorrectable(const marking& mark) {
   const bool sata = pal_device(mark.drive).DeviceType == device_SATA;
   const bool disables =
       sata || (drive_params[mark.drive].ext_inq_support_flags & supports_both) == supports_both;
-  uint8_t status =
-      mark.write_long(write_uncorrectable | (disables ? correction_disabled : 0), 0, 1);
+  uint8_t status;
+  uint32_t attempts = block_attempts;
+  do {
+    status = mark.write_long(write_uncorrectable | (disables ? correction_disabled : 0), 0, 1);
+    // Behind a read that the drive tries for long, the command may have timed out.
+  } while (command_failed(status) && !has_sense_data(mark.outcome()) && --attempts &&
+           drive_params[mark.drive].drive_present);
   if (command_failed(status) && disables && !sata) {
     status = mark.write_long(write_uncorrectable, 0, 1);
   }

@@ -348,12 +348,14 @@ TEST_F(DesktopDiskTest, KeepsAWriteToASectorThatItStillTriesToRead) {
   EXPECT_TRUE(holds(800, 8, 2));
 }
 
-// The rebuild marks the sector on the new disk, which tries for as long to read it as a damaged
-// one.
+// The rebuild marks the sector on the new disk, which is busy at first, and tries for as long to
+// read it as a damaged one.
 TEST_F(DesktopDiskTest, ReplacesOneThoughItsMirrorHasLostASector) {
   create_scanned({.level = raid_level::raid1, .members = {0, 1}});
   server.drive(0).make_unreadable(block{4000});
+  server.drive(1).add_rule({.opcodes = {ata_write_uncorrectable}, .action = rule_action::hold});
   rebuild(1);
+  EXPECT_EQ(server.drive(1).rules_applied(), 1u);
   sleep_for(15min);
   EXPECT_FALSE(unit().status().failed);
 }
