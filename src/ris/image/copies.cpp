@@ -146,12 +146,18 @@ void clear_beyond_valid_length(ris_metadata& copy) {
   ris_clear_unused_units(copy);
 }
 
+// In maps with a bit for each position.
+uint32_t positions_of(const logical_cfg& unit) {
+  return static_cast<uint32_t>((uint64_t{1} << unit.physical_drive_count) - 1);
+}
+
 void mend_layout(logical_cfg& unit) {
   for (auto& state : unit.drive_state) {
     if (state > drive_wrong_replacement) state = drive_failed;
   }
   std::ranges::fill(std::span(unit.drive_map).subspan(unit.physical_drive_count), no_such_drive);
   std::ranges::fill(std::span(unit.replaced_marked_ok_map).subspan(MAX_BMIC_DRIVES / 16), 0);
+  unit.members_with_data &= positions_of(unit);
   // Older firmware left these out.
   unit.num_parity_groups = 1;
   unit.drives_per_parity_group = unit.physical_drive_count;
@@ -164,6 +170,10 @@ void mend_numbers(ris_metadata& copy) {
   ris_array& array = copy.array;
   for (ris_logical& entry : array.logical) {
     if (entry.cfg.volume_state != volume_UNUSED) mend_layout(entry.cfg);
+  }
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    if (array.logical[unit].cfg.volume_state == volume_UNUSED) continue;
+    copy.disk.data_holders[unit].members_with_data &= positions_of(array.logical[unit].cfg);
   }
   for (const uint8_t unit : expansion_queue(array)) {
     logical_cfg& old = array.logical_old_cfg[array.logical[unit].logical_old_cfg_index];
