@@ -20,8 +20,9 @@ struct drive_ris_data {
   uint8_t driveid_ris_valid;
   uint8_t driveid_hash_changed;
   uint8_t holds_elected_data;  // by rule 4 of history.h
+  uint32_t saves;              // the count in its copy, also in an idle spare's
 };
-static_assert(sizeof(drive_ris_data) == 40);
+static_assert(sizeof(drive_ris_data) == 48);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),
             FIELD(bmic_index), FIELD(ris_valid), FIELD(config_sig_match), FIELD(ris_inactive_spare),
             FIELD(driveid_ris_valid), FIELD(driveid_hash_changed), FIELD(holds_elected_data));

@@ -142,8 +142,10 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     // A new member has no earlier copy that could vouch for it.
     const bool is_new_member =
         !record.ris && counts_on(winner, load.drives, drive) && has_only_unwritten_units(index);
-    // Its release was being saved when the power went. No write has gone past it before that.
+    // The power went while the release of a spare was being saved, before any write had bypassed
+    // it. A copy from a later save is of a spare that may have served other units since.
     const bool was_at_work = record.ris_inactive_spare && record.config_sig_match &&
+                             record.saves <= saves_of(winner) + 1 &&
                              counts_on(winner, load.drives, drive);
     if ((is_new_member || was_at_work || record.holds_elected_data) && claim(drive, index)) {
       load.standing[drive] = drive_standing::holds_data;

@@ -628,6 +628,25 @@ TEST_F(DisksWithAPast, AUnitMayBeAcceptedWithOldDataAndTheLogTellsTheLoss) {
   EXPECT_TRUE(logged("U00 was accepted without the newest data of D001")) << log_tail();
 }
 
+// A RAID 5 that lives on its spare is deleted while two of its disks are away. Then the spare
+// stands in for half of a mirror, until that is replaced.
+TEST_F(DisksWithAPast, ASpareThatHasServedOthersSinceHasNoDataOfAnEarlierUnit) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {5}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}, .spares = {5}}, 2);
+  server.drive(0).unplug();
+  sleep_for(60s);
+  start_with({{3, 3}, {4, 4}, {5, 5}});
+  ASSERT_TRUE(unit(0).remove().good()) << log_tail();
+  server.drive(3).unplug();
+  sleep_for(60s);
+  EXPECT_NE(unit(1).status().substitutes, 0u) << log_tail();
+  server.drive(6).move_to(server.bay(3));
+  sleep_for(2min);
+  start_with({{1, 1}, {2, 2}, {5, 5}});
+  expect_to_keep(1);
+}
+
 // A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
 TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
