@@ -19,6 +19,7 @@
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/data_holders.h"
 
 namespace {
 
@@ -270,6 +271,14 @@ uint32_t neediest_spare(const spare_search& search, uint8_t mix) {
   return neediest;
 }
 
+// It stood in for a member when one of these units last served.
+bool has_newest_data_of(uint64_t units, uint32_t spare) {
+  for (const uint32_t unit : set_bits(units)) {
+    if (has_bit(ris_spares_with_newest_data(unit), spare)) return true;
+  }
+  return false;
+}
+
 // A kept spare that is large enough for a need that was given up, and whose own units a free drive
 // can serve.
 uint32_t find_oversized_spare(const spare_search& search) {
@@ -288,7 +297,8 @@ uint32_t find_oversized_spare(const spare_search& search) {
     const spare_record& spare = search.spares[index];
     const uint64_t blocks = drive_params[index].blocks;
     if (spare.fate != spare_fate::kept || blocks <= spare.required_blocks ||
-        blocks < smallest_need || largest_free < spare.required_blocks) {
+        blocks < smallest_need || largest_free < spare.required_blocks ||
+        has_newest_data_of(spare.units, index)) {
       continue;
     }
     if (largest == no_such_drive || blocks > drive_params[largest].blocks) largest = index;

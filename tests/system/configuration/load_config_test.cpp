@@ -280,6 +280,20 @@ TEST_F(SpareSearchTest, AMissingSpareIsReplacedEvenIfAnOversizedOneHasToMakeRoom
   }
 }
 
+TEST_F(SpareSearchTest, AnOversizedSpareStaysWithTheFailedUnitWhoseNewestDataItHas) {
+  create({.level = raid_level::raid5, .members = {0, 1, 6}, .spares = {4}});
+  create({.level = raid_level::raid1, .members = {2, 3}, .spares = {5}}, 1);
+  for (const unsigned disk : {0, 1, 6, 4}) {
+    server.drive(disk).unplug();
+    sleep_for(std::chrono::seconds(60));
+  }
+  controller.reset();
+  server.drive(4).plug();
+  server.drive(5).unplug();
+  start();
+  EXPECT_EQ(unit(0).layout()->spares, drive_set{4}) << log_tail();
+}
+
 TEST_F(LoadTest, APowerCutInAChangeLeavesTheOldOrTheNewConfiguration) {
   create({.members = {0, 1}, .blocks = 1024});
   unit_layout second = {.members = {1}, .blocks = 1024, .first_block = 1024};
