@@ -301,9 +301,11 @@ void ris_clear_unused_units(ris_metadata& copy) {
 void ris_read_drive_copy(uint32_t drive, drive_ris_data& record, void* scratch) {
   record.ris->header = {};
   record.driveid_ris_valid = 0;
+  record.is_unreadable = 1;
   bool first_is_blank = false;
   for (const uint32_t sector : ris_copy_sectors) {
     if (!ris_probe_region(drive, sector, scratch, ris_image_bytes, *get_thread_logical())) continue;
+    record.is_unreadable = 0;
     std::memcpy(static_cast<void*>(record.ris), scratch, ris_image_bytes);
     const ris_copy_result result = ris_validate_copy(*record.ris, drive);
     if (result == ris_copy_unsupported) break;

@@ -328,7 +328,7 @@ void ris_complete_data_holders(ris_metadata& elected, drive_records drives) {
 
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   const bool was_only_tried = own.ris_valid && !own.ris;
-  if (was_only_tried) return;
+  if (was_only_tried || own.is_unreadable) return;
   const ris_metadata* const copy = own.ris_valid ? own.ris : nullptr;
   if (copy) learn_from_copy(*copy);
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));

@@ -647,6 +647,29 @@ TEST_F(DisksWithAPast, ASpareThatHasServedOthersSinceHasNoDataOfAnEarlierUnit) {
   expect_to_keep(1);
 }
 
+// The disk with the newest data of a failed mirror comes back, but can't read its configuration at
+// first.
+TEST_F(DisksWithAPast, ADiskWhoseConfigurationCannotBeReadIsNotTakenForABlankOne) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(1).add_rule({.opcodes = ata_reads,
+                            .first = block_of(server.drive(1)),
+                            .count = 2 * copy_sectors,
+                            .times = always});
+  server.drive(1).plug();
+  sleep_for(60s);
+  server.drive(1).clear_rules();
+  EXPECT_TRUE(logged("Its newest data is all there.")) << log_tail();
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_TRUE(unit().accept_media().good());
+  expect_to_keep(9);
+}
+
 // A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
 TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
