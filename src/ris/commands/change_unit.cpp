@@ -75,7 +75,8 @@ uint32_t set_outdated_members_aside(uint32_t unit) {
     return cfg.drive_state[drive] == drive_good && !may_be_newest(data_of(drive));
   });
   for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
-  for (const held_data next_best : {held_data::earlier, held_data::none}) {
+  for (const held_data next_best :
+       {held_data::earlier, held_data::perhaps_earlier, held_data::none}) {
     for (const uint32_t drive : set_bits(outdated)) {
       if (data_of(drive) != next_best || service_of(cfg, drive).has_data()) continue;
       cfg.drive_state[drive] = drive_good;

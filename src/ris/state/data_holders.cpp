@@ -73,23 +73,16 @@ uint32_t members_with_data(const ris_data_holders& record) {
   return record.members_with_data & ~record.held_by_spares;
 }
 
-// Of a unit that has failed under that. It tells too little if a spare may have the data. Earlier
-// firmware leaves the field as we have written it.
+// Of a unit that has failed under that. It tells too little if a spare may have the data.
 ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
   const logical_cfg& cfg = image.array.logical[unit].cfg;
-  const ris_data_holders& ours = image.disk.data_holders[unit];
-  const bool may_be_ours = ours.changed_at && members_with_data(ours) == cfg.members_with_data;
-  if (!cfg.members_with_data || may_be_ours || spare_bitmap(cfg) ||
-      cfg.fault_tolerance_mode == raid_0) {
+  if (!cfg.members_with_data || spare_bitmap(cfg) || cfg.fault_tolerance_mode == raid_0) {
     return {};
   }
-  ris_data_holders result = {.members_with_data = cfg.members_with_data,
-                             .changed_at = saves_of(image)};
-  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
-    if (!has_bit(cfg.members_with_data, position)) continue;
-    result.disk[position] = name_in(image, cfg.drive_map[position]);
-  }
-  return result;
+  // Without names, so that it only orders the disks at an accept, and the log promises nothing:
+  // other firmware may have served the unit since, and the last release forgets a disk once another
+  // one has been tried in its place.
+  return {.members_with_data = cfg.members_with_data, .changed_at = saves_of(image)};
 }
 
 ris_data_holders& holders_of(uint32_t unit) { return global_ris->disk.data_holders[unit]; }
@@ -132,7 +125,10 @@ bool could_serve(uint32_t unit, Test has_data) {
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
   for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    if (is_missed(unit, position) && !may_be_newest(ris_data_source(unit, position).data)) {
+    const bool may_be_there = holders_of(unit).disk[position] == unknown_disk &&
+                              drive_params[ris_unit(unit).drive_map[position]].drive_present;
+    if (is_missed(unit, position) && !may_be_there &&
+        !may_be_newest(ris_data_source(unit, position).data)) {
       return index_of_holder(unit, position);
     }
     if (holders_of(unit).disk[position] == overwritten_disk) {
@@ -345,7 +341,9 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   const disk_name holder = holders.disk[position];
   const disk_name name = name_of_drive(drive);
   const bool is_known = holder != unknown_disk && name != unknown_disk;
-  if (is_known && holder != name) return held_data::none;
+  const bool had_spare = has_bit(holders.held_by_spares, position);
+  if (!is_known && had_spare) return held_data::perhaps_earlier;
+  if (is_known && holder != name) return had_spare ? held_data::perhaps_earlier : held_data::none;
   if (!has_bit(holders.members_with_data, position)) return held_data::earlier;
   return is_known ? held_data::newest : held_data::perhaps_newest;
 }
@@ -368,7 +366,9 @@ data_outlook ris_data_outlook(uint32_t unit) {
   const auto data_of = [unit](uint32_t position) { return ris_data_source(unit, position).data; };
   const auto has_newest = [=](uint32_t position) { return data_of(position) == held_data::newest; };
   if (!could_serve(unit, [=](uint32_t position) { return may_be_newest(data_of(position)); })) {
-    return {outlook::old_data, static_cast<uint8_t>(missing_holder(unit))};
+    const uint32_t missing = missing_holder(unit);
+    if (missing == no_such_drive) return {outlook::unknown};
+    return {outlook::old_data, static_cast<uint8_t>(missing)};
   }
   if (!could_serve(unit, has_newest)) return {outlook::unknown};
   for (const uint32_t position : set_bits(holders_of(unit).members_with_data)) {

@@ -43,6 +43,7 @@ enum class held_data : uint8_t {
   newest,
   perhaps_newest,  // several disks share a serial number
   earlier,
+  perhaps_earlier,  // a spare has stood in for the member since
   none,
 };
 constexpr bool may_be_newest(held_data data) { return data <= held_data::perhaps_newest; }

@@ -670,6 +670,22 @@ TEST_F(DisksWithAPast, ADiskWhoseConfigurationCannotBeReadIsNotTakenForABlankOne
   expect_to_keep(9);
 }
 
+// The spare that stood in for disk 1 is dead, and so is disk 0. That one has been replaced.
+TEST_F(DisksWithAPast, AFormerMemberIsAcceptedRatherThanANewDisk) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  for (const unsigned disk : {1, 0, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  server.drive(1).plug();
+  sleep_for(60s);
+  server.drive(3).move_to(server.bay(0));
+  sleep_for(60s);
+  EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(1);
+}
+
 // A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
 TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
@@ -870,6 +886,25 @@ TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
   });
   start();
   EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
+}
+
+// Somebody had tried another disk in the place of disk 1. The last release then no longer knew that
+// this one had the newest data.
+TEST_F(DisksWithAPast, AfterAnUpgradeNobodyIsSentForADiskThatTheLastReleaseHasForgotten) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(10s);
+    if (disk == 0) write(0, blocks, 9);
+  }
+  place({{0, 0}, {1, 1}, {2, 2}});
+  patch_copies(server.drive(2), [](StoredCopy& copy) {
+    copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b100);
+    std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+  });
+  start();
+  EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
 }
 
 // The shelf loses its power soon after the upgrade.
