@@ -76,6 +76,25 @@ bool is_equal(const serial_number& serial, const void* other) {
   return std::memcmp(serial, other, sizeof serial) == 0;
 }
 
+// A bit for each index under which the copy lists a drive with this serial number.
+uint32_t indexes_of(const ris_metadata& copy, const char* serial) {
+  uint32_t indexes = 0;
+  for (uint32_t index = 0; index < MAX_BMIC_DRIVES && serial[0]; index++) {
+    const ris_device& listed = copy.disk.device[index];
+    if (listed.flags & ris_device_configured && is_equal(listed.identity, serial)) {
+      indexes |= 1u << index;
+    }
+  }
+  return indexes;
+}
+
+// By the drive's own copy, two drives with its serial number were in service. The other one may
+// only be away, so the number tells nothing.
+bool knows_namesake(const drive_ris_data& record, const char* serial) {
+  return record.ris &&
+         std::popcount(without_failed(*record.ris, indexes_of(*record.ris, serial))) > 1;
+}
+
 bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
   return any_unit_of(a, [&b](const logical_cfg& unit) { return has_unit(b, unit); });
 }
@@ -263,20 +282,14 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
   const uint32_t own = record.bmic_index;
   if (record.ris == &copy) return own;
   const char* serial = drive_params[drive].serial_number;
-  uint32_t in_service = 0;  // a bit for each index under which it is listed
-  uint32_t failed = 0;
-  for (uint32_t index = 0; index < MAX_BMIC_DRIVES && serial[0]; index++) {
-    const ris_device& listed = copy.disk.device[index];
-    if (!(listed.flags & ris_device_configured) || !is_equal(listed.identity, serial)) continue;
-    (copy.array.global_drive_state[index] == drive_failed ? failed : in_service) |= 1u << index;
-  }
-  // A drive that has failed at one index may serve at another since. And some drives share a serial
-  // number, which then tells nothing.
-  const bool serves_elsewhere = std::has_single_bit(in_service) && !shares_its_name(drive);
-  const uint32_t listed = serves_elsewhere ? in_service : in_service | failed;
-  if (listed) {
+  if (const uint32_t all = indexes_of(copy, serial)) {
+    const bool is_unique = !shares_its_name(drive) && !knows_namesake(record, serial);
+    const uint32_t in_service = without_failed(copy, all);
+    // A drive that has failed at one index may serve at another since.
+    const uint32_t listed = is_unique && std::has_single_bit(in_service) ? in_service : all;
     if (has_bit(listed, own)) return own;
-    return std::has_single_bit(listed) ? std::countr_zero(listed) : uint32_t{no_such_drive};
+    const bool is_found = is_unique && std::has_single_bit(listed);
+    return is_found ? std::countr_zero(listed) : uint32_t{no_such_drive};
   }
   // Other firmware may not have kept these records: then they are blank or stale in both copies.
   const bool is_same_record =

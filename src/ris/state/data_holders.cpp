@@ -21,7 +21,8 @@ namespace {
 using disk_name = uint32_t;
 constexpr disk_name unknown_disk = 0;
 constexpr disk_name overwritten_disk = 1;
-constexpr disk_name first_name = 2;
+constexpr disk_name shared_name = 2;  // another disk has the same serial number
+constexpr disk_name first_name = 3;
 
 // Of a serial number, as far as the image has it.
 disk_name name_of(const void* serial) {
@@ -39,6 +40,8 @@ disk_name name_in(const ris_metadata& stored, uint32_t index) {
 disk_name name_of_drive(uint32_t drive) {
   return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
+
+bool may_be_anybody(disk_name holder) { return holder == unknown_disk || holder == shared_name; }
 
 uint32_t find_disk(disk_name name) {
   for (const uint32_t drive : set_bits(name < first_name ? 0 : present_drives())) {
@@ -60,10 +63,15 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
     const uint32_t substitute = image.disk.global_spare_map[member];
     const uint32_t holder = cfg.drive_state[member] == drive_good ? member : substitute;
     if (cfg.drive_state[holder] != drive_good) continue;
-    result.members_with_data |= 1u << position;
-    result.held_by_spares &= ~(1u << position);
-    if (holder != member) result.held_by_spares |= 1u << position;
-    result.disk[position] = name_at(holder);
+    const uint32_t bit = 1u << position;
+    const uint32_t by_spare = holder == member ? 0 : bit;
+    // The namesake of a disk may only be away.
+    const bool stays_shared = before.members_with_data & bit &&
+                              (before.held_by_spares & bit) == by_spare &&
+                              before.disk[position] == shared_name;
+    result.members_with_data |= bit;
+    result.held_by_spares = (result.held_by_spares & ~bit) | by_spare;
+    result.disk[position] = stays_shared ? shared_name : name_at(holder);
   }
   return result;
 }
@@ -125,7 +133,7 @@ bool could_serve(uint32_t unit, Test has_data) {
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
   for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    const bool may_be_there = holders_of(unit).disk[position] == unknown_disk &&
+    const bool may_be_there = may_be_anybody(holders_of(unit).disk[position]) &&
                               drive_params[ris_unit(unit).drive_map[position]].drive_present;
     if (is_missed(unit, position) && !may_be_there &&
         !may_be_newest(ris_data_source(unit, position).data)) {
@@ -271,7 +279,9 @@ void follow_clone(uint32_t drive, disk_name original) {
 void ris_note_data_holders(uint32_t unit) {
   if (unit >= max_configured_units) return;
   ris_data_holders& stored = holders_of(unit);
-  ris_data_holders now = find_holders(*global_ris, unit, stored, name_of_drive);
+  ris_data_holders now = find_holders(*global_ris, unit, stored, [](uint32_t drive) {
+    return shares_its_name(drive) ? shared_name : name_of_drive(drive);
+  });
   if (std::memcmp(&now, &stored, sizeof now) == 0) return;
   now.changed_at = ris_updates_since_set_config() + 1;
   stored = now;
@@ -340,7 +350,7 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
   const disk_name name = name_of_drive(drive);
-  const bool is_known = holder != unknown_disk && name != unknown_disk;
+  const bool is_known = !may_be_anybody(holder) && name != unknown_disk;
   const bool had_spare = has_bit(holders.held_by_spares, position);
   if (!is_known && had_spare) return held_data::perhaps_earlier;
   if (is_known && holder != name) return had_spare ? held_data::perhaps_earlier : held_data::none;

@@ -1855,10 +1855,16 @@ TEST_F(DisksWithAPast, AnArrayThatLacksADiskIsNotOverwrittenBeforeThatComes) {
   }
 }
 
+// Disks 0 and 1 share a serial number.
 class DisksOfOneName : public DisksWithAPast {
  protected:
-  DisksOfOneName()
-      : DisksWithAPast(server_with_disks(8, 16384, {.serial_number = "AA000000000000000123"})) {}
+  DisksOfOneName() : DisksWithAPast(server_with_namesakes()) {}
+
+  static server_options server_with_namesakes() {
+    server_options options = server_with_disks(8);
+    for (const unsigned disk : {0, 1}) options.disks[disk].serial_number = "AA000000000000000123";
+    return options;
+  }
 };
 
 TEST_F(DisksOfOneName, MayMissASave) {
@@ -1881,6 +1887,20 @@ TEST_F(DisksOfOneName, TellNobodyWhichOfThemHasTheNewestData) {
   sleep_for(30s);
   server.drive(0).move_to(server.bay(1));
   EXPECT_TRUE(controller->wait_for_log("Leave out all disks that were missing")) << log_tail();
+}
+
+// Disk 2 has replaced disk 0, which is in another bay when the server starts without disk 1.
+TEST_F(DisksOfOneName, AreNotTakenForEachOtherWhileOneIsAway) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(0).unplug();
+  sleep_for(10s);
+  server.drive(2).move_to(server.bay(0));
+  sleep_for(60s);
+  wait_for(unit_state::ok);
+  write(0, blocks, 9);
+  start_with({{2, 0}, {0, 5}});
+  expect_to_keep(9);
 }
 
 }  // namespace

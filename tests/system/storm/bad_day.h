@@ -13,7 +13,8 @@
 class BadDay : public Journey {
  public:
   BadDay(uint64_t seed, tally& counts)
-      : Journey(seed, counts, all_disks),
+      : Journey(seed, counts, all_disks, {},
+                dice(seed).one_in(8) ? host::drive_set{3, 4, 8} : host::drive_set{}),
         first_mishaps_(
             in_turn<mishap>(seed, {&BadDay::disk_fails, &BadDay::disk_fails,
                                    &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
@@ -87,6 +88,7 @@ class BadDay : public Journey {
   void bring_back(const std::vector<owned_array*>& failed);
   bool has_all_disks_back(const owned_array& failed);
   void accept(owned_array& failed);
+  void accept_without_old_disks(owned_array& failed);
   std::string advice_about(const owned_array& failed);
   void give_up(owned_array& failed);
   bool is_made_whole(const owned_array& degraded);

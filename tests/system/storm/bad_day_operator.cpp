@@ -119,12 +119,33 @@ void BadDay::accept(owned_array& failed) {
     if (advice.starts_with("Its newest data is all there.") || !failed.written_since_whole) {
       note("units accepted", members);
       find(failed)->accept_media();  // refused if one of its disks has died by now
+    } else if (advice.starts_with("Leave out all disks")) {
+      accept_without_old_disks(failed);
     }
   }
   if (trouble_with(failed).empty()) {
     failed.attempts = 0;
   } else if (++failed.attempts == 3) {
     give_up(failed);
+  }
+}
+
+// By the events, he knows which disks had failed before the unit did.
+void BadDay::accept_without_old_disks(owned_array& failed) {
+  drive_set old;
+  for (unsigned disk = 0; disk < all_disks; disk++) {
+    bool has_newest = false;
+    for (size_t position = 0; position < failed.disks.size(); position++) {
+      has_newest |= failed.data.is_on(server.drive(disk), position, failed.version);
+    }
+    if (owner_[disk] == &failed && !has_newest) old.push_back(disk);
+  }
+  note("units accepted without their old disks", old);
+  start_with_own_disks(old);
+  sleep_for(60s + longest_start);
+  if (status_of(failed).media_exchanged) find(failed)->accept_media();
+  for (const unsigned disk : old) {
+    if (!disk_in(home_[disk])) put_into(disk, home_[disk]);
   }
 }
 

@@ -5,15 +5,18 @@
 using namespace host;
 using namespace std::chrono_literals;
 
-server_options Journey::server_for(uint64_t seed, unsigned disks, const disk_options& model) {
+server_options Journey::server_for(uint64_t seed, unsigned disks, const disk_options& model,
+                                   const drive_set& namesakes) {
   server_options options =
       server_with_disks(disks, data_blocks, model, {.machine = {.seed = seed}});
+  for (const unsigned disk : namesakes) options.disks[disk].serial_number = "AA0000000000123";
   options.ahci = {{.board_id = board_8_6_split_a}, {.board_id = board_8_6_split_b, .ports = 6}};
   return with_timings(options);
 }
 
-Journey::Journey(uint64_t seed, tally& counts, unsigned disks, const disk_options& model)
-    : UnitTest(server_for(seed, disks, model)),
+Journey::Journey(uint64_t seed, tally& counts, unsigned disks, const disk_options& model,
+                 const drive_set& namesakes)
+    : UnitTest(server_for(seed, disks, model, namesakes)),
       dice_(seed * 5),
       counts_(counts),
       bay_of_(disks, nowhere),

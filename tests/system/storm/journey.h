@@ -35,7 +35,9 @@ class Journey : public UnitTest {
   static constexpr uint64_t data_blocks = 4096;  // of each disk
   static constexpr const char* other_data = "it returns other data";
 
-  Journey(uint64_t seed, tally& counts, unsigned disks, const host::disk_options& model = {});
+  // The namesakes share a serial number.
+  Journey(uint64_t seed, tally& counts, unsigned disks, const host::disk_options& model = {},
+          const host::drive_set& namesakes = {});
 
   virtual void travel() = 0;
 
@@ -77,7 +79,8 @@ class Journey : public UnitTest {
 
  private:
   static host::server_options server_for(uint64_t seed, unsigned disks,
-                                         const host::disk_options& model);
+                                         const host::disk_options& model,
+                                         const host::drive_set& namesakes);
   void tell_log();
   void tell_bays();
 
