@@ -316,13 +316,13 @@ bool StormRun::change_spare(disk_array& array) {
   unit_layout wanted = changed.layout;
   wanted.exchanges_spares = dice_.one_in(2);
   spares_are_exchanged_ |= wanted.exchanges_spares;
-  // A spare at work stays there, and no other one can help.
+  // A spare at work has to stay, and no other one can help.
   const bool may_be_at_work = !array.spares.empty() && !array.hurt_disks.empty();
   const bool takes_one = array.spares.empty() || (!may_be_at_work && dice_.one_in(3));
   wanted.spares = takes_one ? choose_spare(array.members) : drive_set{};
   if (wanted.spares == array.spares) return false;
   note(wanted.spares.empty() ? "spares taken away" : "spares assigned", text_of(wanted));
-  if (may_be_at_work && status_of(array).substitutes) note("spares taken away at work");
+  if (may_be_at_work && status_of(array).substitutes) note("attempts to take a spare away at work");
   carry_out(
       configure(changed.number, wanted),
       [&] { return unit(changed.number).layout()->spares != array.spares; },
@@ -331,7 +331,8 @@ bool StormRun::change_spare(disk_array& array) {
         changed.layout.exchanges_spares = now.exchanges_spares;
         changed.layout.spares = now.spares;  // after a power cut, maybe some other one
         if (!follow_layouts()) follow_disks();
-      });
+      },
+      nullptr, [=] { return may_be_at_work; });
   return true;
 }
 

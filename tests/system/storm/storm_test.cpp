@@ -43,7 +43,7 @@ const std::vector<std::string> faults_and_changes = {
     "units renumbered under load",
     "spares assigned",
     "spares taken away",
-    "spares taken away at work",
+    "attempts to take a spare away at work",
     "spares that became members",
     "serving spares pulled",
     "mirrors split under load",
