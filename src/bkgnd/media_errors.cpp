@@ -244,7 +244,10 @@ struct repair {
 
   bool write_back_and_verify() const {
     if (command_failed(run(drive_write_command(drive, block, buffer, block_size)))) {
-      fail_device(drive, request.physical, failure_media_error_repair);
+      // A unit rather keeps a bad block than lose one of its last drives.
+      if (!removal_loses_data(drive)) {
+        fail_device(drive, request.physical, failure_media_error_repair);
+      }
       return false;
     }
     return !command_failed(run({.opcode = SCSI_SYNC_CACHE_10, .drive = drive})) &&

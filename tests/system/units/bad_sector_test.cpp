@@ -146,6 +146,30 @@ TEST_F(BadSectorTest, CostsNoneOfItsNeighbours) {
   EXPECT_TRUE(holds(784, 16));
 }
 
+// The background tests the sector later.
+TEST_F(BadSectorTest, CostsNoUnitItsLastCopyWhenItTakesNoWrite) {
+  for (const bool degraded : {false, true}) {
+    SCOPED_TRACE(degraded ? "the last half of a mirror" : "a unit without redundancy");
+    const uint8_t disk = degraded ? 0 : 2;
+    if (degraded) {
+      create_scanned({.level = raid_level::raid1, .members = {0, 1}});
+      pull(1);
+    } else {
+      create_scanned({.members = {disk}});
+    }
+    server.drive(disk).add_rule({.opcodes = ata_writes,
+                                 .first = 800,
+                                 .count = 1,
+                                 .times = always,
+                                 .error = error_uncorrectable});
+    EXPECT_FALSE(unit().write(800, pattern(800, 8, 2)).good());
+    sleep_for(5min);
+    EXPECT_EQ(unit().state(), degraded ? unit_state::degraded : unit_state::ok);
+    EXPECT_TRUE(holds(0, 800));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
