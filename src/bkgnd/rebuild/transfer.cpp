@@ -20,6 +20,7 @@
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/tasks/io_path.h"
 
@@ -142,6 +143,16 @@ void renew_physical_block() {
   lreq_free(owner);
 }
 
+// The source leaves its unit afterwards, and nobody else has its data.
+bool moves_only_copy() {
+  stack_lock_guard lock;
+  const logical_cfg& unit = *rebuild_cfg;
+  const uint16_t source = rebuild_state.source_drive;
+  return source != no_rebuild_drive && unit_needs_drive(unit, source) &&
+         raid_member_position(unit, source) ==
+             raid_member_position(unit, rebuild_state.drive_rebuilding);
+}
+
 // Returns 0 when the block is rebuilt or marked.
 uint32_t rebuild_or_mark_block(bool& met_bad_block) {
   renew_physical_block();
@@ -152,8 +163,10 @@ uint32_t rebuild_or_mark_block(bool& met_bad_block) {
   // The range was not locked meanwhile. If the host has written the block, the mark has destroyed
   // the target's share of that, or couldn't stay; but now the block can be rebuilt.
   const uint32_t second_result = run_level_step();
+  if (!is_marked) return second_result;
   // A target may refuse the block while all of its physical block is marked. The others have it.
-  return is_marked ? second_result & ~(row_read_failed | row_write_failed) : second_result;
+  const uint32_t settled = moves_only_copy() ? row_read_failed : row_read_failed | row_write_failed;
+  return second_result & ~settled;
 }
 
 void report_unreadable_blocks(bool met_bad_block) {

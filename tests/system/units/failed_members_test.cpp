@@ -476,6 +476,31 @@ TEST_F(DriveFailureTest, AStripeWithoutRedundancyMovesOffAMemberThatPredictsItsF
   }
 }
 
+class WholeSectorFailureTest : public DriveFailureTest {
+ protected:
+  WholeSectorFailureTest()
+      : DriveFailureTest({.physical_block_size = 4096, .refuses_partial_repair = true}) {}
+};
+
+// Nobody else has the blocks beside the lost one.
+TEST_F(WholeSectorFailureTest, AStripeKeepsAnAilingMemberWhoseSpareRefusesWhatIsLeftOfASector) {
+  unit_layout layout = {.members = {1}, .blocks = 1024};
+  create(layout);
+  controller->cli("set drive_cfg_flags 0x80");
+  layout.spares = {3};
+  create(layout);
+  write(0, 1024);
+  controller->cli("test mark_ure 1 3eb");  // 1003
+  server.drive(3).add_rule({.opcodes = ata_writes,
+                            .first = 1000,
+                            .count = 1,
+                            .times = always,
+                            .error = error_uncorrectable});
+  predict_failure(1);
+  sleep_for(1min);
+  EXPECT_TRUE(holds(0, 1003)) << log_tail();
+}
+
 // After a power cut parity may be wrong, and a block that is computed from it, too.
 TEST_F(DriveFailureTest, ASpareCopiesAnAilingMemberAndNeedsNoParity) {
   expect_wrong_redundancy();
