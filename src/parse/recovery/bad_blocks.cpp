@@ -279,11 +279,9 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer) {
   const internal_command_desc read =
       drive_read_command(drive, run.first, buffer, run.count * drive_block_size(drive));
-  const uint32_t sent = OS_time_get();
   const auto plugged = drive_params[drive].hot_plugs;
   const uint8_t status = internal_command_retry(read, block_attempts);
   if (!command_failed(status) || recovery().own->iop_error != SMGR_ERR_CMD_TMO) return status;
-  recovery().began += OS_time_get() - sent;  // a first try isn't held against the command
   // The bad block's neighbours would take as long, unless they are listed.
   preq_struct& timed_out = *recovery().member[0];
   recovery_copy_request(timed_out, *recovery().own);

@@ -312,6 +312,15 @@ TEST_F(DesktopDiskTest, StaysInItsMirrorWhichRepairsTheSector) {
   EXPECT_TRUE(unit().status().is_whole());
 }
 
+TEST_F(DesktopDiskTest, IsNotAskedForEachOfManyBadSectorsThatTheParityHas) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
+  for (uint64_t sector = 0; sector < 128; sector += 16) server.drive(0).make_unreadable({sector});
+  const nanoseconds begun = now();
+  EXPECT_TRUE(holds(0, 128));
+  EXPECT_LT(now() - begun, 2min);
+}
+
 TEST_F(DesktopDiskTest, IsRebuiltWithItsBadSectorsWhenItReturns) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512});
   pull(0);
