@@ -81,10 +81,14 @@ uint32_t members_with_data(const ris_data_holders& record) {
   return record.members_with_data & ~record.held_by_spares;
 }
 
-// Of a unit that has failed under that. It tells too little if a spare may have the data.
+// Of a unit that has failed under that. It tells too little if a spare may have the data. Earlier
+// firmware leaves the field as we have written it.
 ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
   const logical_cfg& cfg = image.array.logical[unit].cfg;
-  if (!cfg.members_with_data || spare_bitmap(cfg) || cfg.fault_tolerance_mode == raid_0) {
+  const ris_data_holders& ours = image.disk.data_holders[unit];
+  const bool may_be_ours = ours.changed_at && members_with_data(ours) == cfg.members_with_data;
+  if (!cfg.members_with_data || may_be_ours || spare_bitmap(cfg) ||
+      cfg.fault_tolerance_mode == raid_0) {
     return {};
   }
   // Without names, so that it only orders the disks at an accept, and the log promises nothing:

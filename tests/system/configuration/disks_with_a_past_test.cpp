@@ -907,6 +907,38 @@ TEST_F(DisksWithAPast, AfterAnUpgradeNobodyIsSentForADiskThatTheLastReleaseHasFo
   EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
 }
 
+// This release last knew disk 0 as missing. Earlier firmware has rebuilt it, and gone on without
+// disk 1 before the unit failed.
+TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {2}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  save(1);
+  controller.reset();
+  const bytes before = StoredCopy(server.drive(2)).bytes;
+  start();
+  server.drive(0).plug();
+  sleep_for(60s);
+  wait_for(unit_state::ok);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  controller.reset();
+  for (const unsigned disk : {0, 1, 2}) {
+    patch_copies(server.drive(disk), [&](StoredCopy& copy) {
+      copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b10);
+      std::copy(&before[unknown_to_others], &before[end_of_unknown],
+                &copy.bytes[unknown_to_others]);
+    });
+  }
+  start_with({{0, 0}, {2, 2}});
+  expect_to_keep(9);
+}
+
 // The shelf loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
   for (const unsigned stale : {0, 1}) {
