@@ -21,6 +21,7 @@
 #include "src/ris/load/load_config.h"
 #include "src/ris/load/old_format.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 
 namespace {
 
@@ -230,6 +231,7 @@ void describe_copy(uint32_t drive, drive_ris_data& record, ris_copy_result resul
       copy.array.configuration_signature == local_nvram_image.global_config_sig;
   record.bmic_index = copy.header.bmic_index;
   record.saves = copy.array.updates_since_set_config;
+  record.is_holder = ris_lists_holder(copy, drive);
   std::memcpy(record.hash, &copy.header.driveid_hash, sizeof record.hash);
   if (driveid_section_is_valid(copy.drive_ids)) {
     record.driveid_ris_valid = 1;

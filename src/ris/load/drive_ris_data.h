@@ -21,6 +21,7 @@ struct drive_ris_data {
   uint8_t driveid_hash_changed;
   uint8_t holds_elected_data;  // by rule 4 of history.h
   uint8_t is_unreadable;       // all reads of its copies have failed
+  uint8_t is_holder;           // by its copy, some unit's data is on it
   uint32_t saves;              // the count in its copy, also in an idle spare's
 };
 static_assert(sizeof(drive_ris_data) == 48);

@@ -200,7 +200,6 @@ void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
 }
 
 void give_up(uint32_t unit, uint32_t position) {
-  if (!has_failed(ris_unit(unit))) return;
   ris_data_holders& holders = holders_of(unit);
   holders.members_with_data &= ~(1u << position);
   holders.disk[position] = overwritten_disk;
@@ -300,7 +299,9 @@ void ris_give_up_data_on(uint32_t drive) {
   if (name == unknown_disk) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
     const logical_cfg& cfg = ris_unit(unit);
-    if (holder == name && cfg.drive_map[position] != drive) give_up(unit, position);
+    if (holder == name && has_failed(cfg) && cfg.drive_map[position] != drive) {
+      give_up(unit, position);
+    }
   });
 }
 
@@ -343,9 +344,19 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   if (copy) learn_from_copy(*copy);
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
   const disk_name name = name_of_drive(drive);
-  if (name == unknown_disk || own.ris_inactive_spare) return;
+  // It may still wait for its unit, or have been released by a save that was cut.
+  const bool is_still_spare =
+      own.ris_inactive_spare && (own.is_holder || own.saves <= ris_updates_since_set_config() + 1);
+  if (name == unknown_disk || is_still_spare) return;
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
     if (holder == name && !(copy && has_part_of(ris_unit(unit), own))) give_up(unit, position);
+  });
+}
+
+bool ris_lists_holder(const ris_metadata& stored, uint32_t drive) {
+  const disk_name name = name_of(drive_params[drive].serial_number);
+  return std::ranges::any_of(stored.disk.data_holders, [name](const ris_data_holders& holders) {
+    return std::ranges::count(holders.disk, name) != 0;
   });
 }
 

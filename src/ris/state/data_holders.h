@@ -38,6 +38,8 @@ void ris_complete_data_holders(ris_metadata& elected, std::span<const drive_ris_
 // was written for another disk is a clone's, which has the same data. And a disk that has lost its
 // part of a unit elsewhere has lost the data.
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own);
+// By the records in a copy, also in an idle spare's.
+bool ris_lists_holder(const ris_metadata& stored, uint32_t drive);
 
 enum class held_data : uint8_t {
   newest,

@@ -686,6 +686,35 @@ TEST_F(DisksWithAPast, AFormerMemberIsAcceptedRatherThanANewDisk) {
   expect_to_keep(1);
 }
 
+// As before, but the RAID 5 can't serve without what the spare had.
+TEST_F(DisksWithAPast, AUnitDoesNotServeFromASpareThatHasServedOthersSince) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {5}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}, .spares = {5}}, 2);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  start_with({{3, 3}, {4, 4}, {5, 5}});
+  ASSERT_TRUE(unit(0).remove().good()) << log_tail();
+  server.drive(3).unplug();
+  sleep_for(60s);
+  server.drive(6).move_to(server.bay(3));
+  sleep_for(2min);
+  start_with({{2, 2}, {5, 5}});
+  EXPECT_EQ(unit().state(), unit_state::failed) << log_tail();
+}
+
+TEST_F(DisksWithAPast, AMemberThatWasWipedWhileThePowerWasOffHasNoNewestData) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.members = {0, 1}}, 1);
+  controller.reset();
+  server.drive(1).overwrite(block{0}, bytes(server.drive(1).blocks() * 512));
+  start();
+  EXPECT_EQ(unit().state(), unit_state::failed);
+  EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
+}
+
 // A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
 TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
