@@ -22,6 +22,17 @@ class DisksWithAPast : public ConfigTest {
     create(layout, number);
     write(0, blocks, fill, number);
   }
+  // Disk 0 drops out first and misses a write, then disk 1. Only disk 0 is back.
+  void lose_mirror_and_return_its_old_half() {
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    for (const unsigned disk : {0, 1}) {
+      server.drive(disk).unplug();
+      sleep_for(5s);
+      if (disk == 0) write(0, blocks, 9);
+    }
+    server.drive(0).plug();
+  }
   void save(unsigned times) {
     while (times--) controller->cli("set rebuild_priority 16");
   }
@@ -580,16 +591,8 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
-// The first of them comes back alone.
 TEST_F(DisksWithAPast, TheLogTellsWhetherTheNewestDataOfAFailedUnitIsThere) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  for (const unsigned disk : {0, 1}) {
-    server.drive(disk).unplug();
-    sleep_for(5s);
-    if (disk == 0) write(0, blocks, 9);
-  }
-  server.drive(0).plug();
+  lose_mirror_and_return_its_old_half();
   EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
   server.drive(1).plug();
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
@@ -614,14 +617,7 @@ TEST_F(DisksWithAPast, ADiskInAFreeBayServesAfterTheNextStartAndIsAwaitedUntilTh
 
 // The newest data of a mirror is lost, and its owner prefers the older one to none.
 TEST_F(DisksWithAPast, AUnitMayBeAcceptedWithOldDataAndTheLogTellsTheLoss) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  for (const unsigned disk : {0, 1}) {
-    server.drive(disk).unplug();
-    sleep_for(5s);
-    if (disk == 0) write(0, blocks, 9);
-  }
-  server.drive(0).plug();
+  lose_mirror_and_return_its_old_half();
   ASSERT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
   EXPECT_TRUE(unit().accept_media().good());
   expect_to_keep(1);
