@@ -142,8 +142,9 @@ void print_costs(score& total, unsigned command) {
   print_growth(text_of("  from %u to 14 drives", row.fewest_drives), costs[fewest_drives],
                costs[most_drives]);
   print_growth("  from 1 to 14 units", costs[usual], costs[all_units]);
-  // Once the pool runs short of requests for second copies, writes take the ordinary road.
-  const bool needs_pool = row.way == writes && row.level == raid1 && row.setting == uncached;
+  // Once the pool runs short of requests for second copies, writes leave the bypass or wait for
+  // their share.
+  const bool needs_pool = row.way == writes && row.level == raid1;
   print_growth("  from 32 to 1024 in flight", costs[usual], costs[deepest],
                needs_pool ? obstacle::design : obstacle::none);
 }
