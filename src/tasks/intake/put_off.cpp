@@ -111,6 +111,7 @@ void ask_silent_drives() {
 }
 
 void begin_wait() {
+  shuts_down = false;
   wait_began = OS_time_get();
   silent = dead = UINT32_MAX;
   slow = always_slow = 0;
@@ -180,11 +181,7 @@ lreq_struct* take_put_off_command() {
   if (commands.empty() || !wait_is_over()) return nullptr;
   scan_takes_long = present_drives() & (silent | always_slow);
   lreq_struct* const first = commands.pop_front();
-  if (commands.empty()) {
-    shuts_down = false;
-  } else if (!shuts_down) {
-    begin_wait();
-  }
+  if (!commands.empty() && !shuts_down) begin_wait();
   return first;
 }
 
