@@ -66,7 +66,7 @@ bool has_entries(uint32_t drive) {
   return drive < MAX_BMIC_DRIVES && drive_params[drive].media_error_count != 0;
 }
 
-media_error* find_locked(auto wanted) {
+media_error* find(const spin_guard&, auto wanted) {
   media_error* const entry = std::ranges::find_if(media_error_list, wanted);
   return entry == std::end(media_error_list) ? nullptr : entry;
 }
@@ -74,26 +74,26 @@ media_error* find_locked(auto wanted) {
 // Changes the first entry that is `wanted`, and returns what it was.
 std::optional<media_error> change_one(auto wanted, auto change) {
   spin_guard guard(list_lock);
-  media_error* const entry = find_locked(wanted);
+  media_error* const entry = find(guard, wanted);
   if (!entry) return {};
   const media_error before = *entry;
-  change(*entry);
+  change(guard, *entry);
   return before;
 }
 
-void drive_decrement_media_errors_locked(uint32_t drive) {
+void drive_decrement_media_errors(const spin_guard&, uint32_t drive) {
   interlocked<uint32_t>& count = drive_params[drive].media_error_count;
   if (count) --count;
 }
 
-void clear_entry_locked(media_error& entry) {
+void clear_entry(const spin_guard& guard, media_error& entry) {
   entry.flags = 0;
   no_room_reported = false;
-  drive_decrement_media_errors_locked(entry.drive);
+  drive_decrement_media_errors(guard, entry.drive);
 }
 
 void media_error_clear_entries(auto wanted) {
-  while (const auto was = change_one(wanted, clear_entry_locked)) {
+  while (const auto was = change_one(wanted, clear_entry)) {
     debug_printf(0, "Clear media error D%03u block=0x%llX flags=0x%X\n", was->drive, was->block,
                  was->flags);
   }
@@ -102,7 +102,7 @@ void media_error_clear_entries(auto wanted) {
 bool is_listed_with(media_error_flags flag, uint32_t drive, uint64_t block) {
   if (!has_entries(drive)) return false;
   spin_guard guard(list_lock);
-  return find_locked([=](const media_error& entry) {
+  return find(guard, [=](const media_error& entry) {
     return entry.touches(drive, {block, 1}) && entry.flags & flag;
   });
 }
@@ -112,25 +112,25 @@ struct addition {
   std::optional<media_error> displaced = {};
 };
 
-addition add_locked(const media_error& error) {
-  media_error* entry = find_locked(
-      [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
+addition add(const spin_guard& guard, const media_error& error) {
+  media_error* entry = find(
+      guard, [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
   const uint8_t damage = (entry ? entry->flags | error.flags : error.flags) & media_error_damaged;
   if (entry && !(error.flags & ~entry->flags & media_error_fails_reads)) {
     entry->flags |= damage;
     return {addition::nothing_new};
   }
   addition result = {addition::added};
-  if (!entry) entry = find_locked([](const media_error& other) { return other.flags == 0; });
+  if (!entry) entry = find(guard, [](const media_error& other) { return other.flags == 0; });
   if (!entry) {
     entry =
-        find_locked([](const media_error& other) { return other.flags & media_error_unfixable; });
+        find(guard, [](const media_error& other) { return other.flags & media_error_unfixable; });
     if (!entry) {
       return {std::exchange(no_room_reported, true) ? addition::nothing_new : addition::no_room};
     }
     result.displaced = *entry;
   }
-  if (entry->flags) drive_decrement_media_errors_locked(entry->drive);
+  if (entry->flags) drive_decrement_media_errors(guard, entry->drive);
   *entry = error;
   entry->flags |= damage;
   ++drive_params[error.drive].media_error_count;
@@ -150,7 +150,7 @@ bool has_tried_for_long(const preq_struct& read) {
 bool has_failed_at_once(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
   const media_error* const entry =
-      find_locked([=](const media_error& listed) { return listed.is_in(drive, block, 1); });
+      find(guard, [=](const media_error& listed) { return listed.is_in(drive, block, 1); });
   return entry && !(entry->flags & media_error_damaged) && !entry->refused_write;
 }
 
@@ -268,7 +268,8 @@ void end_repair(media_error& entry, bool repaired) {
     return &other == &entry && other.flags & media_error_in_repair;
   };
   if (!repaired)
-    change_one(is_ours, [](media_error& ours) { ours.flags |= media_error_unfixable; });
+    change_one(is_ours,
+               [](const spin_guard&, media_error& ours) { ours.flags |= media_error_unfixable; });
   media_error_clear_entries([&](const media_error& other) {
     return is_ours(other) && !(other.flags & media_error_unfixable);
   });
@@ -338,7 +339,7 @@ void log_media_error(const preq_struct& request) {
       [&](const media_error& entry) {
         return entry.is_in(drive, refused.first, refused.count) && !entry.refused_write;
       },
-      [](media_error& entry) { entry.refused_write = true; })) {
+      [](const spin_guard&, media_error& entry) { entry.refused_write = true; })) {
     continue;
   }
 }
@@ -356,7 +357,7 @@ void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
 
   const addition result = [&] {
     spin_guard guard(list_lock);
-    return add_locked(error);
+    return add(guard, error);
   }();
   if (result.displaced) {
     debug_printf(0, "Re-used CNF media log entry, was for D%03u block=0x%llX\n",
@@ -401,7 +402,7 @@ void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
     return entry.touches(drive, {block, count}) &&
            (entry.flags & verdict_flags || entry.refused_write);
   };
-  const auto forget_verdict = [](media_error& entry) {
+  const auto forget_verdict = [](const spin_guard&, media_error& entry) {
     entry.flags &= ~verdict_flags;
     entry.refused_write = false;
   };
@@ -418,7 +419,7 @@ void media_error_mark_unfixable(uint32_t drive, uint64_t block) {
       [=](const media_error& entry) {
         return entry.is_in(drive, block, 1) && !(entry.flags & media_error_unfixable);
       },
-      [](media_error& entry) { entry.flags |= media_error_unfixable; });
+      [](const spin_guard&, media_error& entry) { entry.flags |= media_error_unfixable; });
   if (marked) {
     debug_printf(0, "Marking unfixable media error D%03u block=0x%llX print_count=%u\n", drive,
                  block, 1);
@@ -458,7 +459,7 @@ void media_error_repair() {
     return &entry >= next && entry.flags & media_error_in_use &&
            !(entry.flags & media_error_unfixable);
   };
-  const auto begin_repair = [&](media_error& entry) {
+  const auto begin_repair = [&](const spin_guard&, media_error& entry) {
     entry.flags |= media_error_in_repair;
     next = &entry + 1;
   };

@@ -47,7 +47,8 @@ preq_struct* place_in_pass(preq_struct* from, const preq_struct* last, uint64_t 
   return from;
 }
 
-[[gnu::noinline]] void sort_into_pass_locked(drive_queue_struct& queue, preq_struct& request) {
+[[gnu::noinline]] void sort_into_pass(const spin_guard&, drive_queue_struct& queue,
+                                      preq_struct& request) {
   preq_queue& elevator = queue.elev_q;
   if (request.block >= elevator.head->block && pass_has_room(queue.pass_count)) {
     queue.pass_count++;
@@ -62,31 +63,32 @@ preq_struct* place_in_pass(preq_struct* from, const preq_struct* last, uint64_t 
   }
 }
 
-inline void elevator_insert_locked(drive_queue_struct& queue, preq_struct& request) {
+inline void elevator_insert(const spin_guard& guard, drive_queue_struct& queue,
+                            preq_struct& request) {
   if (queue.elev_q.empty()) {
     queue.pass_count = queue.next_pass_count = 0;
   } else if (!drive_is_ssd(request.actual_drive) && !IoPathVars.disable_elevator &&
              !(request_type_of(request) & req_physical_device)) {
-    return sort_into_pass_locked(queue, request);
+    return sort_into_pass(guard, queue, request);
   }
   queue.elev_q.push_back(request);
   queue.pass_end = &request;
 }
 
-[[gnu::noinline]] void begin_next_pass_locked(drive_queue_struct& queue) {
+[[gnu::noinline]] void begin_next_pass(const spin_guard& guard, drive_queue_struct& queue) {
   queue.pass_count = std::exchange(queue.next_pass_count, 0);
   queue.pass_end = queue.elev_q.tail;
   while (!queue.spil_q.empty() && pass_has_room(queue.next_pass_count)) {
-    elevator_insert_locked(queue, *queue.spil_q.pop_front());
+    elevator_insert(guard, queue, *queue.spil_q.pop_front());
   }
 }
 
-inline preq_struct* elevator_take_locked(drive_queue_struct& queue) {
+inline preq_struct* elevator_take(const spin_guard& guard, drive_queue_struct& queue) {
   preq_struct* const request = queue.elev_q.pop_front();
   if (!request) return nullptr;
-  if (request == queue.pass_end) begin_next_pass_locked(queue);
+  if (request == queue.pass_end) begin_next_pass(guard, queue);
   if (!queue.lowP_q.empty() && cache_is_draining()) {
-    elevator_insert_locked(queue, *queue.lowP_q.pop_front());
+    elevator_insert(guard, queue, *queue.lowP_q.pop_front());
   }
   return request;
 }
@@ -110,41 +112,43 @@ void insert(preq_queue& queue, preq_struct& request, queue_as how) {
 
 // An interlocked step: either we see that a completion has lowered `outstanding`, or the completion
 // sees this request queued.
-void count_queued_locked(drive_queue_struct& queue) { OS_atomic_increment(&queue.queued); }
+void count_queued(const spin_guard&, drive_queue_struct& queue) {
+  OS_atomic_increment(&queue.queued);
+}
 
 [[gnu::noinline]] void enqueue_urgent(drive_queue_struct& queue, preq_struct& request,
                                       queue_as how) {
   REQUIRE_IN_TESTS(!request.elevator_down, LOCKUP_REQ_ALREADY_OUTSTANDING);
   const bool passes_all = belongs_to_event_task(&request);
   if (passes_all && submit_drive_request(request) == reject_none) return;
-  spin_guard lock(drive_queue_lock);
+  spin_guard guard(drive_queue_lock);
   if (passes_all) {
     queue.int_q.push_front(request);
   } else {
     insert(queue.int_q, request, belongs_to_event_task(queue.int_q.head) ? queue_as::arrival : how);
   }
-  count_queued_locked(queue);
+  count_queued(guard, queue);
 }
 
 [[gnu::always_inline]] inline void enqueue_drive_request(drive_queue_struct& queue,
                                                          preq_struct& request, queue_as how) {
   if (is_urgent(request)) return enqueue_urgent(queue, request, how);
   REQUIRE_IN_TESTS(!request.elevator_down, LOCKUP_REQ_ALREADY_OUTSTANDING);
-  spin_guard lock(drive_queue_lock);
+  spin_guard guard(drive_queue_lock);
   if (request.logical && is_boostable(*request.logical)) {
     insert(queue.lowP_q, request, how);
   } else if (how == queue_as::requeue && !queue.requeued) {
     queue.requeued = &request;
   } else {
-    elevator_insert_locked(queue, request);
+    elevator_insert(guard, queue, request);
   }
-  count_queued_locked(queue);
+  count_queued(guard, queue);
 }
 
 enum class served_queues : uint8_t { urgent_only, all };
 
 // What waits for the end of a removal, or for the ERROR task, must hold up nothing that doesn't.
-[[gnu::noinline]] preq_struct* take_urgent_locked(drive_queue_struct& queue) {
+[[gnu::noinline]] preq_struct* take_urgent(const spin_guard&, drive_queue_struct& queue) {
   preq_struct* before = nullptr;
   for (preq_struct& request : queue.int_q) {
     if (!waits_for_removal(request) && !waits_for_error_task(request))
@@ -154,17 +158,17 @@ enum class served_queues : uint8_t { urgent_only, all };
   return nullptr;
 }
 
-inline preq_struct* take_locked(drive_queue_struct& queue, served_queues served) {
-  preq_struct* const urgent = queue.int_q.empty() ? nullptr : take_urgent_locked(queue);
+inline preq_struct* take(const spin_guard& guard, drive_queue_struct& queue, served_queues served) {
+  preq_struct* const urgent = queue.int_q.empty() ? nullptr : take_urgent(guard, queue);
   if (urgent || served == served_queues::urgent_only) return urgent;
   if (queue.requeued) return std::exchange(queue.requeued, nullptr);
-  if (preq_struct* request = elevator_take_locked(queue)) return request;
+  if (preq_struct* request = elevator_take(guard, queue)) return request;
   return queue.lowP_q.pop_front();
 }
 
 inline preq_struct* dequeue_drive_request(drive_queue_struct& queue, served_queues served) {
-  spin_guard lock(drive_queue_lock);
-  preq_struct* const request = take_locked(queue, served);
+  spin_guard guard(drive_queue_lock);
+  preq_struct* const request = take(guard, queue, served);
   REQUIRE_IN_TESTS(!request || queue.queued != 0, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT);
   if (request) OS_atomic_decrement(&queue.queued);
   return request;
@@ -183,7 +187,7 @@ bool is_starved(const preq_struct& oldest, const drive_queue_struct& queue) {
 
 // The oldest watched request that the drive has is younger than the latency cutoff, or not starved.
 [[gnu::noinline]] bool drive_latency_ok(uint32_t drive) {
-  spin_guard lock(drive_queue_lock);
+  spin_guard guard(drive_queue_lock);
   const drive_queue_struct& queue = drive_queues[drive];
   const preq_struct* oldest = queue.timers.head;
   return !oldest || OS_timestamp() - oldest->queue_pop_time + 1 <= latency_cutoff ||
@@ -240,13 +244,13 @@ bool issue_next_drive_request(drive_queue_struct& queue) {
 }
 
 template <class Wanted>
-uint32_t boost_low_priority_requests(Wanted wanted) {
+uint32_t boost_low_priority_requests(const spin_guard& guard, Wanted wanted) {
   uint32_t moved = 0;
   for (drive_queue_struct& queue : drive_queues) {
     for (preq_struct& request : queue.lowP_q.take_all()) {
       if (wanted(*request.logical)) {
         mark_boosted(*request.logical);
-        elevator_insert_locked(queue, request);
+        elevator_insert(guard, queue, request);
         moved++;
       } else {
         queue.lowP_q.push_back(request);
@@ -327,7 +331,7 @@ void fail_outstanding_drive_requests(uint32_t drive) {
 }
 
 void drive_latency_watch(preq_struct& request) {
-  spin_guard lock(drive_queue_lock);
+  spin_guard guard(drive_queue_lock);
   const uint32_t now = OS_timestamp();
   drive_queue_struct& queue = drive_queues[request.actual_drive];
   request.queue_pop_time = now == latency_not_watched ? 0 : now;
@@ -337,7 +341,7 @@ void drive_latency_watch(preq_struct& request) {
 
 void drive_latency_unwatch(preq_struct& request) {
   if (request.queue_pop_time == latency_not_watched) return;
-  spin_guard lock(drive_queue_lock);
+  spin_guard guard(drive_queue_lock);
   drive_queue_struct& queue = drive_queues[request.actual_drive];
   queue.timers.remove(request);
   queue.watched_ends++;
@@ -371,14 +375,14 @@ void update_elevator_settings(uint32_t setting) {
 }
 
 void boost_queued_requests_of(const lreq_struct& owner) {
-  spin_guard lock(drive_queue_lock);
-  priority_lpr_lock_wait +=
-      boost_low_priority_requests([&](const lreq_struct& queued) { return &queued == &owner; });
+  spin_guard guard(drive_queue_lock);
+  priority_lpr_lock_wait += boost_low_priority_requests(
+      guard, [&](const lreq_struct& queued) { return &queued == &owner; });
 }
 
 void boost_queued_requests_in(uint32_t unit, uint64_t start, uint64_t end) {
-  spin_guard lock(drive_queue_lock);
-  priority_lpr_ca_retry += boost_low_priority_requests([&](const lreq_struct& queued) {
+  spin_guard guard(drive_queue_lock);
+  priority_lpr_ca_retry += boost_low_priority_requests(guard, [&](const lreq_struct& queued) {
     return queued.unit == unit && queued.block < end && start < queued.block + queued.block_count;
   });
 }
