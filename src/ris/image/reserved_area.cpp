@@ -18,6 +18,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/pal/device_table.h"
+#include "src/parse/recovery/bad_blocks.h"
 #include "src/resource/shram.h"
 #include "src/resource/xrram.h"
 #include "src/ris/image/ris_metadata.h"
@@ -29,7 +30,6 @@
 namespace {
 
 constexpr uint32_t sector_shift = 9;
-constexpr uint32_t unknown_block_size = 4096;
 constexpr uint32_t tries = 3;
 constexpr uint32_t probe_timeout_seconds = 7;
 
@@ -42,11 +42,6 @@ constexpr uint32_t nvme_page_size = 4096;
 
 uint32_t block_shift(uint32_t drive) {
   return std::max<uint32_t>(drive_params[drive].logical_block_size_shift_factor, sector_shift);
-}
-
-uint32_t block_size(uint32_t drive) {
-  const uint32_t shift = drive_params[drive].logical_block_size_shift_factor;
-  return shift ? 1u << shift : unknown_block_size;
 }
 
 enum class direction : uint8_t { read, write };
@@ -177,7 +172,7 @@ bool ris_prepare_write(const ris_write& write, internal_command_desc& command,
     return false;
   }
   if (!area_is_known(write.drive)) return false;
-  if ((write.header_length + write.length) % block_size(write.drive)) return false;
+  if ((write.header_length + write.length) % drive_block_size(write.drive)) return false;
 
   command = describe(direction::write, write.drive, write.sector, write.data, write.length,
                      physical, logical);
@@ -271,7 +266,7 @@ bool ris_probe_region(uint32_t drive, uint32_t sector, void* buffer, uint32_t le
   const uint8_t status =
       ris_read_drive_region(drive, sector, length, buffer, physical, logical, ris_read::probe);
   logical.lreq_flags &= ~lreq_physical_used;
-  return status <= NON_FATAL_ERROR;
+  return !command_failed(status);
 }
 
 bool ris_starts_blank(const void* buffer) {
@@ -294,7 +289,7 @@ bool drive_has_tessaro_metadata(uint32_t drive, lreq_struct& logical, void* buff
   if (!can_carry_metadata(drive)) return false;
 
   params.ris_resets = 0;
-  const uint32_t length = std::min(size, block_size(drive));
+  const uint32_t length = std::min(size, drive_block_size(drive));
   const char* signature = static_cast<const ris_drive_header*>(buffer)->header.signature;
   bool unreadable = true;
   bool first_is_blank = false;
