@@ -217,8 +217,8 @@ void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
   if (last_tried) set_spare_bitmap(cfg, found);
 }
 
-// No write has gone past these drives since. One that was out of service may be anywhere, if it
-// still is.
+// The drives of the branch have missed no write since. One that was out of service may be anywhere,
+// if it still is.
 bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   const logical_cfg& ours = ris_unit(unit);
   bool is_equal = ours.physical_drive_count == theirs.physical_drive_count;
@@ -239,7 +239,7 @@ bool is_as_in_image(const branch& from, const logical_cfg& theirs, uint32_t unit
   return is_equal;
 }
 
-// Before it failed.
+// The unit has failed in the image, and had served without one of the branch's drives before.
 bool unit_went_on_without(const branch& from, const logical_cfg& theirs, uint32_t unit) {
   if (ris_unit(unit).volume_state != volume_FAILED || !ris_knows_data_holders(unit)) return false;
   for (uint32_t position = 0; position < theirs.physical_drive_count; position++) {

@@ -1,36 +1,42 @@
 // Which of the copies on the drives is the configuration, and which drive is which.
 //
-// 1. A drive has the index under which the elected copy lists its serial number. One whose own copy
-//    may be later has the place that a failed unit's record gives it.
-// 2. Of two copies that share a unit, one is the later: if the drives of only one of them have
-//    served such a unit without the other's, it is that one; else, if one of them calls the
-//    drives of the other failed, which still counts on its own, it is that one; else the one with
-//    more saves, if the other counts on a drive that holds its data, or if both are on drives of
-//    such a unit. Otherwise neither is: they went on in different servers.
+// Several drives may carry the same copy: they are its drives. A copy counts on those that it lists
+// as members in service, and on the spares that stand in for members.
+//
+// 1. A drive has the index under which the elected copy lists its serial number. If the drive's own
+//    copy may be the later one, it has the place that a failed unit's record gives it.
+// 2. Of two copies that share a unit, X is later than Y by the first of these that holds for X
+//    alone:
+//    - The drives of X have served such a unit without those of Y.
+//    - X calls the drives of Y failed, and Y still counts on those of X.
+//    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
+//      one such unit.
+//    If none of them tells, neither is later: they went on in different servers.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
-//    those that share a unit with them and may be later. If neither of two copies is later, one
-//    wins that lists a drive of the other and has more saves; then the one that misses the fewest
-//    of its drives; then the one that most drives carry.
-// 4. A drive that carries another copy holds what the elected one says, if each of the two counts
-//    on a drive with the other; the drive's own may also have it as a spare. Then the power went
-//    during a save, and a write that the drive has missed was never acknowledged.
-// 5. All other copies may have units of their own. Those are taken over if their members are
-//    there, and those of the units that share a drive with them. Under our signature the elected
-//    copy may still be a stranger's, so then all of them are taken over or none: everything is back
-//    once the stranger has been pulled. A unit that has failed in the elected copy comes back, too,
-//    with the spares that stood in for its members, and with those members that have only waited
-//    for the others since; but not from drives that were put aside by then, nor from those that the
-//    unit had gone on without before it failed. Once all disks with its newest data are there, it
-//    serves again, whatever their copies say: src/ris/state/data_holders.h.
+//    those that share a unit with them and may be later. If neither of two copies is later, the
+//    first of these decides: one lists a drive of the other, and has more saves; fewer of the
+//    drives that it counts on are missing; more drives carry it.
+// 4. A drive of another copy holds the data that the elected one expects there, if the elected copy
+//    counts on this drive, and the drive's own copy counts on a drive of the elected one, or has it
+//    as a spare. Then the power went during a save, and a write that the drive has missed was never
+//    acknowledged.
+// 5. All other copies may have units of their own. One is taken over if its members are there, and
+//    those of the units that share a drive with it. A copy with our signature may be our own, and
+//    the elected one a stranger's. So all units of such a copy are taken over or none: everything
+//    is back once the stranger has been pulled. A unit that has failed in the elected copy comes
+//    back, too, with the spares that stood in for its members, and with those members that have
+//    only waited for the others since; but not from drives that were put aside by then, nor from
+//    those that the unit had gone on without before it failed. Once all disks with its newest data
+//    are there, it serves again, whatever their copies say: src/ris/state/data_holders.h.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
-// 7. If a unit has been served by some drives without the others, and by those without the first,
-//    nothing tells which have the newer data. So those that aren't elected are left as they are,
-//    too, unless they were still being rebuilt; and so is a spare that stood in for a member of a
-//    unit which has failed without it. This also holds for drives that arrive later, but not for
-//    one whose unit has replaced it, unless that unit has failed and the server just starts. What
-//    is served beside them counts as the later state from then on.
+// 7. If two groups of a unit's drives have each served it without the other, nothing tells which
+//    has the newer data. So the group whose copy isn't elected is left as it is, too, but for
+//    drives that were still being rebuilt; and so is a spare that stood in for a member of a unit
+//    which has failed without it. This also holds for drives that arrive later, but not for one
+//    whose unit has replaced it, unless that unit has failed and the server just starts. What is
+//    served beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>
@@ -58,8 +64,10 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 const ris_metadata* latest_copy(drive_records drives);
 // By rule 7. `serving` are the drives that have the units' data now.
 bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive);
-// It knows none of the drives that serve its unit by now: they went on from its data.
+// The drive's own copy knows none of the drives that serve its unit by now: they went on from its
+// data.
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
+// It stood in for a member of a unit that has failed since: by rule 7.
 bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
 // It has data of a unit that has failed since, and has no place there any more. `drive` is its
 // index in the copy.

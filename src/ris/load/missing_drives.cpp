@@ -125,7 +125,7 @@ bool was_in_service(uint32_t drive) {
   return false;
 }
 
-// This must be on the drives before the first write goes past the member: else it would come back
+// This must be on the drives before the first write that the member misses: else it would come back
 // at a later start with a valid copy and stale data.
 void note_sudden_absence(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_failed;

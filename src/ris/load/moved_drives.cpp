@@ -17,7 +17,7 @@
 
 namespace {
 
-// By the index in the image: the index now. No two drives get the same.
+// For each index in the image, the index that the drive has now. No two drives get the same.
 using renumbering = std::array<uint16_t, MAX_BMIC_DRIVES>;
 
 // No write to any of the drive's units has been acknowledged yet.
@@ -142,8 +142,8 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     // A new member has no earlier copy that could vouch for it.
     const bool is_new_member =
         !record.ris && counts_on(winner, load.drives, drive) && has_only_unwritten_units(index);
-    // The power went while the release of a spare was being saved, before any write had bypassed
-    // it. A copy from a later save is of a spare that may have served other units since.
+    // The power went while the release of a spare was being saved, and so before any write that it
+    // missed. A copy from a later save is of a spare that may have served other units since.
     const bool was_at_work = record.ris_inactive_spare && record.config_sig_match &&
                              record.saves <= saves_of(winner) + 1 &&
                              counts_on(winner, load.drives, drive);

@@ -12,7 +12,7 @@
 enum class drive_standing : uint8_t {
   free,          // it may be overwritten
   holds_data,    // it holds what the image says of it
-  brings_units,  // and holds nothing else
+  brings_units,  // it has data only of units that this load takes over, or back into service
   to_keep,       // it may have data that no other drive has
 };
 
@@ -26,7 +26,7 @@ struct config_load {
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
   drive_standing standing[MAX_BMIC_DRIVES] = {};
   uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
-  uint32_t latest_save = 0;   // of those copies; by it the next one is known to be later
+  uint32_t latest_save = 0;   // of those copies: the next save has to count as later than it
   uint64_t units_to_evaluate = 0;
 
   bool holds_data(uint32_t drive) const { return standing[drive] == drive_standing::holds_data; }

@@ -14,12 +14,12 @@ uint8_t ris_effective_volume_state(const logical_cfg& unit);
 // The unit serves host I/O.
 bool ris_volume_is_online(const logical_cfg& unit);
 
-// If it were evaluated now.
+// An evaluation would fail the unit now. Neither of these two changes it.
 bool ris_volume_would_fail(logical_cfg& unit);
-// Also if it could go on with other data than what was written.
+// The same, or the unit would serve other data than what was written.
 bool ris_volume_lacks_data(logical_cfg& unit);
 
-// For a unit whose disks may have the data of different moments.
+// Logs what a failed unit's disks still have, and so whether the operator may accept the unit.
 void ris_say_how_to_accept(uint32_t unit);
 
 // True when it logged an event: the state changed, and events are not suppressed.
