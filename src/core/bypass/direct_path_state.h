@@ -19,9 +19,10 @@ bool host_supports_aio();
 bool aio_unit_exists(uint32_t unit);
 // Enabling needs the permission of every unit that shares a drive with this one.
 void aio_set_unit_enable(uint32_t unit, bool enable);
-// Those of units, and of drives that are presented to the host themselves.
+// Closes the direct paths of all units, and of all drives that are presented to the host
+// themselves.
 void aio_disable_all_paths();
-// As aio_reevaluate_unit, if the host can use the result; 64 stands for every unit.
+// As aio_reevaluate_unit, if the host can use the result; any_unit stands for every unit.
 void aio_host_reevaluate(uint32_t unit);
 
 // Nothing stands in the way of aio_update_hba_drives.

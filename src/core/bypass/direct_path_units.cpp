@@ -26,8 +26,6 @@ uint8_t aio_unit_handles_changed[unit_count];
 
 namespace {
 
-constexpr uint8_t unit_is_encrypted = 0x01;  // in unit_encryption_flags
-
 set_bits units_of_configuration() { return global_ris ? existing_units() : set_bits(0); }
 
 bool holds_data_of(uint32_t drive, uint32_t unit) {
@@ -92,9 +90,9 @@ uint32_t drives_with_bypass_commands(uint32_t unit) {
   return drives;
 }
 
-// The commands that we would wait for may need these tasks to end: host I/O is held, for one, until
-// PAL_EVENT has dealt with a removal. They only fail drives, and what
-// changes a layout afterwards waits for itself.
+// The commands that we would wait for may need some tasks to end: host I/O is held, for one, until
+// PAL_EVENT has dealt with a removal. These tasks only fail drives, and what changes a layout
+// afterwards does its own waiting.
 bool may_wait_for_commands() {
   const uint32_t task = current_task();
   return !has_own_memory(task) && task != task_CMPLT && task != task_HEARTBEAT &&
@@ -219,7 +217,7 @@ void aio_reevaluate_unit(uint32_t number) {
   }
   const logical_cfg& unit = ris_unit(number);
   allow_unit(number, aio_unit_configured(number) && unit.volume_state == volume_OK &&
-                         !(unit.unit_encryption_flags & unit_is_encrypted) &&
+                         !(unit.unit_encryption_flags & unit_encrypted) &&
                          !expand_unit_is_queued(number) &&
                          !(IoPathVars.diags_options & diags_no_direct_path));
 }

@@ -78,7 +78,7 @@ bool begin_internal_command(uint8_t opcode, uint32_t drive,
 
 // In the following a null `logical` stands for the calling task's reserved request.
 uint32_t internal_test_unit_ready(uint32_t drive, lreq_struct* logical);
-// Once more if the drive reports its reset.
+// Asks once more if the drive first reports its reset.
 uint32_t test_unit_ready_after_reset(uint32_t drive, lreq_struct* logical);
 // Resets the drive before the last try; `retry` allows two more tries, 5 s apart, before that.
 uint32_t test_unit_ready_with_retries(uint32_t drive, lreq_struct* logical, bool retry);

@@ -37,8 +37,8 @@ struct alignas(64) drive_queue_struct {
 extern drive_queue_struct drive_queues[MAX_BMIC_DRIVES];
 extern spin_lock drive_queue_lock;  // guards the queues and timer lists of all drives
 
-// Those on their way to the drive or with it. Interlocked: after a state of the device that refuses
-// requests has been set, whoever isn't counted here will see that state.
+// The requests on their way to the drive or with it. Interlocked: after a state of the device that
+// refuses requests has been set, whoever isn't counted here will see that state.
 inline uint32_t drive_requests_counted(uint32_t drive) {
   return OS_atomic_add(&drive_queues[drive].outstanding, 0);
 }

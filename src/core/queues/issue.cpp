@@ -138,7 +138,7 @@ void read_past_drive_cache(preq_struct& request, const PAL_ROOT* root) {
   reads ? pms_drive_read(request.actual_drive) : pms_drive_write(request.actual_drive);
 }
 
-// Also counts the blocks of a read or write.
+// In seconds. Also counts the blocks of a read or write.
 uint32_t queue_timeout_for_request(preq_struct& request, uint32_t type,
                                    drive_params_entry& params) {
   const bool reads = is_drive_read(request);

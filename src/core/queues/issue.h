@@ -13,7 +13,8 @@ preq_reject submit_drive_request(preq_struct& request);
 
 // While IoPathVars.driver_disabled is set, the units, a bit for each, whose host I/O waits.
 extern interlocked<uint64_t> units_held_by_removals;
-// And the new drive whose commands end unsent, or MAX_BMIC_DRIVES: it is added after the removal.
+// The new drive whose commands end unsent meanwhile, as it is added after the removal; or
+// MAX_BMIC_DRIVES.
 extern interlocked<uint32_t> drive_left_for_later;
 bool waits_for_removal(const preq_struct& request);
 

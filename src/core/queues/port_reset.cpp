@@ -53,7 +53,8 @@ void freeze_port(uint32_t root_index) {
     IoPathVars.bus_reset_occurred = 1;
     for (uint32_t drive = 0; drive < device_count; drive++) {
       if (!is_on_root(drive, root_index)) continue;
-      // The reset takes the place of whatever was planned for the device, but brings none back.
+      // The reset takes the place of whatever was planned for the device. One that has failed or
+      // was pulled stays so.
       interlocked<uint32_t>& state = pal_device(drive).DevState;
       if (!(state & (DevState::FAILED | DevState::HOT_REMOVED))) state = 0;
       if (drive >= PALMGR.MaxDrivesOnCtlr || !drive_params[drive].drive_present) continue;

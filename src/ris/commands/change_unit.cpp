@@ -210,7 +210,7 @@ handler_result bmic_label_unit(lreq_struct& request) {
                                          : refuse(request, sense_invalid_field);
 }
 
-// It is for drives that are of no use anyway: a disk that is in service is refused.
+// FAIL_DRIVE is for drives that are of no use anyway: a disk that is in service is refused.
 handler_result bmic_fail_drive(lreq_struct& request) {
   uint32_t drive = management_cdb_of(request).drive();
   if (sg_data_length(request)) {

@@ -31,7 +31,7 @@ struct reorder_parameters {
 };
 static_assert(sizeof(reorder_parameters) == 40);
 
-// By the new number: the old one.
+// For each new number, the old one.
 using unit_order = std::array<uint8_t, unit_count>;
 
 // False: the command has been answered.

@@ -153,7 +153,7 @@ bool check_drive_in_role(validation& request, uint32_t drive, const drive_role& 
   }
   if (has_wrong_size) return refused(role.wrong_block_size, drive);
   if (drive_is_on_hba_connector(drive)) return refused(role.wrong_connector, drive);
-  // It gets the configuration next, and all units would wait until it answers.
+  // The drive gets the configuration next, and all units would wait until it answers.
   if (drive_runs_long_host_command(drive)) {
     return refused("set_cfg: D%03u is busy with what a tool has sent it\n", drive);
   }

@@ -32,7 +32,7 @@ uint32_t ris_run_on_carriers(const carrier_job& job, uint32_t drives);
 // The same without failing any drive.
 uint32_t ris_try_on_carriers(const carrier_job& job, uint32_t drives);
 
-// Those of the set that pass the test.
+// The drives of the set, a bit for each, that pass the test.
 template <class Test>
 uint32_t drives_where(uint32_t set, Test passes) {
   uint32_t result = 0;

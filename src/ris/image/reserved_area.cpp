@@ -328,7 +328,7 @@ bool ris_erase_drive_metadata(uint32_t drive) {
                                              *lreq_take_embedded_preq(logical), logical);
     if (command_failed(transfer_once(command))) erased = false;
   }
-  // Else the configuration could come back after a power cut.
+  // A power cut could bring the configuration back while the zeros are only in the cache.
   if (drive_cache_is_on(drive) && command_failed(drive_synchronize_cache(drive))) erased = false;
   drive_params[drive].disk_has_RIS_present = 0;
   SHRAM_Free(zeros);

@@ -42,7 +42,7 @@ void save_ris();
 [[nodiscard]] bool ris_suspend_saves(uint32_t longest_wait);  // in ticks
 void ris_resume_saves();
 
-// Or there has been none.
+// True also if there has been no save.
 bool ris_last_save_is_older_than(uint32_t ticks);
 
 // False: there is no image, or the stack is in a state in which it saves none.

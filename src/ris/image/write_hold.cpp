@@ -21,7 +21,7 @@ namespace {
 
 // Bit maps of units. The stack lock guards everything here; `held` is also read without it.
 uint64_t changed_since_snapshot;
-// Those, the units whose change is being written, and failed ones.
+// The units changed since the snapshot, those whose change is being written, and failed ones.
 interlocked<uint64_t> held;
 uint32_t last_snapshot;
 uint32_t last_saved_snapshot;

@@ -331,7 +331,7 @@ void match_absent_box(box_matching& matching, uint32_t number) {
   box.box_on_port = record.box_on_port;
 }
 
-// Backplanes have no address: only a single one can be told again.
+// Backplanes have no address: only a single one can be recognised.
 uint32_t find_only_backplane(uint32_t number) {
   for (uint32_t other = 0; other < box_count; other++) {
     if (other != number && is_recorded(other) && is_direct(recorded(other).protocol)) {

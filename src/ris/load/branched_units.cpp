@@ -128,7 +128,7 @@ bool has_room(const logical_cfg& theirs, uint32_t unit, const member_indexes& fo
   return true;
 }
 
-// Its data counts only while it stands in for nobody else.
+// The data of the member's spare counts only while that stands in for nobody else.
 void put_substitute_in_service(const branch& from, const logical_cfg& theirs, uint32_t old_member,
                                uint32_t member, logical_cfg& ours) {
   const uint16_t old_spare = from.copy.disk.global_spare_map[old_member];
@@ -153,7 +153,7 @@ void note_members(const branch& from, const logical_cfg& theirs) {
   }
 }
 
-// By position, and from the branch's own record: the old and the new indexes may overlap.
+// Goes by position, and by the branch's own record: the old and the new indexes may overlap.
 void translate_members(const branch& from, const logical_cfg& theirs, const member_indexes& found,
                        logical_cfg& ours) {
   for (auto& state : ours.drive_state) state = drive_failed;
@@ -341,8 +341,8 @@ uint32_t units_to_leave_out(const branch& from) {
   return left_out;
 }
 
-// Either copy may be the one that the host knows. Where the drives' caches were off, it counts on
-// each write.
+// Either copy may be the one that the host knows. If the drives' caches were off there, the host
+// relies on each write.
 void keep_write_caches_off(const ris_metadata& copy) {
   if (signature_of(copy) != signature_of(*global_ris)) return;
   if (copy.ctlr.drive_cfg_flags & drive_cfg_write_caches_on) return;
@@ -382,7 +382,8 @@ bool waits_for_host(uint32_t unit) {
   return false;
 }
 
-// By the record of who has its data. Nobody has written it since.
+// The record of who has the unit's data tells which drives are good: nobody has written the unit
+// since.
 void take_back_failed_unit(config_load& load, uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
@@ -440,8 +441,8 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       return from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
     });
     const uint32_t left_out = outdated == carriers ? 0 : units_to_leave_out(from);
-    // It may be our own configuration, and the adopted one a stranger's. Then it comes back
-    // unchanged when the stranger is pulled.
+    // This copy may be our own configuration, and the adopted one a stranger's. Then ours comes
+    // back unchanged when the stranger is pulled.
     const bool may_be_ours = load.drives[first].config_sig_match && !from.is_earlier;
     if (!left_out || !may_be_ours) {
       const uint64_t merged = alloc_and_init_new_array(from, left_out);

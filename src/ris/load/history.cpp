@@ -99,7 +99,7 @@ bool share_a_unit(const ris_metadata& a, const ris_metadata& b) {
   return any_unit_of(a, [&b](const logical_cfg& unit) { return has_unit(b, unit); });
 }
 
-// As a member, a spare or unused.
+// The copy knows the drive: as a member, as a spare or unused.
 bool lists(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const char* serial = drive_params[drive].serial_number;
   const auto is_it = [serial](const ris_device& listed) {
@@ -207,7 +207,7 @@ bool may_be_later(const ris_metadata& copy, const ris_metadata& other, drive_rec
          (saves_of(copy) > saves_of(other) && !is_later(other, copy, drives));
 }
 
-// By its signature, or because it may be a later state of units that are.
+// The copy has our signature, or may be a later state of a unit in one that has.
 bool is_ours(const ris_metadata& copy, drive_records drives) {
   return std::ranges::any_of(drives, [&](const drive_ris_data& record) {
     return record.ris && record.config_sig_match &&
@@ -232,7 +232,7 @@ bool may_have_served(const logical_cfg& unit, const drive_ris_data& record) {
           unit.drive_state[record.bmic_index] == drive_good);
 }
 
-// By rule 7.
+// The copy keeps a drive of the other one as it is, by rule 7.
 bool has_put_aside(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   return any_listed_carrier(copy, drives, other, [&copy](uint32_t index) {
     return copy.array.last_failure_reason[index] == failure_wrong_replacement;

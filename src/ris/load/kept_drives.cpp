@@ -40,7 +40,7 @@ class stored_configuration {
   xrram_node* node_;
 };
 
-// And to no unit that still exists.
+// The drive has a part of the deleted unit, and of none that still exists.
 bool belonged_to(const logical_cfg& deleted, uint32_t drive) {
   const stored_configuration own(drive);
   if (!own.exists() || !has_part_of(deleted, own.record)) return false;

@@ -30,7 +30,7 @@ inline constexpr bit_name abnormal_reason_names[] = {
 extern uint32_t abnormal_volume_state_bitmap;
 // From now on nothing is saved, no unit is evaluated and SET_CONFIG is refused.
 void enter_abnormal_volume_state(abnormal_reason reason);
-// And the image lists the drives that are there now.
+// Ends that state. The image then lists the drives that are there now.
 void clear_abnormal_volume_state();
 
 // Reported to the host with the controller's identity.

@@ -152,7 +152,8 @@ failure_reason objection_to(const config_load& load, uint32_t drive) {
   if (global_state_of(drive) != drive_rebuilding || drive_is_on_hba_connector(drive)) {
     return failure_none;
   }
-  // Not as unfit: such a drive is taken back, and wiped, when the unit of its bay is deleted.
+  // A drive to keep is never called unfit: an unfit one is taken back, and wiped, when the unit of
+  // its bay is deleted.
   if (load.standing[drive] == drive_standing::to_keep) {
     return ris_drive_is_configured(drive) ? failure_wrong_replacement : failure_none;
   }

@@ -271,7 +271,7 @@ uint32_t neediest_spare(const spare_search& search, uint8_t mix) {
   return neediest;
 }
 
-// It stood in for a member when one of these units last served.
+// The spare stood in for a member when one of these units last served.
 bool has_newest_data_of(uint64_t units, uint32_t spare) {
   for (const uint32_t unit : set_bits(units)) {
     if (has_bit(ris_spares_with_newest_data(unit), spare)) return true;

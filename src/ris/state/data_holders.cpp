@@ -24,7 +24,7 @@ constexpr disk_name overwritten_disk = 1;
 constexpr disk_name shared_name = 2;  // another disk has the same serial number
 constexpr disk_name first_name = 3;
 
-// Of a serial number, as far as the image has it.
+// The name of the disk with this serial number, of which the image keeps only the first characters.
 disk_name name_of(const void* serial) {
   constexpr uint32_t length = sizeof(ris_device::identity);
   const auto* text = static_cast<const char*>(serial);
@@ -81,8 +81,8 @@ uint32_t members_with_data(const ris_data_holders& record) {
   return record.members_with_data & ~record.held_by_spares;
 }
 
-// Of a unit that has failed under that. It tells too little if a spare may have the data. Earlier
-// firmware leaves the field as we have written it.
+// For a unit that has failed under the last release. Its record tells too little if a spare may
+// have the data. Earlier firmware leaves the field as we have written it.
 ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
   const logical_cfg& cfg = image.array.logical[unit].cfg;
   const ris_data_holders& ours = image.disk.data_holders[unit];
@@ -112,7 +112,8 @@ uint32_t newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holders.disk[position]);
 }
 
-// Of the disk that had the position's newest data: the member, or the spare that stood in for it.
+// The index of the disk that had the position's newest data: the member, or the spare that stood in
+// for it.
 uint32_t index_of_holder(uint32_t unit, uint32_t position) {
   const ris_data_holders& holders = holders_of(unit);
   if (has_bit(holders.held_by_spares, position)) {
@@ -123,7 +124,7 @@ uint32_t index_of_holder(uint32_t unit, uint32_t position) {
   return ris_unit(unit).drive_map[position];
 }
 
-// With the data of these positions alone.
+// The unit could serve with the data of these positions alone.
 template <class Test>
 bool could_serve(uint32_t unit, Test has_data) {
   logical_cfg cfg = ris_unit(unit);
@@ -133,7 +134,7 @@ bool could_serve(uint32_t unit, Test has_data) {
   return !ris_volume_would_fail(cfg);
 }
 
-// Of a unit that can't serve from what it would get.
+// The index of a disk without which the unit can't serve its newest data.
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
   for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
@@ -344,7 +345,7 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   if (copy) learn_from_copy(*copy);
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
   const disk_name name = name_of_drive(drive);
-  // It may still wait for its unit, or have been released by a save that was cut.
+  // Such a spare may still wait for its unit, or have been released by a save that was cut.
   const bool is_still_spare =
       own.ris_inactive_spare && (own.is_holder || own.saves <= ris_updates_since_set_config() + 1);
   if (name == unknown_disk || is_still_spare) return;

@@ -66,7 +66,7 @@ constexpr uint8_t quiet_reasons[] = {failure_timeout,
 constexpr uint8_t replacement_reasons[] = {
     failure_replacement_too_small, failure_added_drive_too_small, failure_added_drive_wrong_type,
     failure_replacement_wrong_type};
-// It was never identified, or is gone.
+// The drive was never identified, or is gone.
 constexpr uint8_t lasting_reasons[] = {failure_none,
                                        failure_removed,
                                        failure_init_request_sense,
