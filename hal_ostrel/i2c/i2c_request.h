@@ -31,8 +31,7 @@ void HAL_API_I2C_UpdateTopology();
 
 uint32_t i2c_submit(i2c_request* request);
 
-// A controller feature. Other rooms have theirs in the same word, and I2C runs outside the stack
-// lock.
+// Notes among the controller's features whether I2C works.
 void i2c_report_working(bool working);
 
 // The rest is for callers that hold the DOZ_I2C mutex: discovery, scans, and navigation.

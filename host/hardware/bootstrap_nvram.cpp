@@ -11,7 +11,8 @@ namespace host {
 namespace {
 constexpr size_t first_entry = 264;
 constexpr uint8_t misc_control = 2;
-constexpr size_t misc_control_byte = 22 - 3;  // behind the header
+constexpr size_t header_size = 3;
+constexpr size_t misc_control_byte = 22 - header_size;  // in its data
 constexpr uint8_t platform_uses_fet = 0x08;
 constexpr uint8_t carrier_authentication = 10;
 constexpr uint8_t request_queue_mode = 14;
@@ -33,7 +34,7 @@ std::vector<uint8_t> authentication_values() {
 void append(std::vector<uint8_t>& contents, const bootstrap_entry& entry) {
   contents.pop_back();
   const size_t start = contents.size();
-  const size_t words = (3 + entry.data.size() + 3) / 4;
+  const size_t words = (header_size + entry.data.size() + 3) / 4;
   contents.insert(contents.end(), {uint8_t(words), entry.id, 0});
   contents.insert(contents.end(), entry.data.begin(), entry.data.end());
   contents.resize(start + words * 4);

@@ -48,6 +48,7 @@ struct kernel {
   std::vector<stack_thread*> threads;
   std::atomic<bool> stopping = false;
 
+  // By kind of object: how many more of them the host fails to create.
   std::map<std::string, uint32_t, std::less<>> failures;
   std::minstd_rand stall_dice{static_cast<uint32_t>(
       options.seed)};  // not the clock's, or seeds without stalls would change

@@ -15,7 +15,7 @@ interlocked<uint8_t> controller_reset_in_progress;
 
 namespace {
 
-// So that the host's request for events is answered before it would be lost.
+// Answers the host's request for events, which the reset would lose.
 void release_event_waits() {
   const bool waits = std::ranges::any_of(
       event_notifiers, [](const event_notifier& notifier) { return notifier.request != nullptr; });

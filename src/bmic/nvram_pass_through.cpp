@@ -111,7 +111,7 @@ found_device find_device(const passthru_command& command) {
   return fits ? found_device(device) : std::nullopt;
 }
 
-// Both give the bytes moved.
+// The next two give the bytes moved.
 
 uint32_t read_device(const passthru_device& device, const passthru_command& command, void* buffer) {
   switch (device.kind) {

@@ -95,7 +95,7 @@ void inject_failed_phy() {
   }
 }
 
-// Of the first drive whose link had errors.
+// Repeats the event of the first drive whose link had errors.
 void inject_phy_errors() {
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     if (device_path(drive).ErrorPrintedMap[0]) return _log_event(event_phy_errors, {drive});

@@ -122,7 +122,7 @@ void count_new_record(event_notifier& notifier) {
   drop_oldest(notifier);
 }
 
-// Without notifiers the ring keeps the first events since start for the one that comes.
+// While there is no notifier, the ring keeps the first events since the start for the next one.
 bool ring_takes_events() {
   const bool takes = any_notifier_enabled() || event_sequence < most_unread;
   if (!takes && !event_ring_suspended) {

@@ -91,7 +91,7 @@ void build_broadcast(event_record& record) {
   }
 }
 
-// Of new firmware, while the server runs.
+// Tells of new controller firmware that is activated while the server runs.
 void build_activation(event_record& record, const event_data& data) {
   constexpr uint16_t operation = 0, trouble = 1;
   const auto is = [&](uint16_t subclass, uint16_t detail) {

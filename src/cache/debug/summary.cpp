@@ -140,7 +140,7 @@ void print_bit_counts(const bit_name* names, uint32_t (*bits_of)(uint32_t line))
   }
 }
 
-// Of the lines in which a bitmap has any block.
+// Counts the lines in which a bitmap has any block.
 struct line_census {
   uint32_t lines = 0;
   uint32_t whole_lines = 0;

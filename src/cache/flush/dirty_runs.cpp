@@ -14,7 +14,7 @@ namespace {
 
 uint32_t count_runs(uint32_t blocks) { return std::popcount(blocks & ~(blocks >> 1)); }
 
-// Of blocks that are all in the bitmap, or all outside it, like the one at `start`.
+// How many blocks from `start` on are all in the bitmap, or all outside it.
 uint32_t run_length(uint32_t blocks, uint32_t start) {
   const uint32_t rest = blocks << start;
   const uint32_t length = std::max(std::countl_one(rest), std::countl_zero(rest));

@@ -143,7 +143,7 @@ class flush_builder {
     fillers_ = 0;
   }
 
-  // They are worth writing when they bring a stripe near to being full.
+  // Fillers are worth writing when they bring a stripe near to being full.
   void settle_last_fillers() {
     if (unit_.parity_unit && count_ >= span_ / 2) return cache_add_filler_lines();
     count_ -= fillers_;

@@ -19,7 +19,7 @@ void hurry_line_flush(const lreq_struct& request, uint32_t line);
 void boost_flushes_under(const lreq_struct& request);
 // The FLUSH task sleeps long while nothing is dirty; this ends that sleep.
 void wake_idle_flush_task();
-// Also ends its wait for completions.
+// Ends any sleep of the FLUSH task, also its wait for completions.
 void wake_flush_task();
 // Parked and ready requests.
 uint32_t cache_queued_retries();

@@ -50,7 +50,7 @@ void update_controller_mode() {
   IoPathVars.connectors_all_raid = all_are(live_modes(), connector_mode_raid);
 }
 
-// Of the active path, even if that has failed.
+// The connector of the device's active path, even if that has failed.
 uint32_t connector_of_device(uint32_t index) {
   const PAL_DEVICE_INFO& device = pal_device(index);
   const bool known = device.ActivePath < device_path_count &&

@@ -397,7 +397,7 @@ bool drive_is_held(uint32_t drive);          // any of the three
 // Present, or held: what management commands count as a drive.
 bool drive_counts_as_present(uint32_t drive);
 
-// Its counter of predicted failures is available, and above 0.
+// The drive's counter of predicted failures is available, and above 0.
 bool drive_has_predicted_failure(uint32_t drive, mp_copy copy = mp_copy::lifetime);
 
 // The connector test: behind a connector in HBA mode, or behind a mixed one and no business of the

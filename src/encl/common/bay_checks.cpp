@@ -79,7 +79,7 @@ uint8_t check_place(uint32_t drive, const SAS_ENCLOSURE_DATA& box) {
   return result;
 }
 
-// Of two drives in one box.
+// Two drives in one box must not have the same element or bay.
 uint8_t compare_places(uint32_t drive, uint32_t other, check_output output) {
   constexpr const char* texts[] = {"D%03u matches D%03u, ses_index=%u, this is a problem\n",
                                    "D%03u matches D%03u, bay=%u, this is a problem\n"};

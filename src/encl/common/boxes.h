@@ -192,7 +192,8 @@ void free_io_module(uint32_t box, uint32_t module);
 void encl_select_active_io_module(uint32_t box, uint32_t module);
 uint32_t encl_get_io_module_of_expander(uint32_t box, uint32_t expander);
 
-// Its bays belong to the controller's phys, whatever drive sits in them. Takes any `box_index`.
+// The box's bays belong to the controller's phys, whatever drive sits in them. Takes any
+// `box_index`.
 bool encl_is_sideband_box(uint32_t box);
 // The active enclosure processor of one of the maker's own boxes, if it has this feature;
 // device_not_found otherwise. Takes any `box_index`.

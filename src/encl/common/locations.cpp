@@ -36,7 +36,7 @@ uint32_t parent_towards(uint32_t expander, uint8_t connector) {
   return attached_nothing;
 }
 
-// From the expander `node` up to the controller.
+// Counts from the expander `node` up to the controller.
 uint32_t count_boxes_upstream(uint32_t device, uint32_t path, uint32_t node) {
   const bool by_switch =
       (in_switch_mode() || hw_board.reports_switch_group) && is_switch_exp_upstream(node);

@@ -100,7 +100,7 @@ uint8_t clock_group(const cpld_interface& interface, uint32_t first, uint8_t wri
   return value;
 }
 
-// By kind, in steps of 4.
+// The kinds count in steps of 4.
 constexpr uint8_t cpld_register_addresses[] = {0, 4, 8, 12};
 
 const uint8_t* address_of_kind(uint32_t kind) {

@@ -24,7 +24,7 @@ bool counts_as_present(uint32_t drive) {
   return drive < PALMGR.MaxDrivesOnCtlr && drive_counts_as_present(drive);
 }
 
-// Also a failed drive, for which somebody will look.
+// True also for a failed drive: somebody will look for it in its bay.
 bool is_linked_disk(uint32_t drive) {
   return pal_device(drive).DevPresStatus == 1 && !drive_params[drive].non_disk_device_present;
 }
@@ -48,7 +48,7 @@ bool is_yarrow_carrier_present(uint32_t drive, uint32_t box, uint8_t address) {
   return false;
 }
 
-// By the carrier's own register or, for one that doesn't know it, by how its bay is strapped.
+// The carrier's own register tells the number, or else how its bay is strapped.
 uint8_t box_number_of(const carrier_registers& registers, uint8_t bay) {
   constexpr uint8_t most_boxes = 4, straps_invalid = 0x80, strap_limit = 8;
   const uint8_t reported = registers[carrier_box_number];

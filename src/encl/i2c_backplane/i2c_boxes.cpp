@@ -157,7 +157,7 @@ bool still_shows_fault(uint32_t drive, uint32_t index, uint32_t bay_index) {
   return shows_fault_only(leds);
 }
 
-// Of a connected drive whose carrier didn't answer when it was asked last.
+// For a connected drive whose carrier didn't answer when it was asked last.
 void ask_carrier_again(uint32_t drive, uint32_t index) {
   const uint8_t address = i2c_get_yc_addr_from_bay(index, drive_params[drive].phys_bay_in_box);
   uint8_t reported;

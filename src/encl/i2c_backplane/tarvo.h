@@ -25,7 +25,7 @@ using tarvo_registers = std::array<uint8_t, 48>;
 bool get_tarvo_pic_registers(uint32_t box, tarvo_registers& registers);
 
 void init_tarvo_bkpl_enclosure(uint32_t box);
-// One that was silent then is taken in as soon as it answers.
+// Takes in a backplane that was silent when its box was set up, as soon as it answers.
 void ask_silent_tarvo_again(uint32_t box);
 void tarvo_set_drive_led_state(uint32_t drive, uint8_t leds);
 // Whether the drive's bay saw activity since the last call.

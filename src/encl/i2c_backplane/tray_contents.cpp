@@ -172,7 +172,7 @@ uint8_t connection_rate_of(uint32_t drive) {
   return drive_is_direct_attached(drive) ? rates_at_drive(drive) : rates_at_controller(drive);
 }
 
-// Of the oldest predicted failure that the error log still holds.
+// The reason of the oldest predicted failure that the error log still holds.
 uint8_t smart_trip_of(const drive_error_log_record& errors) {
   constexpr uint8_t failure_predicted = 0x5D;
   constexpr uint32_t entries = std::size(drive_error_log_record{}.log);

@@ -17,7 +17,7 @@ struct tray_field {
   shown_as how = shown_as::number;
 };
 
-// By their places in the record.
+// The fields' names, their offsets in the record and their sizes.
 constexpr tray_field controller_fields[] = {
     {"record_version", 0, 1},
     {"yc_firmware_version", 1, 1},

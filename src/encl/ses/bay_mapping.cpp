@@ -92,7 +92,8 @@ void map_unmanaged_box(uint32_t index) {
   });
 }
 
-// By the additional element status page, which tells each slot's number and SAS address.
+// Finding bays by the additional element status page, which tells each slot's number and SAS
+// address.
 
 struct slot_descriptor {
   static constexpr uint8_t invalid = 0x80, has_element = 0x10, protocol_mask = 0x0F, sas = 6;
@@ -229,7 +230,7 @@ void ses_update_drive_bay_info_with_additional_status_page(uint32_t index) {
   encl_clear_box_drive_bays(index);
 }
 
-// By the bays' numbers.
+// Finding elements by the bays' numbers.
 
 void set_elements_of_box(uint32_t index, std::optional<uint8_t> distance) {
   for (uint32_t drive = 0; drive < drive_index_end(); drive++) {

@@ -225,7 +225,7 @@ bool ses_initialize(uint32_t index, uint32_t sep) {
 
   ses_page_set pages = {};
   if (!read_pages(index, sep, pages)) return false;
-  // It may have been pulled meanwhile, or set up by the other task that does so.
+  // The processor may have been pulled meanwhile, or set up by the other task that does so.
   const bool is_set_up = ses_module_of_sep(index, sep) != no_io_module;
   const uint32_t module =
       is_set_up || !is_in_service(sep) ? no_io_module : claim_module(index, sep, pages);

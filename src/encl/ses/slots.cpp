@@ -99,7 +99,7 @@ void tell_missing_drive(uint32_t drive, uint32_t index, uint32_t slot) {
   const uint8_t bay = drive_params[drive].phys_bay_in_box;
   if (encl_sep_offering(index, sep_has_carriers) != device_not_found)
     save_yc_tray_data_inst_not_found(index, bay);
-  // It may have come while its carrier was written.
+  // The drive may have come while its carrier was written.
   if (pal_device(drive).DevPresStatus != 1) encl_report_missing_phy_link(index, drive, bay);
 }
 

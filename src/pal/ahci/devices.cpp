@@ -27,7 +27,7 @@ uint8_t drive_number(const AhciPort& port) {
   return static_cast<uint8_t>(port.state->port_drive_map[port.number]);
 }
 
-// Without the adapter lock, as all that calls up into the stack.
+// Runs without the adapter lock, as everything does that calls up into the stack.
 void report_link(const AhciPort& port) {
   constexpr uint8_t rates[] = {0, 0x88, 0x99, 0xAA};  // none; 1.5, 3 and 6 Gbit/s
   const uint32_t generation = port.link().generation();
@@ -203,7 +203,7 @@ void forget_device(AhciPort& port, const char* context) {
   AhciFailAllCommands(port, SMGR_ERR_ABORTED, context);
 }
 
-// Of a device that was reported: its requests fail.
+// For a device that was reported. Its requests fail.
 void remove_device(AhciPort& port) {
   debug_printf(0, "Device hot removed in port %s\n", port.name);
   if (std::exchange(port.seen_dead, false)) debug_printf(0, "Drive was dead\n");

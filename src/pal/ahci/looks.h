@@ -51,7 +51,7 @@ inline uint32_t time_since(uint32_t moment) { return OS_timestamp() - moment; }
 
 // The port is in this state from now on.
 void enter_state(AhciPort& port, port_state state);
-// It wants a look after a pause, or sooner if it did before.
+// The port wants a look after a pause, or sooner if it did before.
 void look_later(AhciPort& port);
 // For whoever has created the timers.
 void set_timers(AhciPalState& state);

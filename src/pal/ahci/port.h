@@ -25,11 +25,11 @@ void spin_up(AhciPort& port);
 
 // The link is down or unstable: commands wait.
 void lose_link(AhciPort& port);
-// How much longer it may be away before its device counts as pulled.
+// How much longer the link may be away before its device counts as pulled.
 uint32_t patience_with_link(const AhciPort& port);
-// From now on its changes interrupt again, also those that have happened meanwhile.
+// From now on changes of the link interrupt again, also those that have happened meanwhile.
 void watch_link(AhciPort& port);
-// A reset of ours has taken it down a moment ago.
+// A reset of ours has taken the link down a moment ago.
 bool link_is_still_due(const AhciPort& port);
 
 // The active commands are pending again. The drive knows nothing of this: before it gets another

@@ -53,7 +53,7 @@ uint32_t start_function(uint32_t device, uint32_t path, uint32_t running, Operat
   return status;
 }
 
-// Without requests to get back, failing the device is all that the caller could want.
+// If the device has no requests, failing it is all that the caller of a refused reset could want.
 uint32_t reset_result(uint32_t device, uint32_t status) {
   if (status == pal_success) return status;
   if (!device_is(device, FAILED)) PAL_API_PostDeviceFailEvent(device);

@@ -162,7 +162,7 @@ void copy_entry(uint32_t from, uint32_t to) {
   PAL_MGR_SetParentPhytoIndex(to, every_path);
 }
 
-// Its state, an I/O freeze for one, lives on in the copy.
+// The device's state, an I/O freeze for one, lives on in the copy.
 void vacate_copied_entry(uint32_t index) {
   PAL_API_ClearDeviceState(index, UINT32_MAX);
   pal_device(index).Flags &= ~device_has_temporary_entry;

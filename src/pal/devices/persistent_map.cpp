@@ -15,7 +15,7 @@ uint32_t expanders_saved;  // guarded by the stack lock
 
 bool is_valid(const failed_expander& record) { return record.Flags & failed_expander_valid; }
 
-// By its address, or else as the successor in the same box.
+// The record of the expander itself, or else that of its predecessor in the same box.
 failed_expander* find_record(uint32_t index) {
   const uint64_t box_id = expander_info(index).BoxID;
   failed_expander* same_box = nullptr;

@@ -16,7 +16,8 @@ namespace {
 
 bool root_is_virtual() { return pal_roots[0].Protocol == protocol_virtual; }
 
-// Then an adapter's context is that instance's record of the same adapter.
+// Another instance of the stack has found the adapters. An adapter's context is then that
+// instance's record of it.
 bool adapters_are_shared() { return PALMGR.HostSWType == host_software_shared_adapters; }
 
 uint32_t ticks_of(uint64_t time, uint32_t units_per_second) {

@@ -29,15 +29,15 @@ namespace {
 constexpr uint32_t time_after_reset = 20;
 constexpr uint32_t longest_wait = (long_timeout + time_after_reset) * ticks_per_second;
 
-// They save the configuration on all drives, or bring the host's I/O to rest.
+// These commands save the configuration on all drives, or bring the host's I/O to rest.
 constexpr management_code commands_for_all_drives[] = {
     BMIC_SET_CONFIG,   BMIC_CLEAR_CONFIG,      BMIC_REORDER_UNITS, BMIC_SPLIT_RESYNC,
     BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE, BMIC_SET_CACHE};
-// They need no drive at once, but may build on what one of the others changes.
+// These need no drive at once, but may build on what one of the others changes.
 constexpr management_code commands_that_follow[] = {
     BMIC_LABEL_UNIT, BMIC_SET_MP_DELAY, BMIC_SET_CTLR_PARAMS, BMIC_SET_SURFACE_ANALYSIS_CONFIG};
 
-// They set all drives up anew. BKGND_ENABLE does so, too, when units may wait for it.
+// Scans set all drives up anew. BKGND_ENABLE does so, too, when units may wait for it.
 bool scans_devices(const lreq_struct& request) {
   return request.command == BMIC_PERFORM_DEVICE_MANAGEMENT || is_device_scan(request);
 }

@@ -136,7 +136,7 @@ void heartbeat_timer_timeout(uintptr_t) {
 }  // namespace
 
 void heartbeat_start() {
-  // Without its clock no request would ever time out.
+  // Without the heartbeat's clock no request would ever time out.
   if (OS_event_flags_create(&heartbeat_events, "HEARTBEAT") ||
       OS_timer_create(&heartbeat_timer, "TOTimer", heartbeat_timer_timeout, 0, beat_ticks,
                       beat_ticks, 0)) {
@@ -157,7 +157,8 @@ void heartbeat_task(uintptr_t) {
   task_should_exit();
 }
 
-// It beats from the creation of the tasks on, seconds before devices, cache and background exist.
+// The heart beats from the creation of the tasks on, seconds before devices, cache and background
+// exist.
 void heartbeat_tick() {
   advance_clock();
   {

@@ -63,7 +63,7 @@ bool seize_stack_lock() {
   return outside;
 }
 
-// So the logs keep what led to the lock-up. Returns whether there was one to stop.
+// The request logs then keep what led to the lock-up. Returns whether one was running.
 bool stop_request_logs() {
   const uint8_t logical = IoPathVars.lrequest_log_enabled.exchange(0);
   const uint8_t physical = IoPathVars.prequest_log_enabled.exchange(0);

@@ -129,7 +129,7 @@ bool expander_is_box_top(uint32_t expander) {
   return parent >= device_count || expander_info(parent).BoxID != expander_info(expander).BoxID;
 }
 
-// Also those above it in its box.
+// Marks the expander and those above it in its box.
 void expander_mark_fan_out(uint32_t expander) {
   while (true) {
     uint32_t& flags = expander_info(expander).Flags;

@@ -17,7 +17,7 @@
 
 namespace {
 
-// As much as the CDB of a physical request holds; the rest of a longer request is zero.
+// The part of a request that the CDB of a physical request holds; the rest of a longer one is zero.
 struct smp_request {
   uint8_t frame_type = SMP_REQUEST_OPCODE;
   uint8_t function;

@@ -11,7 +11,7 @@ struct lreq_struct;  // src/resource/lreq.h
 
 constexpr uint32_t usual_error_limit = 500;
 
-// So that a link that stays noisy doesn't flood the event log.
+// The limit grows with each event, so that a link that stays noisy doesn't flood the log.
 constexpr uint32_t doubled_limit(uint32_t limit, uint32_t first_limit) {
   constexpr uint32_t highest_limit = 0xFFFFFF;
   return limit * 2 > highest_limit ? first_limit : limit * 2;

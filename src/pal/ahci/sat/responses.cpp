@@ -12,7 +12,7 @@ using ata::identify_data;
 
 namespace {
 
-// As much as there is room for. Returns the room.
+// Copies as much as the request has room for, and returns that room.
 size_t copy_answer(const preq_struct& request, const void* data, size_t length) {
   const std::span<uint8_t> buffer = request_buffer(request);
   if (!buffer.empty()) memcpy(buffer.data(), data, std::min(length, buffer.size()));
@@ -73,7 +73,7 @@ void AhciStandardInquiry(AhciPort& port, const identify_data& identify, preq_str
 
   standard_inquiry answer = {.type = peripheral_type(port, identify)};
   identify.copy_text(answer.product, identify.model_number, sizeof answer.product);
-  // Of its eight characters the last four, if there are any.
+  // A firmware revision has eight characters. The last four, unless they are blank.
   identify.copy_text(answer.revision, identify.firmware_revision + 2, sizeof answer.revision);
   if (memcmp(answer.revision, "    ", sizeof answer.revision) == 0)
     identify.copy_text(answer.revision, identify.firmware_revision, sizeof answer.revision);

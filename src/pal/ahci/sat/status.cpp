@@ -69,7 +69,7 @@ void set_check_condition(preq_struct& request, const Sense& sense) {
   memcpy(sense_bytes(request), &sense, sizeof sense);
 }
 
-// Of a command that has failed: never key 0, which the stack would take for success.
+// For a command that has failed. Never key 0, which the stack would take for success.
 sense_code AhciAtaStatusToSense(ata::task_file result) {
   constexpr sense_code aborted = {sense_aborted_command, 0x00, 0};
   static constexpr struct {
