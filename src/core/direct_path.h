@@ -20,8 +20,8 @@ void aio_reevaluate_paths();
 void aio_reevaluate_unit(uint32_t unit);
 // Before the image goes away: the bypass reads it without any lock.
 void aio_forget_units();
-// Gives or withdraws the permission; 64 stands for every unit. A withdrawal also disables the units
-// that share a drive with it.
+// Gives or withdraws the permission; any_unit stands for every unit. A withdrawal also disables the
+// units that share a drive with it.
 void aio_allow_units(uint32_t unit, bool allow);
 // For a reset of the unit, whose commands have ended: its drives may be reached from now on.
 void aio_quiesce_unit(uint32_t unit);
@@ -29,7 +29,7 @@ void aio_quiesce_unit(uint32_t unit);
 // For the drives that are presented to the host themselves.
 void aio_update_hba_drives();
 void aio_disable_hba_drives();
-// Of those that no longer are, and that no unit uses.
+// Withdraws the access to drives that aren't presented to the host any more, and that no unit uses.
 void aio_revoke_ineligible_drives();
 
 // The host may reach the drive directly, so it has to hear of changes to its handles.
@@ -45,5 +45,5 @@ extern uint32_t aio_qdepth_monitor_interval;  // in seconds
 // Shares the drive's queue anew between the direct path and the stack. True: its share changed.
 bool aio_adjust_drive_qdepth(uint32_t drive);
 
-// The direct-path control of FIRMWARE_DEBUG: 0, or 4 when the request is refused.
+// The direct-path control of FIRMWARE_DEBUG: 0, or FATAL_ERROR when the request is refused.
 uint32_t fwdebug_set_aio(lreq_struct& request);

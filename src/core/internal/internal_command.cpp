@@ -104,7 +104,8 @@ void issue_reset_check(preq_struct& request) {
   count_consecutive_drive_errors(request);
 }
 
-// False: nothing was started.
+// Sends the command once: to learn how long a reply is, it is sent several times. False: nothing
+// was started.
 bool start_pass(const internal_command_desc& command, uint32_t length) {
   preq_struct& request = *command.physical;
   if (!build_internal_cdb(command, length)) return false;

@@ -179,7 +179,7 @@ void address_request(preq_struct& request, const PAL_DEVICE_PATH& path) {
   platform.Handle = path.Handle;
 }
 
-// Counted among the drive's requests already.
+// The request counts among the drive's already.
 void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t outstanding) {
   request.iop = reinterpret_cast<void*>(submitted_marker);
   request.driver_status = 0;

@@ -213,7 +213,8 @@ void migrate(ris_metadata& copy) {
   copy.ctlr.ris_migration_flags &= ~ris_migration_pending;
 }
 
-// Whole: nobody has checked the rest, and not everybody asks whether there is a unit.
+// Clears the whole record: nobody has checked the rest of it, and not everybody asks whether there
+// is a unit.
 void clear_layout(logical_cfg& unit) {
   std::memset(static_cast<void*>(&unit), 0, sizeof unit);
   unit.volume_state = volume_UNUSED;

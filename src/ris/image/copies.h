@@ -13,7 +13,7 @@ enum ris_copy_result : uint8_t {
   ris_copy_unsupported = 3,  // this firmware cannot run it
 };
 
-// Of a copy as it stands on a drive: the bytes that its CRC vouches for, or 0.
+// How many bytes of a copy, as it stands on a drive, its CRC vouches for; or 0.
 uint32_t ris_intact_length(const ris_metadata& stored);
 // Checks a copy as it was read from the drive, and turns a valid one into an image in the host's
 // byte order and our layout, whose numbers are safe to use as indexes and divisors.

@@ -182,7 +182,7 @@ uint32_t flush(uint32_t drives) {
   return (drives & ~caching) | ris_run_on_carriers({carrier_command::flush}, caching);
 }
 
-// The same for the copy.
+// Writes one copy of the image. Gives those of the drives that have it on their medium.
 uint32_t write_copy(uint32_t drives, uint32_t sector) {
   return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }

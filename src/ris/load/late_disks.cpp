@@ -32,7 +32,7 @@ void put_units_into_service() {
     stack_lock_guard lock;
     for (const uint32_t unit : existing_units()) set_unit_attention(unit, attention_unit_changed);
   }
-  host_rescan_requested = 1;  // it knows nothing of them
+  host_rescan_requested = 1;  // the host knows nothing of these units
   rebuild_resume();
   surface_init();
 }

@@ -82,7 +82,7 @@ bool flush_spoils_copy(const preq_struct& request);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
 // or null. The drive's requests are failed, its units evaluated, and the image is saved.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
-// The event for it. fail_device logs it if the drive's bay is known by then.
+// Logs the event of a failure. fail_device does so if the drive's bay is known by then.
 void log_drive_failure(uint32_t drive, uint8_t reason);
 // The boxes have been found: tells of the drives that failed before, with their bays.
 void log_failures_of_start();

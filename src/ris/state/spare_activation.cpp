@@ -142,7 +142,7 @@ void swap_roles(uint32_t unit, uint32_t member, uint32_t spare, rebuild_source s
   map_add(layout.spare_assignment_map, member);
 }
 
-// Only after all of them have changed: the evaluation of one unit looks at its whole array.
+// Call it when all these units have changed: the evaluation of one looks at its whole array.
 void evaluate_units(uint64_t units, host_paths paths) {
   ris_group_arrays();
   for (uint32_t unit = 0; unit < unit_count; unit++) {
