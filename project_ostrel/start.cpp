@@ -51,7 +51,7 @@ void print_banner() {
   debug_printf(0, "Operating System: %s\n\n", "Windows");
 }
 
-// With less, the start would wait for memory for ever.
+// With less shared memory, the start would wait for some for ever.
 uint32_t least_shared_kib() { return (in_crash_mode() ? 16 : 24) * 1024; }
 
 // Host memory segment 0: the host's header, then the stack's two heaps.

@@ -109,7 +109,7 @@ void measure_small_writes(score& total) {
              speed >= goal);
 }
 
-// As a file system writes that wants its data safe. Another unit on the same drives serves reads.
+// Writes as a file system that wants its data safe. Another unit on the same drives serves reads.
 void measure_flushed_writes(score& total) {
   constexpr double goal = 130'000 * 4 * KiB;
   setup chosen = array_of(raid0);
@@ -171,7 +171,7 @@ double rebuild_speed(const setup& chosen) {
   return bytes_written_a_second(fresh, 1s);
 }
 
-// That of rotating disks depends on the angles between them, which the seed chooses.
+// The speed of rotating disks depends on the angles between them, which the seed chooses.
 double mean_rebuild_speed(setup chosen) {
   const unsigned seeds = chosen.kind == medium::rotating ? 8 : 1;
   double sum = 0;

@@ -36,7 +36,7 @@ class scanned_array {
   void rest_reader() { rests_ = true; }
 
   double reads_a_second();
-  // Of each member.
+  // How fast the scan goes over each member.
   double scanned_bytes_a_second(nanoseconds time);
 
  private:

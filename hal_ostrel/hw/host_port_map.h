@@ -46,7 +46,7 @@ uint32_t hpm_parse(const host_port_map* map, phy_to_connector_map& connectors);
 bool hpm_convert(const host_port_map& map, uint8_t& next_nvme_bus, port_map_records& records,
                  phy_to_connector_map& connectors);
 
-// Of all connectors that lead to the group's backplane; 0 without one.
+// The phys of all connectors that lead to the group's backplane, a bit for each; 0 without one.
 uint32_t hpm_phys_of_signal_group(const port_map_records& records, uint32_t group);
 
 void hpm_print_records();

@@ -7,7 +7,7 @@
 
 enum port_map_record_type : uint8_t { port_map_nvme = 1, port_map_sata = 2 };
 
-// Its 16 bytes sum to 0.
+// The record's 16 bytes sum to 0.
 struct [[gnu::packed]] host_port_map_record {
   uint8_t start;            // port_map_record_start
   uint8_t type_and_letter;  // bits 7-4 port_map_record_type; bits 3-0 port letter, for NVMe the CPU

@@ -230,7 +230,7 @@ nvram_device_descriptor typed_device(char** argv, uint32_t offset_width, uint32_
   nvram_device_descriptor device = {};
   device.kind = nvram_device_managed_cable;
   device.bus = static_cast<uint8_t>(number(argv[0]));
-  // With bit 0 set it would still reach the device, but not look like it.
+  // With bit 0 set the address would still reach the device, but match no known one.
   device.address = number(argv[1]) & 0xFE;
   device.offset_width = static_cast<uint8_t>(offset_width);
   device.reserved_7 = 1;

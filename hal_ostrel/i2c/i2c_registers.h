@@ -29,7 +29,8 @@ enum engine_command_value : uint8_t {
 
 constexpr uint8_t status_busy = 0x01;
 constexpr uint8_t status_acknowledged = 0x08;
-// Of status and events: lost arbitration, addressed as slave, time-outs and protocol errors.
+// Bits of the status and the events: lost arbitration, addressed as slave, time-outs and protocol
+// errors.
 constexpr uint16_t engine_errors = 0xE050;
 
 // The lines as the manual register shows them: bit 1 SDA, bit 0 SCL, set when high.

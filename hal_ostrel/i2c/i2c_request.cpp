@@ -87,7 +87,7 @@ bool attempt(const i2c_request& request, uint32_t& moved) {
   i2c_device_entry& entry = *request.entry;
   const bool reached = i2c_select_path(entry) && answers(entry);
   if (reached) moved = i2c_transfer(request);
-  // Also when it isn't there: a bus left on would join in the next request's transfer.
+  // Also when the device isn't there: a bus left on would join in the next request's transfer.
   if (entry.bus_type != i2c_bus_numbered) i2c_deselect_path(entry);
   return reached;
 }

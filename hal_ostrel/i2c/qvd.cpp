@@ -29,11 +29,11 @@ void pulse(HAL_ADAPTER& adapter, uint32_t code, uint32_t ticks) {
 
 // Deferred procedures.
 
-// Not from a pool: the device is set up before there are any. They stay when it is set up again,
-// since one may be queued at that moment.
+// These come from no pool: the device is set up before there are any. They stay when it is set up
+// again, since one may be queued at that moment.
 hal_dpc dpc_records[2];
 
-// Of the first line interrupt of a QVD5, whose routine may not print.
+// Reports the first line interrupt of a QVD5, whose own routine may not print.
 constexpr uintptr_t ended_interrupts = uint64_t{1} << 32;
 
 void qvd_dpc_routine(uintptr_t, uintptr_t, uintptr_t report) {

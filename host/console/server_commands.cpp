@@ -60,7 +60,7 @@ void print_trace(disk& disk) {
   }
 }
 
-// It has none of the other one's faults.
+// The new disk has none of the other one's faults.
 void put_in_other_disk(disk& disk, bool keeps_this_one) {
   disk.unplug();
   disk.wake();

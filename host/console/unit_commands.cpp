@@ -58,7 +58,7 @@ std::string logged_reason(const std::string& log) {
   return "";
 }
 
-// It tells this server's disks from another's, so the first unit brings a random one.
+// The signature tells this server's disks from another's, so the first unit brings a random one.
 uint32_t signature_of_configuration(Controller& controller) {
   constexpr size_t length = 471, unit_count_at = 0, signature_at = 1;
   buffer data(length);

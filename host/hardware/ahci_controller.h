@@ -25,7 +25,7 @@ struct ahci_options {
   // One interrupt in so many never reaches the host, or comes once more for nothing. 0: none does.
   unsigned interrupts_per_lost = 0;
   unsigned interrupts_per_needless = 0;
-  // With the drives, before the driver starts.
+  // How long the platform's firmware waits for the drives before the driver starts.
   nanoseconds firmware_waits = std::chrono::seconds(10);
   bool long_addresses = true;  // false: it reaches only the first 4 GiB
 

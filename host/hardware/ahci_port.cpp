@@ -777,7 +777,7 @@ void ahci_port::check_direction(unsigned slot, const dma_buffer& data) const {
     complain("the header and the FIS differ on the direction of the data");
 }
 
-// Of every command but a queued one that went well.
+// The end of every command but a queued one that went well.
 void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buffer& data) {
   const ata_command& command = commands_[slot].command;
   if (command.queued) abandoned_.push_back({bit(slot), never});

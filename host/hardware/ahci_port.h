@@ -35,11 +35,11 @@ class ahci_port {
   void flicker(nanoseconds time);
   // The drive goes on after it had stopped.
   void wake();
-  // Of the commands that a rule holds.
+  // Lets the commands that a rule holds go on.
   void release();
   unsigned held() const;
 
-  // As firmware leaves the port to the driver, after it has waited for the drive.
+  // Leaves the port as the platform's firmware would, after it has waited for the drive.
   void reset(nanoseconds firmware_waits);
   void lose_power();
   // When the driver next stops the command engine, PxCMD.CR stays for so many reads, or until the

@@ -11,7 +11,7 @@ void close_with_sum(ata_page& page);
 ata_page identify_page(const disk_options& options, const disk_identity& identity);
 ata_page identify_packet_page();
 
-// Of the device statistics log; nothing when there is no such page.
+// A page of the device statistics log; nothing when there is no such page.
 std::optional<ata_page> statistics_page(uint16_t number, const disk_health& health,
                                         bool solid_state);
 

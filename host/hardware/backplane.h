@@ -39,7 +39,7 @@ class drive_carrier final : public microcontroller {
   void overwrite(uint32_t offset, std::span<const uint8_t> data);
   bool is_protected() const { return look_at(11) != 0; }
 
-  // It doesn't know the answer that its maker's carriers give.
+  // The carrier no longer knows the answer that its maker's carriers give.
   void make_counterfeit();
   // It stays in the bay when its disk is pulled.
   void stay_behind(bool stays = true) { stays_ = stays; }

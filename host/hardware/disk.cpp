@@ -204,7 +204,7 @@ bool disk::knows_as_marked(uint64_t number) const {
   return !options_.tries_marked_blocks && marked_.find(number, 1) == number;
 }
 
-// Of a write that covers only a part of a damaged physical block.
+// The block that a write is refused for, since it covers only a part of a damaged physical one.
 std::optional<uint64_t> disk::refused_block_of(uint64_t first, uint64_t count) const {
   if (!options_.refuses_partial_repair) return {};
   const uint64_t each = blocks_of_physical();
@@ -293,7 +293,7 @@ nanoseconds disk::effort_for(const ata_command& command) const {
   return tries ? effort + options_.read_effort : effort;
 }
 
-// Of commands for which a disk may take much longer than for a plain read or write; else 0.
+// When a command ends for which a disk may take much longer than for a plain read or write; else 0.
 nanoseconds disk::end_of_odd(const ata_command& command) {
   const drive_pace& pace = options_.pace;
   const auto part_of = [this](nanoseconds longest) {
@@ -356,7 +356,7 @@ ata_outcome disk::run(const ata_command& command, dma_buffer& data) {
   const ata_outcome outcome = planned ? *planned : carry_out(command, data);
   if (planned && command.writes_blocks())
     write_some(command, dma_buffer(from_start).take(size_t{command.blocks()} * block_size()));
-  // It tells of each such block once. The next flush goes on behind it.
+  // The disk tells of each such block once. The next flush goes on behind it.
   if (command.opcode == ata_flush_cache && outcome.error == error_uncorrectable)
     medium_->lose_cached_block();
   if (!outcome.failed()) spoil_delivery(command, from_start, data.moved());
@@ -372,7 +372,7 @@ void disk::run_until_power_fails(const ata_command& command, dma_buffer& data) {
   {
     const std::lock_guard hold(guard_);
     const bool scatters = fate_ == unflushed::scattered || fate_ == unflushed::scattered_and_torn;
-    // It shares the fate of the writes in the cache.
+    // This write shares the fate of those in the cache.
     if (scatters && command.writes_blocks() && takes_blocks_of(command))
       return medium_->write(command.lba, command.blocks(), data, true);
   }

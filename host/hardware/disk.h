@@ -27,8 +27,8 @@ struct disk_options {
   std::string revision = "SIM1";   // of its firmware, 8 characters at the most
   std::string serial_number = {};  // none: every disk gets one of its own
   bool solid_state = false;
-  // As long as real disks of its kind take. Else 50 to 150 microseconds for every command, or no
-  // time at all on the wall clock.
+  // Commands take as long as with real disks of its kind. Else 50 to 150 microseconds for every
+  // command, or no time at all on the wall clock.
   bool takes_real_time = false;
   bool queued_commands = true;
   unsigned queue_places = 32;       // a command for any other is refused
@@ -93,10 +93,10 @@ class disk final : public sata_drive {
   // Called when the old disk is out and the new one not yet in.
   std::function<void()> on_replace;
 
-  // With the rest of the physical blocks that they lie in.
+  // Spoils the physical blocks that they lie in, too.
   void make_unreadable(block first, uint64_t count = 1);
   bool readable(block first, uint64_t count = 1) const;
-  // It can read their physical blocks, but takes so long for each. Only one such area counts.
+  // The disk can read their physical blocks, but takes so long for each. Only one such area counts.
   void make_slow(block first, uint64_t count, nanoseconds each);
   void heal();
   // The contents, whatever the disk itself makes of them.

@@ -23,7 +23,7 @@ nanoseconds at_rate(uint64_t bytes, uint64_t megabytes_per_second) {
 
 nanoseconds on_medium(uint64_t bytes) { return static_cast<int64_t>(bytes) * byte_on_medium; }
 
-// Of a rotating disk's electronics and its link.
+// What a rotating disk's electronics and its link take.
 nanoseconds without_medium(const timed_command& command) {
   return 20us + at_rate(command.bytes, 560);
 }

@@ -55,7 +55,7 @@ struct drive_rule {
 
 // When a command ends that a rule holds.
 constexpr nanoseconds until_released = nanoseconds::max() - nanoseconds{1};
-// And one that waits for the drive to choose it.
+// When a command ends that waits for the drive to choose it.
 constexpr nanoseconds until_chosen = until_released - nanoseconds{1};
 
 struct waiting_command {
@@ -112,7 +112,7 @@ class sata_drive {
   void add_rule(const drive_rule& rule);
   // The commands that are held go on, and no more are held.
   void release();
-  // Also releases.
+  // Also lets the held commands go on.
   void clear_rules();
   // How many commands are held now.
   unsigned held() const;
@@ -144,7 +144,7 @@ class sata_drive {
   bool hangs() const { return hangs_; }
   // When the command will end.
   nanoseconds receive(const ata_command& command);
-  // Of a drive that works on one command at a time, when it has none.
+  // Which command comes next, in a drive that works on one at a time and has none.
   virtual chosen_command choose(std::span<const waiting_command>) { return {}; }
   // What the next transfer fails with, or 0.
   uint32_t take_transfer_fault() { return transfer_fault_ ? transfer_fault_.exchange(0) : 0; }

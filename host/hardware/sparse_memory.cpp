@@ -15,7 +15,7 @@ using chunk = sparse_memory::chunk;
 std::mutex used_chunks_guard;
 std::vector<std::unique_ptr<chunk>> used_chunks;
 
-// With any contents.
+// A chunk with any contents.
 std::unique_ptr<chunk> take_chunk() {
   const std::lock_guard hold(used_chunks_guard);
   if (used_chunks.empty()) return std::make_unique_for_overwrite<chunk>();

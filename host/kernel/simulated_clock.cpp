@@ -40,7 +40,8 @@ class watchdog {
   std::atomic<uint64_t> progress = 0;
 
  private:
-  // Of the machine's own thread: on a busy host, or in a debugger, real time says little.
+  // What the machine's own thread has used: on a busy host, or in a debugger, real time says
+  // little.
   nanoseconds processor_time() const {
     clockid_t clock;
     timespec used{};

@@ -16,7 +16,7 @@ uint32_t offset_in_library(const void* code);
 
 place place_within(place caller, uint32_t offset);
 place caller_of(place called);
-// Of the last two steps.
+// A hash of the last two calls that led there.
 uint64_t hash_of_end(place at);
 
 // One line for each function, the innermost first. Slow.

@@ -9,7 +9,7 @@
 
 namespace host::races {
 
-// By thread: up to which of its moments everything comes before the owner's next access.
+// For each thread, the last of its moments that comes for sure before the owner's next access.
 using vector_clock = std::vector<uint32_t>;
 
 enum access_kind : uint8_t { reads = 0, writes = 1, in_one_step = 2, frees = 4 };

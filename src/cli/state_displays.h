@@ -16,9 +16,10 @@ void cli_show_cfg_flags(uint32_t argc, char** argv);
 void cli_show_bios_flags(uint32_t argc, char** argv);
 void cli_show_ciss_cfg_table(uint32_t argc, char** argv);
 void cli_show_pointers(uint32_t argc, char** argv);
-// Of those that cli_show_pointers lists, but for the configuration image, which may be released.
+// The range lies in one of the areas that cli_show_pointers lists, but for the configuration image,
+// which may be released.
 bool cli_lies_in_shown_area(uint64_t address, uint64_t length);
 
-// Several of them one after the other. An argument like "-globals" leaves that one out.
+// Several of the displays one after the other. An argument like "-globals" leaves that one out.
 void cli_show_most(uint32_t argc, char** argv);
 void cli_show_all(uint32_t argc, char** argv);

@@ -12,7 +12,7 @@ bump_settings cli_bump;
 
 namespace {
 
-// Of the latest line. All guarded by the stack lock.
+// The values at the latest line. All guarded by the stack lock.
 uint32_t line_time;
 uint32_t completed_then;
 uint64_t latency_then;

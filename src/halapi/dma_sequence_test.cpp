@@ -132,7 +132,7 @@ void sequence_test::free_buffers() {
   }
 }
 
-// So that the next iteration can't pass on what this one left.
+// The next iteration must not pass on what this one has left.
 void sequence_test::spoil_buffers() {
   for (const test_buffer& buffer : all_) {
     if (params_.no_pattern_fill)

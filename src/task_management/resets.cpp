@@ -130,7 +130,7 @@ handler_result bmic_reset_all_ports(lreq_struct& request) {
   return refuse(request, sense_ports_not_reset);
 }
 
-// Its other paths lead to the same drive, whose host may not expect that.
+// The other paths lead to the same drive, and the host may not expect a reset there.
 void warn_of_other_paths(uint32_t drive) {
   const PAL_DEVICE_INFO& device = pal_device(drive);
   if (!drive_is_hba_exposed(drive) || device.PathsPresent <= 1) return;

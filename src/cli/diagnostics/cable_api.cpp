@@ -49,7 +49,7 @@ NAMED_FIELD_TABLE(cable_request_table, diags_cdb, FIELD(opcode), FIELD(param1), 
 
 namespace {
 
-// Of the registers, in the order of cable_registers. One that can't be read counts as 0.
+// The kinds of the registers, in the order of cable_registers. One that can't be read counts as 0.
 constexpr uint32_t register_kinds[] = {0, 4, 8, 12};
 
 void invert_register(uint32_t kind) {

@@ -257,7 +257,7 @@ struct phy_maps {
 
 constexpr uint8_t any_rate = 0xFF;
 
-// Of an expander's first 64 phys; any other device has none.
+// The maps of an expander's first 64 phys; any other device has none.
 phy_maps diags_expander_phy_maps(uint32_t expander, uint8_t rate) {
   uint64_t links = 0, drives = 0;
   if (is_expander(expander)) {

@@ -115,7 +115,7 @@ void diags_sas_d10_2_pattern(test_buffer buffer, link_kind kind) {
   });
 }
 
-// Its first line, or null for a test that there isn't.
+// The first line of the test's report, or null for a test that there isn't.
 const char* title_of(uint16_t sub_test) {
   switch (sub_test) {
     case jitter_tolerance:

@@ -38,7 +38,7 @@ enum diags_request_code : uint16_t {
   request_message_counts = 0xEB,
 };
 
-// It stands where other commands have their length.
+// The code stands where other commands have their length.
 uint32_t code_of(const lreq_struct& request) { return request.block_count; }
 
 const char* diags_request_type_name(uint32_t code) {

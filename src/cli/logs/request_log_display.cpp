@@ -52,7 +52,7 @@ bool is_wanted(const Entry& entry, std::optional<uint64_t> block) {
   return !block || (entry.block <= *block && *block - entry.block < entry.block_count);
 }
 
-// Of requests in the order of their completion. The first only begins the time.
+// The throughput of requests in the order of their completion. The first only begins the time.
 class throughput {
  public:
   void add(uint32_t completion_time, uint32_t blocks) {

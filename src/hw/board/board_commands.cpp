@@ -11,7 +11,7 @@
 
 namespace {
 
-// By the pin's handle; null for a number that has no name.
+// The pins' names, by handle; null for a number that has none.
 constexpr const char* gpio_names[] = {"No Handle",
                                       "RESERVED_1",
                                       "BACKUP_DONE",

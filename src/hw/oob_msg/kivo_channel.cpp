@@ -50,7 +50,7 @@ uint64_t segment_size() { return uint64_t{kivo_shared_memory.size_kib} * 1024; }
 constexpr bool lies_within(uint64_t address, uint64_t length, uint64_t start, uint64_t size) {
   return address >= start && address - start <= size && length <= size - (address - start);
 }
-// By its bus address.
+// The memory at this bus address is all shared.
 bool is_shared(uint64_t address, uint64_t length) {
   return lies_within(address, length, kivo_shared_memory.second_address, segment_size());
 }
@@ -252,7 +252,7 @@ bool is_well_formed(const CommandList_struct& list) {
   return !(data.extension & sg_chain) && is_shared(data.address, data.length);
 }
 
-// Without the bytes among which the ownership word may stand.
+// Leaves out the bytes among which the ownership word may stand.
 void write_error_information(const error_information& error, uint64_t address, uint32_t length) {
   constexpr uint32_t behind = ownership_in_error + sizeof(uint32_t);
   const auto* const bytes = reinterpret_cast<const uint8_t*>(&error);

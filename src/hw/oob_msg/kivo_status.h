@@ -213,7 +213,8 @@ struct kivo_legacy_drive_record {
 };
 static_assert(sizeof(kivo_legacy_drive_record) == 112);
 
-// Also of the health log: the last four characters of a SATA disk's, unless they are padding.
+// The firmware revision, as the health log has it, too: of a SATA disk's the last four characters,
+// unless they are padding.
 void kivo_drive_firmware(uint32_t drive, char (&revision)[4]);
 
 // The handler of KIVO_INIT, and how the debug line shows its reply.

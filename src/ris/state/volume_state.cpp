@@ -162,8 +162,9 @@ verdict with_old_layout(uint32_t unit, verdict judged, verdict old) {
   return {old.state == volume_FAILED ? old.state : judged.state, judged.data_lost || old.data_lost};
 }
 
-// Failing a drive and logging an event leave the stack lock: the image may be gone afterwards.
-// Returns what the drives mean for this layout. The old one is evaluated first.
+// Returns what the drives mean for this layout of the unit. `old` is the verdict on the layout from
+// before an expansion, which is evaluated first. Failing a drive and logging an event leave the
+// stack lock: the image may be gone afterwards.
 verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_OK}) {
   logical_cfg& layout = kind == layout_kind::current ? ris_unit(unit) : ris_previous_unit(unit);
   ris_review_substitutes(layout);

@@ -51,7 +51,7 @@ class lun_list {
   uint32_t entry_size() const { return entry_size_; }
   uint32_t count() const { return count_; }
   const lun_list_header& header() const { return *header_; }
-  // With the header.
+  // In bytes, with the header.
   uint32_t length() const { return static_cast<uint32_t>(sizeof *header_) + count_ * entry_size_; }
 
  private:

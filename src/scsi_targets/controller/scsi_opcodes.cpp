@@ -63,7 +63,7 @@ constexpr handled_opcode handlers[] = {
     {SCSI_DROP_DEAD, scsi_drop_dead},
 };
 
-// Of the opcodes without a name, by the opcode's group.
+// The CDB lengths of the opcodes without a name, by the opcode's group.
 constexpr uint8_t group_cdb_length[8] = {6, 10, 10, 0, 16, 12, 0, 0};
 
 constexpr std::array<scsi_opcode, 256> build_table() {

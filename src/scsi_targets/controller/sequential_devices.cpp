@@ -114,7 +114,7 @@ bool answers_inquiry(uint32_t device) {
           type != device_SES && type != device_SGPIO);
 }
 
-// Without them a frame lost on the link ends a whole backup.
+// Without these retries a frame lost on the link ends a whole backup.
 void enable_transport_layer_retries(const conversation& with) {
   constexpr uint8_t protocol_page = 0x18;
   constexpr uint32_t page_length = 37;

@@ -72,7 +72,7 @@ uint8_t largest_physical_block_exponent(const logical_cfg& unit) {
   return largest & 0x0F;
 }
 
-// It has lost data or a part of its redundancy, or is about to.
+// A unit in this state has lost data or a part of its redundancy, or is about to.
 bool needs_attention(uint8_t state) {
   switch (state) {
     case volume_FAILED:

@@ -6,8 +6,9 @@
 struct logical_cfg;
 struct lreq_struct;
 
-// The addressed unit's record, also an unused one; during a transformation, and while the unit
-// waits for one, its old layout. Null without a configuration, or if no unit can have the number.
+// The record of the addressed unit, which may be unused. While the unit is being transformed, or
+// waits for that, the host still sees the layout from before, so it is that record. Null without a
+// configuration, or if no unit can have the number.
 logical_cfg* find_request_unit(const lreq_struct& request);
 // Null when there is no such unit: then the command is answered.
 logical_cfg* resolve_request_unit(lreq_struct& request);
