@@ -12,7 +12,7 @@ void drop_clean_lines_of_unit(uint32_t unit);
 // Empties the cache. When it fails, as it does while a failed unit's data waits in the cache, this
 // is as before.
 bool configure_cache(uint32_t read_memory, uint32_t write_memory, const uint32_t (&disabled)[8]);
-// With the sizes and the map that the image has.
+// Configures the cache with the sizes and the map that the image has.
 bool configure_cache_as_stored();
 // True when some unit keeps its cache.
 bool cache_set_unit_disable_map(const uint32_t (&disabled)[8]);

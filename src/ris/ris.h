@@ -31,7 +31,7 @@ inline uint32_t ris_drive_for(uint32_t member) { return global_spare_map[member]
 // The controller section. Without an image, what that of the first unit will begin with.
 struct ris_ctlr;
 ris_ctlr& ris_settings();
-// Of the controller section; 0 without an image.
+// Settings of the controller section; 0 without an image.
 uint8_t ris_rebuild_priority();
 uint8_t ris_expand_priority();
 uint8_t ris_drive_cfg_flags();

@@ -24,7 +24,7 @@ uint32_t cache_lookup_lines(lreq_struct& request, uint32_t first, uint32_t count
 void cache_unlock_lines(const lreq_struct& request, uint32_t count);
 void cache_lock_fill(const lreq_struct& request);
 
-// Among the first `count` of the list.
+// How many of the list's first `count` lines are real, and how many of them are write lines.
 uint32_t cache_count_real_lines(const lreq_struct& request, uint32_t count);
 uint32_t cache_count_write_lines(const lreq_struct& request, uint32_t count);
 

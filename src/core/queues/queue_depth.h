@@ -15,7 +15,7 @@ uint16_t depth_that_adapters_take(uint16_t wanted);
 // What the drive takes with its write cache as it is set.
 uint16_t drive_own_queue_depth(uint32_t drive);
 
-// From the drive's own depths, its write cache setting and the override.
+// Sets both limits by the drive's own depths, its write cache setting and the override.
 void update_drive_queue_depth(uint32_t drive);
 void update_all_drive_queue_depths();
 // Has the background task do it.

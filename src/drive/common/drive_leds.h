@@ -22,7 +22,7 @@ void update_drive_leds();
 // The task is at work, with the drives and boxes as they were when it began.
 bool drive_leds_are_written();
 
-// Of a drive that is about to be identified: inactive, and nothing overridden.
+// For a drive that is about to be identified: makes its LEDs inactive, and overrides nothing.
 void drive_led_reset(uint32_t drive);
 // The LEDs show what the host asks for, not what the stack knows.
 bool drive_led_use_overrides(uint32_t drive);

@@ -20,7 +20,8 @@ void smp_expander_reread_identity(uint32_t expander);
 
 // Holds any request with its response.
 constexpr uint32_t smp_buffer_size = 1072;
-// Of a device behind an expander; device_phy_limit when its path names none.
+// The lowest phy of the device's expander that leads to it; device_phy_limit when its path names
+// none.
 uint32_t lowest_parent_phy(uint32_t device);
 // Both return the status of the command.
 uint32_t get_smp_discover(uint32_t expander, uint32_t phy, lreq_struct* request,

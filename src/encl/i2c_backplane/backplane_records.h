@@ -23,7 +23,7 @@ struct bay_descriptor {
   uint8_t host_feature_support;  // bay_feature
   uint8_t phy_to_bay_number[4];  // by the phy's place in its connector
 
-  // Of the bays that there are.
+  // The numbers of the bays that there are.
   std::span<const uint8_t> numbers() const {
     return std::span(phy_to_bay_number).first(std::min<size_t>(bay_count, 4));
   }
@@ -90,7 +90,7 @@ struct bp_data {
   uint16_t id() const { return eeprom_valid ? record.id() : 0; }
   bool has_valid_id() const { return eeprom_valid && id() >= 128 && id() != 0xFFFF; }
   bool has_type(backplane_type type) const { return eeprom_valid && record.type == type; }
-  // Of the port that this connector leads to.
+  // Describes the bays of the port that this connector leads to.
   const bay_descriptor& port() const;
 };
 FIELD_TABLE(bp_data, FIELD(box_index), FIELD(eeprom_addr), FIELD(eeprom_valid), FIELD(format));

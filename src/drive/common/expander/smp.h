@@ -51,7 +51,7 @@ struct smp_phy_error_log {
 };
 static_assert(sizeof(smp_phy_error_log) == 28);
 
-// Behind the request, where an expander takes both through one buffer.
+// Where the response begins in the buffer: behind the request, if the expander takes both in one.
 uint32_t smp_response_position(uint32_t expander);
 template <class Response>
 const Response& smp_response_in(uint32_t expander, std::span<const uint8_t> buffer) {
