@@ -138,11 +138,11 @@ void StormRun::set_up() {
   const nanoseconds slowness = dice_.of<nanoseconds>({0ms, 200us, 3ms});
   for (unsigned number = 0; number < disk_count; number++) {
     server.drive(number).delay(slowness * dice_.between(1, 4));
-    // Worn in one place, which it still reads.
+    // Worn in one place, which it still reads: even all at once, between two injected resets.
     if (!dice_.one_in(16) || server.kernel().options().clock != clock_kind::simulated) continue;
     const block worn{dice_.below(data_blocks)};
     note("disks with slow sectors", number);
-    server.drive(number).make_slow(worn, 32, dice_.of<nanoseconds>({20ms, 200ms}));
+    server.drive(number).make_slow(worn, 32, dice_.of<nanoseconds>({20ms, 100ms}));
   }
   note(gentle_ ? "gentle storms" : "wild storms", disk_caches_ ? "disk caches on" : "");
   if (dice_.one_in(4)) return;
