@@ -146,7 +146,8 @@ bool has_tried_for_long(const preq_struct& read) {
   return read.tried_for > long_try;
 }
 
-// Then the drive has only paused this time, and the block says nothing about its neighbours.
+// Or while a write was on its way there. Then the drive has only paused this time, and the block
+// says nothing about its neighbours.
 bool has_failed_at_once(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
   const media_error* const entry =
@@ -324,7 +325,9 @@ void log_media_error(const preq_struct& request) {
   }
   const bool is_damage = is_drive_read(request) && has_tried_for_long(request) &&
                          !has_failed_at_once(drive, sense.information);
-  if (is_damage && is_being_written(drive, physical_block_of(drive, sense.information))) return;
+  if (is_damage && is_being_written(drive, physical_block_of(drive, sense.information))) {
+    return media_error_log_add(drive, sense.information, 0);
+  }
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
   const bool certain =

@@ -170,6 +170,17 @@ TEST_F(BadSectorTest, CostsNoUnitItsLastCopyWhenItTakesNoWrite) {
   }
 }
 
+// The write lands between two tries to read the rest.
+TEST_F(BadSectorTest, KeepsAWriteToAPartOfIt) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable(block{800});
+  const pending_reply read = controller->begin(unit().read_command(804, buffer(2048)));
+  sleep_for(1s);
+  write(800, 1, 2);
+  EXPECT_FALSE(controller->await(read).good());
+  EXPECT_TRUE(holds(800, 1, 2));
+}
+
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
