@@ -183,10 +183,8 @@ std::optional<uint64_t> find_declared(uint32_t drive, const block_run& asked, bo
   spin_guard guard(list_lock);
   for (media_error& entry : media_error_list) {
     if (!entry.touches(drive, asked) || !(any_listed || entry.fails_read_of(asked))) continue;
-    const bool passes = entry.flags & media_error_pass_once;
-    entry.flags &= ~media_error_pass_once;
     const uint64_t block = std::max(asked.first, entry.extent().first);
-    if (!passes) first = std::min(block, first.value_or(block));
+    first = std::min(block, first.value_or(block));
   }
   return first;
 }
@@ -355,9 +353,7 @@ void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
     return;
   }
   flags &= media_error_given_flags;
-  media_error error = {drive, static_cast<uint8_t>(flags | media_error_in_use), block};
-  if (flags & media_error_marked) error.flags |= media_error_pass_once;
-
+  const media_error error = {drive, static_cast<uint8_t>(flags | media_error_in_use), block};
   const addition result = [&] {
     spin_guard guard(list_lock);
     return add(guard, error);

@@ -18,8 +18,7 @@ enum media_error_flags : uint8_t {
   media_error_from_scan = 0x04,  // found by the drive's own background scan
   media_error_unfixable = 0x08,
   media_error_fails_reads = 0x10,
-  media_error_marked = 0x20,     // made unreadable by us; sets the next flag, too
-  media_error_pass_once = 0x40,  // the next read goes to the drive all the same
+  media_error_marked = 0x20,  // made unreadable by us
   // The drive tried for long: so the whole physical block is bad. Without media_error_fails_reads
   // the drive has named it among others, and is asked once more for this one alone.
   media_error_damaged = 0x80,

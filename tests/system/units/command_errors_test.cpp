@@ -704,10 +704,9 @@ TEST_F(RecoveryTest, ADeclaredBlockFailsWithoutTheDriveUntilItIsWritten) {
   EXPECT_THAT(controller->cli("test mark_ure 40 10"), HasSubstr("failed to mark URE to D040"));
   controller->cli("test mark_ure 0 64");
   EXPECT_FALSE(server.drive(0).readable(block{100}));
-  EXPECT_THAT(controller->cli("show chkblk"), HasSubstr(" D000 0x0000000000000064 0x79"));
+  EXPECT_THAT(controller->cli("show chkblk"), HasSubstr(" D000 0x0000000000000064 0x39"));
   server.drive(0).trace();
   EXPECT_EQ(read(100).sense, sense(3, 0x11));
-  EXPECT_EQ(reads_of(0, 100), 1u);
   EXPECT_EQ(read(98, 4).sense, sense(3, 0x11));
   EXPECT_EQ(reads_of(0, 100), 0u);
 
