@@ -448,6 +448,15 @@ bool media_error_fails_reads_of(uint32_t drive, uint64_t block) {
   return is_listed_with(media_error_fails_reads, drive, block);
 }
 
+bool media_error_stands(uint32_t drive, uint64_t block) {
+  if (!has_entries(drive)) return false;
+  spin_guard guard(list_lock);
+  return find(guard, [=](const media_error& entry) {
+    return entry.touches(drive, {block, 1}) &&
+           (entry.flags & media_error_fails_reads || entry.refused_write);
+  });
+}
+
 bool media_error_is_damage(uint32_t drive, uint64_t block) {
   return is_listed_with(media_error_damaged, drive, block);
 }

@@ -222,7 +222,7 @@ bool may_have_waited_for_bad_block(preq_struct& request) {
   const std::optional<uint64_t> listed =
       media_error_first_in(request.actual_drive, asked.first, asked.end());
   // One that still fails reads is marked as lost, and some disks try for long to read that, too.
-  const bool was_repaired = listed && !media_error_fails_reads_of(request.actual_drive, *listed);
+  const bool was_repaired = listed && !media_error_stands(request.actual_drive, *listed);
   switch (find_time_out_cause(request)) {
     case time_out_cause::drive:
       return false;

@@ -151,6 +151,14 @@ TEST_F(DriveErrorsTest, ABlockThatHasFailedAtOnceSaysNothingOfItsNeighbours) {
   }
 }
 
+TEST_F(DriveErrorsTest, ABlockIsAsBadAsBeforeWhenItsDriveRefusesAWriteThere) {
+  media_error_log_add(0, 8, media_error_fails_reads);
+  EXPECT_FALSE(media_error_fail_listed_read(command(SCSI_WRITE_10, 8)));
+  EXPECT_FALSE(media_error_stands(0, 8));
+  log_media_error(failed(SCSI_WRITE_10, 8, unreadable));
+  EXPECT_TRUE(media_error_stands(0, 8));
+}
+
 TEST_F(DriveErrorsTest, ADeclaredBlockFailsOnlyTheReadsThatTouchIt) {
   constexpr uint64_t far = 0x1'0000'0010;
   media_error_log_add(0, far, media_error_fails_reads);
