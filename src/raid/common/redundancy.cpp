@@ -27,10 +27,8 @@ void run_recovery_reads(const request_chain& reads, const preq_struct& failed, u
   recovery_stand_in_for_parent(failed, reads.length);
   recovery().logical->unit = static_cast<uint8_t>(unit_number);
   recovery().logical->volume_data = &unit;
-  const uint32_t sent = OS_time_get();
   schedule_physical_requests(reads.first);
   wait_for_internal_commands(*recovery().logical);
-  recovery().began += OS_time_get() - sent;  // a first try isn't held against the command
   // Another one would take as long if the drive has a bad block there.
   for (preq_struct* read = reads.first; read; read = read->next_request) {
     if (has_failed(*read) && read->iop_error == SMGR_ERR_CMD_TMO) find_time_out_cause(*read);
