@@ -110,8 +110,10 @@ time_out_cause read_pieces(preq_struct& request) {
     const block_run piece = {block, static_cast<uint32_t>(end - block)};
     const uint32_t sent = OS_time_get();
     if (!reads_within(longest, drive, piece)) {
-      // The reset for another command's time-out may have come a little before.
-      const bool has_had_its_time = OS_time_get() - sent >= longest * ticks_per_second / 2;
+      // The reset for another command's time-out may have come a little before. But if nobody is
+      // there, the time went to a reset.
+      const bool has_had_its_time = recovery().own->iop_error != SMGR_ERR_SEL_TMO &&
+                                    OS_time_get() - sent >= longest * ticks_per_second / 2;
       return judge_failed_piece(request, block, has_had_its_time);
     }
     if (!copy_list_data(request, (block - asked.first) * size,

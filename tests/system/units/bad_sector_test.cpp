@@ -499,6 +499,7 @@ TEST_P(BusyDiskTest, CostsNoUnitADiskForItsBadSectors) {
   }
   server.kernel().join_spawned();
   EXPECT_TRUE(unit().status().is_whole());
+  EXPECT_EQ(unreadable_blocks(), layout.level == raid_level::raid0 ? in_sector : 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(
@@ -522,6 +523,12 @@ INSTANTIATE_TEST_SUITE_P(
                   false,
                   {40},
                   {20, 24}},
+        busy_case{"StartsItsLinkTooLateAfterAReset",
+                  {.level = raid_level::raid0, .members = {0}, .cached = false},
+                  20s,
+                  false,
+                  {40},
+                  {20, 24, 28, 32, 36}},
         busy_case{"EndsItsTryBesideOthers",
                   {.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false},
                   40s,
