@@ -24,6 +24,7 @@
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/parse/recovery/error_resolution.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/parse/recovery/sector_locks.h"
 #include "src/raid/common/geometry.h"
@@ -45,7 +46,6 @@ constexpr uint32_t most_listed_blocks = std::extent_v<decltype(ris_remap::block_
 constexpr uint64_t nothing_saved = UINT64_MAX;  // in `block_saved`
 constexpr uint32_t command_attempts = 3;
 constexpr uint32_t rewrite_attempts = 8;
-constexpr uint32_t search_time_limit = 30 * ticks_per_second;
 
 // The unit of the latest repair. Guarded by the stack lock.
 std::optional<uint32_t> last_repaired_unit;
@@ -77,13 +77,12 @@ bool block_is_unrecovered(uint32_t drive, uint64_t block) {
 }
 
 std::optional<uint64_t> read_block_by_block(const preq_struct& request) {
-  const uint32_t started = OS_time_get();
   const uint32_t drive = request.actual_drive;
   const uint64_t first = cdb_lba(request);
   const uint64_t end = first + cdb_blocks(request);
   for (uint64_t block = first; block < end && drive_params[drive].drive_present; block++) {
     if (block_is_unrecovered(drive, block)) return block;
-    if (OS_time_get() - started <= search_time_limit) continue;
+    if (time_is_left_for(request)) continue;
     debug_printf(0,
                  "D%03u took too long to find LBA of 1st unrecovered error so returning without "
                  "finding it; start=0x%llx, curr=0x%llx, end=0x%llx\n",
