@@ -85,7 +85,7 @@ struct resolution {
   bool block_is_lost = false;
   std::optional<uint16_t> stripe_lock = {};  // taken for the recovery
 
-  bool unsettled() const { return request.driver_status > NON_FATAL_ERROR; }
+  bool unsettled() const { return has_failed(request); }
   bool unit_failed() const { return unit->volume_state == volume_FAILED; }
   bool has_redundancy() const { return unit && unit->fault_tolerance_mode != raid_0; }
 };

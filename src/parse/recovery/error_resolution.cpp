@@ -365,7 +365,7 @@ bool is_worth_another_try(preq_struct& request, const logical_cfg* unit) {
 }
 
 drive_error outcome_of(const preq_struct& request) {
-  return request.driver_status > NON_FATAL_ERROR ? drive_error::stands : drive_error::settled;
+  return has_failed(request) ? drive_error::stands : drive_error::settled;
 }
 
 }  // namespace
@@ -393,7 +393,7 @@ bool drive_speaks_scsi(uint32_t drive) {
 }
 
 bool reissue_settles(preq_struct& request, preq_struct& own) {
-  const bool settled = reissue_failed_physical(request, own) <= NON_FATAL_ERROR;
+  const bool settled = !command_failed(reissue_failed_physical(request, own));
   request.driver_status = settled ? NON_FATAL_ERROR : FATAL_ERROR;
   return settled;
 }
