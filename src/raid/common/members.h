@@ -61,6 +61,3 @@ position_list other_group_positions(const logical_cfg& unit, uint32_t position);
 constexpr uint8_t no_parity_group = 255;
 // 0 for a unit of one group, whatever the drive.
 uint8_t raid_parity_group_of_drive(uint32_t drive, const logical_cfg& unit);
-
-// Orders the members of a new unit so that a box's loss takes as little redundancy as possible.
-void reorder_drive_map(logical_cfg& unit);

@@ -9,6 +9,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/raid/common/raid1.h"
 #include "src/raid/common/raid_methods.h"
+#include "src/ris/commands/drive_order.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/tasks/io_path.h"
