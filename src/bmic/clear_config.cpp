@@ -20,7 +20,7 @@
 #include "src/ris/image/save.h"
 #include "src/ris/load/kept_drives.h"
 #include "src/ris/ris.h"
-#include "src/ris/state/drive_failure.h"
+#include "src/ris/state/drive_return.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 

@@ -22,6 +22,7 @@
 #include "src/pal/events/broadcasts.h"
 #include "src/pal/events/event_ring.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/drive_return.h"
 #include "src/task_management/task_management.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"

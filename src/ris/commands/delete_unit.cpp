@@ -18,6 +18,7 @@
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/drive_return.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/substitutes.h"
 #include "src/scsi_targets/controller/unit_attention.h"

@@ -13,6 +13,7 @@
 #include "src/ris/image/reserved_area.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/drive_return.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "src/ris/ris.h"
 #include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/drive_return.h"
 #include "src/ris/state/volume_state.h"
 
 namespace {

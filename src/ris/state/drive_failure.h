@@ -1,4 +1,4 @@
-// Taking a drive out of service, and bringing it back.
+// Taking a drive out of service.
 #pragma once
 
 #include <cstdint>
@@ -93,10 +93,6 @@ void fail_predecessor_of(uint32_t drive);
 void predictive_fail_device(uint32_t drive);
 // Nothing is wrong with the drive itself: it did not fit the units of its index.
 bool drive_failed_as_unfit(uint32_t drive);
-// Blocks. True: the drive is back.
-bool unfail_device(uint32_t drive);
-// Has a present drive rebuilt as if it were new. False: one of its units is in no state for that.
-bool force_rebuild_of_drive(uint32_t drive);
 
 enum unit_layouts : uint8_t {
   current_layout = 0x01,

@@ -1,0 +1,9 @@
+// Bringing a failed drive back into service.
+#pragma once
+
+#include <cstdint>
+
+// Blocks. True: the drive is back.
+bool unfail_device(uint32_t drive);
+// Has a present drive rebuilt as if it were new. False: one of its units is in no state for that.
+bool force_rebuild_of_drive(uint32_t drive);
