@@ -354,7 +354,7 @@ progress resolve_failed_request(preq_struct& request) {
   }
   // Not failed after all: another drive may have gone meanwhile, and a unit now needs this one.
   if (flush_has_lost_data(request) && drive_queues[work.drive].has_stale_block.exchange(0)) {
-    keep_drive_with_stale_block(work.drive);
+    fail_next_flush_of_units_of(work.drive);
     restart_drive_queue(work.drive);
   }
   if (request.operation_type == RECOVER_OPERATION) {

@@ -258,12 +258,12 @@ bool has_copies_elsewhere(uint32_t drive) {
 void note_block_lost_in_flush(const preq_struct& flush) {
   const uint32_t drive = flush.actual_drive;
   stack_lock_guard lock;
-  if (removal_loses_data(drive)) return keep_drive_with_stale_block(drive);
+  if (removal_loses_data(drive)) return fail_next_flush_of_units_of(drive);
   const bool is_in_use = drive_params[drive].drive_present && has_data_of(drive, any_unit);
   if (is_in_use && error_task_may_help(flush)) drive_queues[drive].has_stale_block = 1;
 }
 
-void keep_drive_with_stale_block(uint32_t drive) {
+void fail_next_flush_of_units_of(uint32_t drive) {
   stack_lock_guard lock;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (has_data_of(drive, unit)) set_unit_has_lost_data(unit, true);

@@ -74,8 +74,9 @@ bool has_copies_elsewhere(uint32_t drive);
 // If one of its units can't do without the drive, it stays. Else they read nothing there until the
 // ERROR task has failed it.
 void note_block_lost_in_flush(const preq_struct& flush);
-// The next flush of each of its units fails: the redundant ones now have a stale copy.
-void keep_drive_with_stale_block(uint32_t drive);
+// The drive has lost a block that it had accepted, and stays all the same: so each of its units
+// tells the host.
+void fail_next_flush_of_units_of(uint32_t drive);
 // The request is a flush that has lost a block, and the drive's units can do without it. So it has
 // to go: its copy is stale there, and nothing else would tell.
 bool flush_spoils_copy(const preq_struct& request);
