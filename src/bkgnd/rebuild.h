@@ -1,7 +1,7 @@
 // Rebuilding the data of drives that were replaced.
 //
-// A drive counts as rebuilt only after its cache is flushed, and its failure voids all progress at
-// once.
+// A drive counts as rebuilt only after its cache is flushed. If it fails before that, its rebuild
+// begins anew.
 #pragma once
 
 #include <cstddef>
@@ -45,8 +45,8 @@ FIELD_TABLE(rebuild_record, FIELD(rebuild_unit), FIELD(drive_rebuilding), FIELD(
             FIELD(hot_plugs), FIELD(count), FIELD(just_check), FIELD(consistency_counter),
             FIELD(start_time), FIELD(large_current_block), FIELD(big_blocks_left_to_rebuild));
 
-// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on. The
-// BKGND task changes them, under the stack lock where the I/O path looks at them.
+// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on. Only
+// the BKGND task changes these two. It holds the stack lock for what the I/O path reads.
 extern rebuild_record rebuild_state;
 extern logical_cfg* rebuild_cfg;
 
@@ -63,8 +63,9 @@ void rebuild();
 // For a clean stop, when the host's I/O and the background rest for good: the next start goes on
 // from the position that the image has now. The caller saves it.
 void rebuild_keep_position();
-// True for the drive that is being rebuilt, until the image says how far. From then on its cache
-// stays off: a start after a power cut trusts all data before that position.
+// True for the drive that is being rebuilt, until the image on the drives has the rebuild's
+// position. From then on the drive's cache stays off: a start after a power cut trusts all data
+// before that position.
 bool rebuild_may_use_cache_locked(uint32_t drive);
 void rebuild_show_progress();
 handler_result bmic_start_rebuild(lreq_struct& request);
@@ -74,8 +75,8 @@ void rebuild_forget_drive_locked(uint32_t drive);
 // The unit has a rebuilt drive that the image on the drives doesn't call good yet: after a power
 // cut it would be rebuilt again.
 bool rebuild_is_unsaved_locked(uint32_t unit);
-// The running rebuild fills the drive for this member of the unit, and has passed these blocks:
-// what the drive holds there now is what the unit will read once the rebuild has ended.
+// The running rebuild fills the drive for this member of the unit, and has passed these blocks: the
+// unit will read them from the drive as they are now.
 bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,
                             uint64_t first, uint32_t count);
 
@@ -83,7 +84,7 @@ bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t me
 
 // The drive waits for its data, and its last rebuild did not end at an unreadable source.
 bool rebuild_may_choose(const logical_cfg& unit, uint32_t drive);
-// Notes the member that the choice is looking at.
+// Notes the member whose drives the level considers next.
 void rebuild_consider(uint32_t member);
 // `target` is the member or its substitute; `source` may be no_rebuild_drive.
 void rebuild_choose(uint32_t target, uint32_t member, uint32_t source);

@@ -50,10 +50,11 @@ void note_missing_answer() {
 // stack lock.
 uint32_t drives_at_second_try;
 
-// Those that the task may have to wait for. The image has room for one repair with saved copies, so
-// the drives that need these count as one.
+// The drives that the task may have to wait for. Only drives with SCSI commands need a repair with
+// saved copies, and the image has room for one. So each of them also brings the same further bit:
+// the tasks never work on two of them at a time.
 uint32_t drives_behind(const preq_struct& request) {
-  constexpr uint32_t any_scsi_drive = 1u << 31;
+  constexpr uint32_t any_scsi_drive = 1u << controller_device;
   uint32_t drives = 1u << request.actual_drive;
   if (drive_speaks_scsi(request.actual_drive)) drives |= any_scsi_drive;
   const lreq_struct& parent = *request.logical;
@@ -170,7 +171,7 @@ void recover_queue_physical(preq_struct& request) {
 void end_second_try(const preq_struct& request) {
   stack_lock_guard lock;
   drives_at_second_try &= ~(1u << request.actual_drive);
-  note_missing_answer();
+  note_missing_answer();  // the first try's: only a request that wasn't answered is sent again
 }
 
 void note_failed_command(const preq_struct& failed) {

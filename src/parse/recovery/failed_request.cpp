@@ -39,7 +39,7 @@ struct resolution {
   lreq_struct& parent;
   const uint32_t drive;
   logical_cfg* const unit;       // null when the request belongs to none
-  bool avoid_drive = false;      // the parent is to be tried again, by way of the redundancy
+  bool avoid_drive = false;      // the parent shall try again without this drive
   bool redundant_write = false;  // the write counts as done once its drive is failed
   bool block_repaired = false;
   bool block_is_lost = false;
@@ -321,8 +321,9 @@ void set_final_status(resolution& work) {
   if (work.avoid_drive) {
     ask_for_another_way(work);
   } else if (is_drive_write(work.request) && work.block_is_lost) {
-    // It leaves out a part of a physical block that nobody can read, and the drive wants all of it.
-    // The rest has to get there: the other copies have it, and new parity counts on it.
+    // The write covers only a part of a physical block that nobody can read, and the drive refuses
+    // it for that. But it has to get the other blocks of the write: their other copies have them by
+    // now, and new parity counts on them.
     if (!write_without_bad_blocks(work.request) && !refusing_drive_stays(work.request) &&
         !drive_is_gone(work.drive)) {
       fail_device(work.drive, &work.request, failure_write_after_remap);

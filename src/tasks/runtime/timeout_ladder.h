@@ -21,16 +21,16 @@ void timeout_handler_stage5_lockup(preq_struct* request);
 // up already says nothing about the drive.
 void note_unreadable_block(uint32_t drive);
 
-// Within the last minute the drive was reset for a time-out, and no long command of the host and no
-// bad block explains that.
+// The drive was reset for a time-out within the last minute. Resets that a long command of the host
+// or a bad block explains don't count.
 bool has_timed_out_lately(uint32_t drive);
-// The drive has been reset for time-outs twice within a minute, and no other one has been reset:
-// else it may be the host, a cable or the power that holds them up.
+// The drive has been reset for time-outs twice within a minute, and no other drive has: else the
+// host, a cable or the power may hold all of them up.
 bool keeps_timing_out_alone(uint32_t drive);
 // Resets for time-outs, each within a minute of the one before.
 uint32_t time_outs_in_a_row(uint32_t drive);
-// The drive's latest time-out is put down to a long command of the host or to a bad block, and
-// others waited behind that.
+// The drive's latest time-out is put down to a long command of the host or to a bad block. Whatever
+// else timed out then has only waited behind that.
 bool time_out_is_excused(uint32_t drive);
 // The drive's time-outs so far were all for one block that it can't read: they count no more.
 void excuse_time_outs(uint32_t drive);
