@@ -279,6 +279,26 @@ TEST_F(SilentDisksTest, AUnitIsMadeBesideOneWhoseDisksRefuseAllWrites) {
   for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
 }
 
+class ShortQueuesTest : public EveryWaitEndsTest {
+ protected:
+  ShortQueuesTest() : EveryWaitEndsTest(server_with_disks(2, 16384, {.queue_places = 4})) {}
+};
+
+// The disk's queue could let hundreds of them fail three times before it is given up.
+TEST_F(ShortQueuesTest, ManyWritesToAMirrorWhoseDiskHangs) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  for (uint64_t zone = 0; zone < 16; zone++) write(zone * 1024, 8);
+  sleep_for(10s);
+  server.drive(1).hang();
+  const nanoseconds begun = now();
+  std::vector<pending_reply> writes;
+  for (uint64_t at = 0; at < 500 * 32; at += 32) {
+    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
+  }
+  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+  EXPECT_LT(now() - begun, 100s);
+}
+
 class RotatingDisksTest : public EveryWaitEndsTest {
  protected:
   RotatingDisksTest()
