@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
@@ -12,6 +13,7 @@
 #include "src/core/internal/internal_command.h"
 #include "src/core/queues/issue.h"
 #include "src/pal/device_table.h"
+#include "src/pal/event_task.h"
 #include "src/parse/error_task.h"
 #include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
@@ -52,6 +54,7 @@ interlocked<uint32_t> silent;       // hasn't answered since the wait began or i
 interlocked<uint32_t> dead;         // hasn't answered in the whole wait,
 interlocked<uint32_t> slow;         // has taken over a second for its last answer,
 interlocked<uint32_t> always_slow;  // and for the one before: it isn't just flushing its cache.
+uint32_t drives_seen;               // at the last look
 bool scan_takes_long;
 
 bool has_to_wait(const lreq_struct& request) {
@@ -96,6 +99,7 @@ uint32_t drives_to_ask_again() {
 void ask_silent_drives() {
   const uint32_t drives = drives_where(
       present_drives(), [](uint32_t drive) { return !drive_runs_long_host_command(drive); });
+  silent |= drives & ~std::exchange(drives_seen, drives);
   // What a drive has said before its reset counts no more.
   silent |=
       drives_where(drives, [](uint32_t drive) { return device_is(drive, DevState::UNDER_RESET); });
@@ -157,7 +161,9 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
-  if (scans_devices(*commands.head) && tool_may_end_soon()) return false;
+  if (scans_devices(*commands.head) && (tool_may_end_soon() || pal_events_are_pending())) {
+    return false;
+  }
   if (drives_to_ask_again()) return false;
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
 }
@@ -179,7 +185,8 @@ bool has_put_off_commands() { return !commands.empty(); }
 
 lreq_struct* take_put_off_command() {
   if (commands.empty() || !wait_is_over()) return nullptr;
-  scan_takes_long = present_drives() & (silent | always_slow);
+  // The event task may need minutes to give up a new disk that doesn't answer.
+  scan_takes_long = present_drives() & (silent | always_slow) || pal_events_are_pending();
   lreq_struct* const first = commands.pop_front();
   if (!commands.empty() && !shuts_down) begin_wait();
   return first;

@@ -111,6 +111,29 @@ TEST_F(EveryWaitEndsTest, AScanBesideASlowDisk) {
   EXPECT_TRUE(controller->run(scan_for_devices()).good());
 }
 
+// Somebody misses the disk that he has just plugged in. To set it up, or to give it up, takes
+// minutes.
+TEST_F(EveryWaitEndsTest, AScanForANewDiskThatIsSlowOrDead) {
+  create({.members = {0}});
+  write(0, 8);
+  disk& fresh = server.drive(3);
+  for (const bool is_dead : {false, true}) {
+    fresh.unplug();
+    sleep_for(10s);
+    fresh.delay(is_dead ? 0s : 3s);
+    if (is_dead) fresh.add_rule({.times = always, .action = rule_action::hold});
+    fresh.plug();
+    sleep_for(30s);
+    const pending_reply scanned = controller->begin(scan_for_devices());
+    EXPECT_LT(slowest_read(0, 100s), 1s);
+    EXPECT_FALSE(controller->await(scanned).good());
+  }
+  sleep_for(10min);
+  const pending_reply scanned = controller->begin(scan_for_devices());
+  EXPECT_LT(slowest_read(0, 100s), 1min);
+  EXPECT_TRUE(controller->await(scanned).good());
+}
+
 // While all units rest, the slow disk answers the six commands that a new unit takes, and no other.
 TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideASlowDisk) {
   create({.members = {0}});
