@@ -19,7 +19,6 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/carriers.h"
-#include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -131,10 +130,8 @@ bool runs_long_command(uint32_t drive) {
 // The command would have everybody wait until the drive is given up. When several are silent at
 // once, something else may be to blame.
 void give_dead_drive_up() {
-  const uint32_t drives =
-      drives_where(dead, [](uint32_t each) { return ris_drive_is_configured(each); });
-  if (!std::has_single_bit(drives)) return;
-  const uint32_t drive = static_cast<uint32_t>(std::countr_zero(drives));
+  if (!std::has_single_bit(dead.number())) return;
+  const uint32_t drive = static_cast<uint32_t>(std::countr_zero(dead.number()));
   if (!runs_long_command(drive) && !removal_loses_data(drive))
     fail_device(drive, nullptr, failure_missing_in_save);
 }

@@ -146,6 +146,17 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideASlowDisk) {
   server.kernel().join_spawned();
 }
 
+// The background asks it for its temperature, and a new unit waits for the background.
+TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAnUnusedDiskThatIsDead) {
+  create({.members = {0}});
+  write(0, 8);
+  sleep_for(40s);
+  server.drive(3).add_rule({.times = always, .action = rule_action::hold});
+  server.kernel().spawn("tool", [&] { create({.members = {2}}, 1); });
+  EXPECT_LT(slowest_read(0, 100s), 1s);
+  server.kernel().join_spawned();
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
