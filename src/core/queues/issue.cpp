@@ -146,7 +146,10 @@ uint32_t queue_timeout_for_request(preq_struct& request, uint32_t type,
   const uint32_t blocks = cdb_blocks(request);
   OS_atomic_add(reads ? &params.cached_sectors_read : &params.cached_sectors_written, blocks);
   if (IoPathVars.pms_running) count_in_statistics(request, type);
-  return blocks <= largest_usual_transfer ? usual_timeout : long_timeout;
+  // All units may wait for a save of the configuration.
+  const bool is_usual =
+      blocks <= largest_usual_transfer || request.code.originator_code == ORIG_RIS_REQUEST;
+  return is_usual ? usual_timeout : long_timeout;
 }
 
 [[gnu::cold, gnu::noinline]] void convert_to_write_verify(preq_struct& request) {

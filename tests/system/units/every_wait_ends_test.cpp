@@ -157,6 +157,19 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAnUnusedDiskThatIsDead) {
   server.kernel().join_spawned();
 }
 
+// It answers everything else, and nobody has written to its unit since.
+TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAMemberThatTakesNoWrites) {
+  create({.members = {0}});
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  write(0, 8);
+  sleep_for(40s);
+  server.drive(3).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  server.kernel().spawn("tool", [&] { create({.members = {1}}, 2); });
+  EXPECT_LT(slowest_read(0, 100s), 1min);
+  server.kernel().join_spawned();
+  EXPECT_EQ(unit(1).state(), unit_state::degraded);
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
