@@ -232,7 +232,7 @@ void describe_copy(uint32_t drive, drive_ris_data& record, ris_copy_result resul
       copy.array.configuration_signature == local_nvram_image.global_config_sig;
   record.bmic_index = copy.header.bmic_index;
   record.saves = copy.array.updates_since_set_config;
-  record.is_holder = ris_lists_holder(copy, drive);
+  ris_describe_units(copy, drive, record);
   std::memcpy(record.hash, &copy.header.driveid_hash, sizeof record.hash);
   if (driveid_section_is_valid(copy.drive_ids)) {
     record.driveid_ris_valid = 1;

@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "src/base/set_bits.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/print/debug_print.h"
 #include "src/drive/common/drive_params.h"
@@ -283,6 +284,10 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   ours.volume_identifier = theirs.volume_identifier;
   ours.cfg = theirs.cfg;
   global_ris->disk.data_holders[unit] = ris_data_holders_of(from.copy, origin);
+  // Its disks may have lost the data since.
+  for (const uint32_t drive : set_bits(present_drives())) {
+    ris_learn_data_holders(drive, from.load.drives[drive]);
+  }
   translate_members(from, theirs.cfg, members, ours.cfg);
   find_moved_spares(from, unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
   ris_load_status |= load_status_units_merged;

@@ -4,9 +4,9 @@
 #include <cstdint>
 
 #include "src/cli/print/field_desc.h"
+#include "src/ris/image/ris_metadata.h"
 #include "src/tasks/io_path.h"
 
-struct ris_metadata;
 struct xrram_node;
 
 struct drive_ris_data {
@@ -21,10 +21,12 @@ struct drive_ris_data {
   uint8_t driveid_hash_changed;
   uint8_t holds_elected_data;  // by rule 4 of history.h
   uint8_t is_unreadable;       // all reads of its copies have failed
-  uint8_t is_holder;           // by its copy, some unit's data is on it
-  uint32_t saves;              // the count in its copy, also in an idle spare's
+  // By its copy, also by an idle spare's:
+  uint16_t held_units;  // a bit for each of the units whose data it has
+  uint32_t saves;
+  uint32_t units[max_configured_units];  // digests of their identifiers
 };
-static_assert(sizeof(drive_ris_data) == 48);
+static_assert(sizeof(drive_ris_data) == 104);
 FIELD_TABLE(drive_ris_data, FIELD(ris), FIELD(xrram_index), FIELD(hash).as_block(),
             FIELD(bmic_index), FIELD(ris_valid), FIELD(config_sig_match), FIELD(ris_inactive_spare),
             FIELD(driveid_ris_valid), FIELD(driveid_hash_changed), FIELD(holds_elected_data));

@@ -143,8 +143,9 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
     const bool is_new_member =
         !record.ris && counts_on(winner, load.drives, drive) && has_only_unwritten_units(index);
     // The power went while the release of a spare was being saved, and so before any write that it
-    // missed. A copy from a later save is of a spare that may have served other units since.
-    const bool was_at_work = record.ris_inactive_spare && record.config_sig_match &&
+    // missed. A copy from a later save, or from another server, is of a spare that may have served
+    // other units since.
+    const bool was_at_work = record.ris_inactive_spare && ris_knows_our_units(record) &&
                              record.saves <= saves_of(winner) + 1 &&
                              counts_on(winner, load.drives, drive);
     if ((is_new_member || was_at_work || record.holds_elected_data) && claim(drive, index)) {

@@ -37,6 +37,10 @@ disk_name name_in(const ris_metadata& stored, uint32_t index) {
   return name_of(stored.disk.device[index].identity);
 }
 
+uint32_t digest_of(const logical_cfg& unit) {
+  return crc32_ieee(unit.page_83_data, sizeof unit.page_83_data);
+}
+
 disk_name name_of_drive(uint32_t drive) {
   return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
@@ -129,7 +133,9 @@ template <class Test>
 bool could_serve(uint32_t unit, Test has_data) {
   logical_cfg cfg = ris_unit(unit);
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
-    cfg.drive_state[cfg.drive_map[position]] = has_data(position) ? drive_good : drive_failed;
+    const uint32_t member = cfg.drive_map[position];
+    cfg.drive_state[ris_drive_for(member)] = drive_failed;  // its spare may be at work still
+    cfg.drive_state[member] = has_data(position) ? drive_good : drive_failed;
   }
   return !ris_volume_would_fail(cfg);
 }
@@ -271,6 +277,14 @@ bool left_a_holder_behind(const ris_data_holders& record, const ris_data_holders
   return false;
 }
 
+// By the copy of an idle spare, the unit waits for its data; or the save that released it was cut.
+// Another server's copy doesn't have the unit, and the spare may have served there.
+bool is_still_its_spare(const logical_cfg& unit, const drive_ris_data& own) {
+  const auto entry = std::ranges::find(own.units, digest_of(unit));
+  return entry != std::end(own.units) && (has_bit(own.held_units, entry - own.units) ||
+                                          own.saves == ris_updates_since_set_config() + 1);
+}
+
 void follow_clone(uint32_t drive, disk_name original) {
   if (original == unknown_disk || find_disk(original) != no_such_drive) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
@@ -345,20 +359,30 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   if (copy) learn_from_copy(*copy);
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
   const disk_name name = name_of_drive(drive);
-  // Such a spare may still wait for its unit, or have been released by a save that was cut.
-  const bool is_still_spare =
-      own.ris_inactive_spare && (own.is_holder || own.saves <= ris_updates_since_set_config() + 1);
-  if (name == unknown_disk || is_still_spare) return;
+  if (name == unknown_disk) return;
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    if (holder == name && !(copy && has_part_of(ris_unit(unit), own))) give_up(unit, position);
+    const bool has_part = own.ris_inactive_spare ? is_still_its_spare(ris_unit(unit), own)
+                                                 : copy && has_part_of(ris_unit(unit), own);
+    if (holder == name && !has_part) give_up(unit, position);
   });
 }
 
-bool ris_lists_holder(const ris_metadata& stored, uint32_t drive) {
+void ris_describe_units(const ris_metadata& stored, uint32_t drive, drive_ris_data& record) {
   const disk_name name = name_of(drive_params[drive].serial_number);
-  return std::ranges::any_of(stored.disk.data_holders, [name](const ris_data_holders& holders) {
-    return std::ranges::count(holders.disk, name) != 0;
-  });
+  record.held_units = 0;
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    record.units[unit] = digest_of(stored.array.logical[unit].cfg);
+    if (std::ranges::count(stored.disk.data_holders[unit].disk, name)) {
+      record.held_units |= 1u << unit;
+    }
+  }
+}
+
+bool ris_knows_our_units(const drive_ris_data& own) {
+  for (const uint32_t unit : existing_units()) {
+    if (std::ranges::count(own.units, digest_of(ris_unit(unit)))) return true;
+  }
+  return false;
 }
 
 held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {

@@ -38,8 +38,11 @@ void ris_complete_data_holders(ris_metadata& elected, std::span<const drive_ris_
 // was written for another disk is a clone's, which has the same data. And a disk that has lost its
 // part of a unit elsewhere has lost the data.
 void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own);
-// By the records in a copy, also in an idle spare's.
-bool ris_lists_holder(const ris_metadata& stored, uint32_t drive);
+// Fills in which units the copy has, and whose data it says is on the drive. Also for the copy of
+// an idle spare.
+void ris_describe_units(const ris_metadata& stored, uint32_t drive, drive_ris_data& record);
+// False for a copy that another server has written.
+bool ris_knows_our_units(const drive_ris_data& own);
 
 enum class held_data : uint8_t {
   newest,

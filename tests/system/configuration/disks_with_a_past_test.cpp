@@ -33,6 +33,17 @@ class DisksWithAPast : public ConfigTest {
     }
     server.drive(0).plug();
   }
+  // The disk is a spare there, stands in for a member, and is released again.
+  void help_out_in_another_server(unsigned disk) {
+    start_with({{3, 3}, {4, 4}});
+    server.drive(disk).move_to(server.bay(5));
+    sleep_for(20s);
+    create({.level = raid1, .members = {3, 4}, .spares = {5}, .blocks = blocks});
+    server.drive(3).unplug();
+    sleep_for(60s);
+    server.drive(6).move_to(server.bay(3));
+    sleep_for(2min);
+  }
   void save(unsigned times) {
     while (times--) controller->cli("set rebuild_priority 16");
   }
@@ -699,6 +710,34 @@ TEST_F(DisksWithAPast, AUnitDoesNotServeFromASpareThatHasServedOthersSince) {
   sleep_for(2min);
   start_with({{2, 2}, {5, 5}});
   EXPECT_EQ(unit().state(), unit_state::failed) << log_tail();
+}
+
+// Their own server is switched off meanwhile. Before that its unit had lost some disks: none, so
+// that it lends a member; or two, with the spare at work; or all.
+TEST_F(DisksWithAPast, DisksThatHaveHelpedOutInAnotherServerHaveNoDataOfTheirUnit) {
+  for (const unsigned lost : {0, 2, 3}) {
+    SCOPED_TRACE(lost);
+    start_with({{3, 3}, {4, 4}});
+    make(0, {.level = raid1, .members = {3, 4}}, 2);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {5, 5}, {7, 7}});
+    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {5}}, 1);
+    make(1, {.members = {7}}, 3);
+    save(30);
+    for (unsigned disk = 0; disk < lost; disk++) {
+      server.drive(disk).unplug();
+      sleep_for(60s);
+    }
+    help_out_in_another_server(lost ? 5 : 1);
+    if (lost) {
+      start_with({{2, 2}, {5, 5}, {7, 7}});
+      EXPECT_EQ(unit().state(), unit_state::failed) << log_tail();
+      EXPECT_FALSE(logged("Its newest data is all there."));
+    } else {
+      start_with({{0, 0}, {1, 1}, {2, 2}, {7, 7}});
+      expect_to_keep(1);
+    }
+    wipe_all_disks();
+  }
 }
 
 TEST_F(DisksWithAPast, AMemberThatWasWipedWhileThePowerWasOffHasNoNewestData) {
