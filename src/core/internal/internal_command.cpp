@@ -14,7 +14,6 @@
 #include "src/core/queues/schedule.h"
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
-#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/resource/alloc_waiters.h"
@@ -254,12 +253,7 @@ uint32_t test_unit_ready_with_retries(uint32_t drive, lreq_struct* logical, bool
   uint32_t result = test_unit_ready_after_reset(drive, logical);
   // The host waits for a removal, which waits for the caller: there is no time for retries.
   const auto may_retry = [&] { return command_failed(result) && !IoPathVars.driver_disabled; };
-  // All units wait for the end of a rescan, and time-outs are long.
-  const auto takes_too_long = [&] {
-    return discovery_in_progress && startup_discovery_done &&
-           given_or_own(logical).physical->iop_error == SMGR_ERR_CMD_TMO;
-  };
-  for (uint32_t tries = retry ? 2 : 0; tries > 0 && may_retry() && !takes_too_long(); tries--) {
+  for (uint32_t tries = retry ? 2 : 0; tries > 0 && may_retry(); tries--) {
     debug_printf(0, "%03u first TUR failed. Retrying in %d secs\n", drive, seconds_between_tries);
     sleep_ticks(seconds_between_tries * ticks_per_second);
     result = internal_test_unit_ready(drive, logical);

@@ -6,6 +6,7 @@
 #include "src/core/sense_data.h"
 #include "src/core/spin_down.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
@@ -16,6 +17,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/resource/transfer_buffer.h"
+#include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -72,7 +74,9 @@ bool clear_sense(uint32_t device, lreq_struct& request, std::span<uint8_t> buffe
 
 void identify_one_device(uint32_t device, lreq_struct& request, drive_setup_buffer buffer) {
   stack_lock_guard lock;
-  const bool ready = !command_failed(test_unit_ready_with_retries(device, &request, true));
+  // All units wait for the end of a rescan: a drive that none of them uses gets no further tries.
+  const bool may_retry = !startup_discovery_done || ris_drive_is_configured(device);
+  const bool ready = !command_failed(test_unit_ready_with_retries(device, &request, may_retry));
   const uint8_t error = request.physical->iop_error;
   if (!ready && (error == SMGR_ERR_SEL_TMO || error == SMGR_ERR_CMD_TMO)) {
     fail_device(device, request.physical, failure_init_start_unit);
