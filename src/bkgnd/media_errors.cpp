@@ -397,13 +397,20 @@ bool media_error_fail_listed_read(preq_struct& request) {
 
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   if (!has_entries(drive)) return;
+  const block_run written = {block, count};
+  const auto had_refused = [=](const media_error& entry) {
+    return entry.refused_write && entry.drive == drive &&
+           physical_block_of(drive, entry.block).overlaps(written);
+  };
+  while (change_one(had_refused,
+                    [](const spin_guard&, media_error& entry) { entry.refused_write = false; })) {
+    continue;
+  }
   const auto is_written = [=](const media_error& entry) {
-    return entry.touches(drive, {block, count}) &&
-           (entry.flags & verdict_flags || entry.refused_write);
+    return entry.touches(drive, written) && entry.flags & verdict_flags;
   };
   const auto forget_verdict = [](const spin_guard&, media_error& entry) {
     entry.flags &= ~verdict_flags;
-    entry.refused_write = false;
   };
   while (const auto was = change_one(is_written, forget_verdict)) {
     debug_printf(0, "Marking media error fixed (will re-test in bkgnd), D%03u block=0x%llX\n",
