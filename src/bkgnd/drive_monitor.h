@@ -19,5 +19,5 @@ void drive_monitor_pass();
 void note_background_scan_results(uint32_t drive, std::span<const uint8_t> received);
 
 extern interlocked<uint8_t> seek_test_active;
-// One seek of every drive that the blinking names.
+// One seek of every drive whose LED blinks for the host.
 void drive_seek_test();

@@ -40,7 +40,7 @@ void dispatch_beside_parse_task(lreq_struct& request) {
   dispatches_beside_parse_task--;
 }
 
-// They wait for nothing but drives.
+// This ends soon: those dispatches wait for nothing but drives.
 void await_dispatches_beside_parse_task() {
   parse_task_awaits_them = true;
   while (dispatches_beside_parse_task != 0) sleep_ticks(1);

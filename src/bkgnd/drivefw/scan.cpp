@@ -32,7 +32,7 @@ void count_as_pending(scan_state& scan, uint32_t drive, const ddff_header& heade
   }
 }
 
-// A drive that counts as done stays in the pending count, which is the whole of the progress.
+// Progress is reported as a share of the pending count. So a drive that is done stays counted.
 void drop_pending(scan_state& scan, uint32_t drive, bool stays_counted) {
   if (!has_bit(scan.pending, drive)) return;
   scan.pending &= ~(1u << drive);

@@ -395,7 +395,7 @@ ddff_header ddff_write_back(uint32_t drive, ddff_header_buffer& buffer) {
   };
   const ddff_write_result result = change_request(drive, ddff_write_mode::write_through,
                                                   revision_test::skip, buffer, bring_in_line);
-  // The host may have been told that the change was made: the summary must not look calm.
+  // The host may have been told that the change was made. So the summary has to show trouble.
   if (result == ddff_write_result::write_failed || result == ddff_write_result::no_request) {
     debug_printf(0, "DDFF: D%03u: Status 0x%X could not be stored\n", drive,
                  uint32_t{copy.header.state.status});

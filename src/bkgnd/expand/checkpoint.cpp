@@ -32,7 +32,8 @@ constexpr uint8_t codes_without_buffer =
 
 bool has_cache_memory() { return wcxc_size != 0; }
 
-// Backup power that the host supplies needs nobody to vouch for it.
+// Either the backup power is known to be good, or the hardware that keeps the memory says so
+// itself.
 bool memory_is_backed() { return backup_power_state == backup_power_good || dp_ready(); }
 
 uint8_t cache_disable_bits() {
@@ -150,7 +151,7 @@ void expand_forget_buffer() {
 uint8_t* expand_buffer_memory() { return config_start + xp.buffer; }
 
 bool expand_is_blocked() {
-  // In the last case the background task waits for the PARSE task.
+  // During a debug request the background task waits for the PARSE task.
   return expand_disable_code || !data_preservation_armed || IoPathVars.driver_disabled ||
          threads_stop_requested || debug_request_in_progress;
 }

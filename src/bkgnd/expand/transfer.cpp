@@ -144,7 +144,8 @@ void mark_bad_in_new_layout(uint64_t block) {
   __mem_free(LPRAM, extents);
 }
 
-// The list leads downward, unless the memory was spoilt.
+// Each entry of the list names one at a lower position. One that doesn't ends the walk: the memory
+// was spoilt.
 void mark_unreadable_blocks() {
   uint32_t limit = xp.count;
   for (uint32_t entry = xp.last_unreadable_block; entry != 0 && entry <= limit;) {

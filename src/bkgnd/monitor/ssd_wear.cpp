@@ -98,7 +98,7 @@ std::optional<uint32_t> read_ata_wear(uint32_t drive, lreq_struct& request,
   return coarse ? std::optional(coarse->value[0] * one_percent) : std::nullopt;
 }
 
-// What came of it; nothing when the drive doesn't list the page.
+// What the drive has sent of the page; nothing if it doesn't list the page.
 std::span<const uint8_t> read_listed_page(uint32_t drive, lreq_struct& request,
                                           drive_log_page_flag flag, uint8_t code,
                                           std::span<uint8_t> buffer, bool* answered = nullptr) {

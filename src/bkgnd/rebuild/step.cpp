@@ -289,7 +289,7 @@ void rebuild_forget_drive_locked(uint32_t drive) {
   if (global_ris && rebuild_checkpoint().drive_rebuilding == drive) rebuild_checkpoint() = {};
   if (!IoPathVars.rebuild_running || drive != target()) return;
   rebuild_target_lost = true;
-  // Its cache and its LED go by this.
+  // The settings of the drive's cache and of its LED depend on this count.
   rebuild_state.big_blocks_left_to_rebuild = 0;
 }
 

@@ -11,7 +11,7 @@
 // A cleared request of the owner: its embedded one if that is free, else one from the pool, for
 // which the task may wait.
 preq_struct& take_physical(lreq_struct& owner, preq_originator originator = ORIG_HOST_IO);
-// The rest of that, for a request that preq_reset() has cleared already.
+// What take_physical does to its request, for one that preq_reset() has cleared already.
 void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator originator);
 // Copies all but the fields that say whom the record belongs to. A list in a block of its own is
 // shared, and the caller counts the new holder.

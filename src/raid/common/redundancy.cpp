@@ -29,7 +29,8 @@ void run_recovery_reads(const request_chain& reads, const preq_struct& failed, u
   recovery().logical->volume_data = &unit;
   schedule_physical_requests(reads.first);
   wait_for_internal_commands(*recovery().logical);
-  // Another one would take as long if the drive has a bad block there.
+  // If a bad block was the cause, the examination lists it. Otherwise the next read there would
+  // take as long.
   for (preq_struct* read = reads.first; read; read = read->next_request) {
     if (has_failed(*read) && read->iop_error == SMGR_ERR_CMD_TMO) find_time_out_cause(*read);
   }

@@ -10,7 +10,8 @@ namespace {
 constexpr uint32_t column_chunk_limit = 1024;  // blocks
 constexpr uint32_t small_rest = 16;            // blocks that aren't worth a chunk of their own
 
-// Long requests go on in whole rows.
+// How many blocks the next chunk takes. After its first chunk, a long request goes on in chunks as
+// long as a row, unless rows are very long.
 uint32_t next_chunk(const logical_cfg& unit, uint32_t total, uint32_t previous, uint32_t rest) {
   const uint32_t columns = unit.primary_drive_count;
   if (rest <= previous) return rest;
@@ -37,7 +38,7 @@ void issue_entries(const striped_request& io, std::span<const raid_stripe_map_en
   has_data ? start_chain(chain, io.order) : fail_chain(chain);
 }
 
-// Such a request is a range of one member as it is.
+// A request within one strip is one range of one member.
 void submit_within_strip(const striped_request& io, const stripe_location& start) {
   const uint32_t count = io.request.block_count;
   const raid_stripe_map_entry entry = {start.member_offset, start.column, count, 0, count};

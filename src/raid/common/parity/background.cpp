@@ -31,7 +31,7 @@ void report_row(const row_check& row, event_code event, const char* format) {
   debug_printf(0, format, row.range.unit_number, row.unit_block, count);
 }
 
-// Parity that had been made once is wrong.
+// For a row whose parity had been made, and is wrong now.
 uint32_t handle_inconsistency(const row_check& row) {
   surface_record& surface = row.range.unit.surface;
   surface_unit_record& scan = sa.vol[row.range.unit_number];

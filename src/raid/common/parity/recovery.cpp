@@ -162,7 +162,8 @@ bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, 
   return regenerated == 0;
 }
 
-// To where the drive would have put it. A read that is XORed on completion still is.
+// Puts the data where the drive would have put it. The read's completion follows, and XORs the data
+// if it has to.
 bool deliver_regenerated_data(preq_struct& failed) {
   const physical_transfer& transfer = failed.transfer;
   const uint32_t bytes = cdb_blocks(failed) * block_size;

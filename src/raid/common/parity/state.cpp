@@ -15,7 +15,7 @@ group_members members_of_group(const logical_cfg& unit, uint32_t group) {
   return unit.members().subspan(group * unit.drives_per_parity_group, unit.drives_per_parity_group);
 }
 
-// The last three are among `rebuilding`.
+// The last three count as `rebuilding`, too.
 struct group_states {
   uint32_t failed = 0;
   uint32_t rebuilding = 0;        // the member or its substitute
