@@ -34,7 +34,7 @@ bool bkgnd_rests_for_host();
 // The background task's side, once a cycle: acknowledges what is asked for. True: it has to pause.
 bool bkgnd_acknowledge_pause();
 
-// A long step ends early then.
+// Somebody waits for the background to pause, so a long step ends early.
 bool bkgnd_is_asked_to_pause();
 
 // Guarded by the stack lock.

@@ -32,8 +32,8 @@ void rebuild_throttle_tick();
 
 // Lets the queued requests of the rebuilding drives go.
 void rebuild_suspend_throttle();
-// The same if a rebuild runs that holds others back. For the background task before it waits: what
-// it waits for may be behind these.
+// Does that if a rebuild runs that holds other requests back. For the background task before it
+// waits: what it waits for may be behind those requests.
 void rebuild_make_way();
 // Shares the drives' queues between the rebuild and the host, as the rebuild priority says. False:
 // the drive that is being rebuilt belongs to no parity group of its unit.

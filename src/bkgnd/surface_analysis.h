@@ -2,9 +2,9 @@
 // consistent.
 //
 // It gives a new unit its parity or equal copies after the first write, and later checks it once in
-// its period. It keeps one operation of each running unit in flight, never across a strip. After
-// one that found anything wrong it checks a single block and waits for it, which is when the RAID
-// level repairs.
+// its period. It keeps one operation of each running unit in flight, never across a strip. After an
+// operation that found anything wrong, it checks a single block and waits for the result, since
+// only then can the RAID level repair.
 #pragma once
 
 #include <cstdint>
@@ -112,7 +112,8 @@ void surface_update_unit_scan_period(uint32_t unit);
 constexpr uint16_t longest_scan_hour = 3600;  // seconds
 void surface_set_scan_period(uint32_t seconds);
 uint32_t surface_scan_hour_seconds();
-// For the periodic job: such an hour is over; a day is.
+// The periodic job calls this one at the end of each such hour, and surface_daily_report once a
+// day.
 void surface_timer_tick();
 // Hours have been counted since the image was last saved.
 bool surface_hours_are_unsaved();

@@ -24,7 +24,8 @@ struct expand_record {
   uint8_t direction_up;
   uint8_t running;
   uint8_t step;  // of the current iteration: 0 to be read, 1 to be written, 2 done
-  // In the buffer, counted from 1; 0: none. There it names the one before it in the same way.
+  // A block of the buffer, counted from 1; 0: none. The block itself names the unreadable one
+  // before it in the same way.
   uint32_t last_unreadable_block;
   uint64_t current_block;
   uint64_t current_ending_block;
@@ -99,8 +100,9 @@ uint64_t expand_iteration_size(const logical_cfg& old_layout, const logical_cfg&
 bool expand_cache_blockers();
 // Also sets IoPathVars.expand_needed.
 void expand_update_disable_code();
-// Takes the transfer buffer from the cache, or gives it back, as that code asks. One that belongs
-// to a configuration which isn't here stays until the host makes a new one, or sets the cache.
+// Takes the transfer buffer from the cache, or gives it back, as expand_disable_code asks. One that
+// belongs to a configuration which isn't here stays until the host makes a new one, or sets the
+// cache.
 void expand_check_buffer();
 // Stores the record where it survives a power loss.
 void expand_checkpoint();

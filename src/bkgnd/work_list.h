@@ -13,7 +13,7 @@ void bkgnd_create_work_list();
 // Does nothing while the routine is queued or running. Any task may call it, also before there is
 // a list: then nothing is queued.
 void bkgnd_queue_work(bkgnd_routine routine);
-// The latest first.
+// Runs the queued routines, the latest first.
 void bkgnd_run_work();
 
 // The once-a-second job, queued by the heartbeat.

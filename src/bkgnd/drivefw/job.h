@@ -56,7 +56,7 @@ enum class ddff_start_result : uint8_t {
 ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_buffer& buffer,
                                    std::span<ddff_model> models, ddff_job*& job);
 
-// It waits neither for a command nor for a time.
+// The job waits neither for its command nor for its due time.
 bool ddff_job_is_due(const ddff_job& job);
 // Judges the current instruction and starts what comes next.
 enum class ddff_retries : uint8_t { as_listed, none };

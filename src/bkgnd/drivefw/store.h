@@ -49,7 +49,7 @@ class ddff_header_buffer {
   std::span<uint8_t> bytes_;
 };
 
-// Present, and the arrays' business. Takes any index.
+// The drive is present, and not left to the host. Takes any index.
 bool ddff_drive_is_eligible(uint32_t drive);
 // Asks the drive, which may have new firmware by now.
 bool ddff_read_inquiry(uint32_t drive, drive_inquiry& inquiry);
