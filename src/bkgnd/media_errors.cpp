@@ -139,11 +139,12 @@ addition add(const spin_guard& guard, const media_error& error) {
 
 // A block that was only marked unreadable fails at once. A drive that tries for long to read a
 // damaged one may also have paused: that must not cost the good blocks beside a marked one if there
-// is no copy of them.
+// is no copy of them. Even with one, a short try doesn't settle it: the other copy's sector may be
+// damaged, too.
+constexpr uint32_t longest_pause = 2 * timestamps_per_second;
 bool has_tried_for_long(const preq_struct& read) {
-  const uint32_t long_try = has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4
-                                                                    : 2 * timestamps_per_second;
-  return read.tried_for > long_try;
+  return read.tried_for >
+         (has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4 : longest_pause);
 }
 
 // Or while a write was on its way there. Then the drive has only paused this time, and the block
@@ -328,9 +329,9 @@ void log_media_error(const preq_struct& request) {
   }
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
-  const bool certain =
-      pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
-      (is_damage && physical_block_of(drive, sense.information).contains(blocks_of(request)));
+  const bool certain = pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
+                       (is_damage && request.tried_for > longest_pause &&
+                        physical_block_of(drive, sense.information).contains(blocks_of(request)));
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));

@@ -151,6 +151,17 @@ TEST_F(DriveErrorsTest, ABlockThatHasFailedAtOnceSaysNothingOfItsNeighbours) {
   }
 }
 
+// With another copy at hand, a short try is enough to ask that one.
+TEST_F(DriveErrorsTest, ADriveMayReadABlockAgainThatItHasNotTriedForLong) {
+  for (const uint32_t seconds : {1, 5}) {
+    preq_struct& read = failed(SCSI_READ_10, 8 * seconds, unreadable);
+    read.tried_for = seconds * timestamps_per_second;
+    log_media_error(read);
+    EXPECT_TRUE(media_error_is_damage(0, 8 * seconds));
+    EXPECT_EQ(media_error_fails_reads_of(0, 8 * seconds), seconds == 5);
+  }
+}
+
 TEST_F(DriveErrorsTest, ABlockIsAsBadAsBeforeWhenItsDriveRefusesAWriteThere) {
   media_error_log_add(0, 8, media_error_fails_reads);
   EXPECT_FALSE(media_error_fail_listed_read(command(SCSI_WRITE_10, 8)));
