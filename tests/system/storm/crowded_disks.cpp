@@ -42,8 +42,9 @@ struct tenancy {
 class CrowdedDisks : public UnitTest {
  public:
   CrowdedDisks(uint64_t seed, tally& counts)
-      : UnitTest(with_timings(
-            server_with_disks(disk_count, disk_blocks, {}, {.machine = {.seed = seed}}))),
+      : UnitTest(with_timings(server_with_disks(disk_count, disk_blocks,
+                                                {.queue_places = seed % 4 == 0 ? 4u : 32u},
+                                                {.machine = {.seed = seed}}))),
         counts_(counts),
         dice_(seed * 7 + 1) {}
 
@@ -277,7 +278,11 @@ class CrowdedDisks : public UnitTest {
     group.sick = dice_.among(group.disks);
     disk& victim = server.drive(*group.sick);
     const std::string name = "disk " + std::to_string(*group.sick);
-    switch (dice_.below(6)) {
+    switch (dice_.below(7)) {
+      case 5:
+        note("disks that take no writes", name);
+        return victim.add_rule(
+            {.opcodes = ata_writes, .times = always, .action = rule_action::hold});
       case 0:
         note("hangs", name);
         return victim.hang();
@@ -404,7 +409,8 @@ class CrowdedDisks : public UnitTest {
 TEST(CrowdedDisksStorm, KeepNobodyWaiting) {
   run_seeds(8,
             {"hangs", "long self-tests", "slow disks", "lasting errors", "pulled disks",
-             "disks replaced", "bad blocks on two members", "sleeps", "disks with new firmware"},
+             "disks that take no writes", "disks replaced", "bad blocks on two members", "sleeps",
+             "disks with new firmware"},
             [](uint64_t seed, tally& counts) { CrowdedDisks(seed, counts).TestBody(); });
 }
 
