@@ -23,12 +23,6 @@ uint32_t own_timeout(const preq_struct& request) {
   return request.timeout_seconds != 0 ? request.timeout_seconds : no_timeout;
 }
 
-// The reset after a time-out ends everybody's commands, and a drive that only pauses may need
-// longer for it than a tool wants to wait.
-uint32_t timeout_of_tool(const preq_struct& request) {
-  return std::max(own_timeout(request), usual_timeout);
-}
-
 struct ata_registers {
   uint8_t command;
   uint8_t features;
@@ -77,6 +71,20 @@ bool is_question(const preq_struct& request) {
     return true;
   }
   return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;
+}
+
+bool takes_last_place(const preq_struct& request) {
+  const uint32_t places = drive_params[request.actual_drive].qdepth_limit;
+  return places != 0 && drive_queues[request.actual_drive].outstanding >= places;
+}
+
+// The reset after a time-out ends everybody's commands, and a drive that only pauses may need
+// longer for it than a tool wants to wait. Tools that set no limit could have all places of a drive
+// that hangs: then nothing else gets there that could time out.
+uint32_t timeout_of_tool(const preq_struct& request) {
+  const bool is_endless = request.timeout_seconds == 0;
+  if (is_endless && is_question(request) && takes_last_place(request)) return long_timeout;
+  return std::max(own_timeout(request), usual_timeout);
 }
 
 }  // namespace

@@ -346,6 +346,26 @@ TEST_F(ShortQueuesTest, ManyWritesToAMirrorWhoseDiskHangs) {
   EXPECT_LT(now() - begun, 100s);
 }
 
+class NoQueuesTest : public EveryWaitEndsTest {
+ protected:
+  NoQueuesTest() : EveryWaitEndsTest(server_with_disks(2, 16384, {.queued_commands = false})) {}
+};
+
+// The tools set no limit, and have all of the disk's places: no other command could time out.
+TEST_F(NoQueuesTest, AWriteBehindToolsQuestionsToADiskThatHangs) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  write(0, 8);
+  sleep_for(1min);
+  server.drive(1).hang();
+  std::vector<pending_reply> asked;
+  for (int tools = 0; tools < 3; tools++) asked.push_back(controller->begin(smart_data(1)));
+  sleep_for(1s);
+  const pending_reply written = controller->begin(unit().write_command(0, buffer(pattern(0, 8))));
+  sleep_for(2min);
+  ASSERT_EQ(controller->commands_in_flight(), 0u);
+  EXPECT_TRUE(controller->await(written).good());
+}
+
 class RotatingDisksTest : public EveryWaitEndsTest {
  protected:
   RotatingDisksTest()
