@@ -153,7 +153,7 @@ drive_set StormRun::idle_disks() {
 
 // Some gap between the units of these disks.
 block_span StormRun::find_room(const drive_set& disks) {
-  std::vector<block_span> areas = {{data_blocks, 0}};
+  std::vector<block_span> areas = {{end_of_data(), 0}};
   for (const disk_array& array : arrays_) {
     const unit_layout& layout = array.unit.layout;
     const auto is_shared = [&](unsigned number) { return std::ranges::count(disks, number) > 0; };
@@ -163,7 +163,7 @@ block_span StormRun::find_room(const drive_set& disks) {
   }
   std::ranges::sort(areas, {}, &block_span::first);
   std::vector<block_span> gaps;
-  uint64_t first = 0;
+  uint64_t first = first_data_block_;
   for (const block_span& area : areas) {
     if (first + smallest_room <= area.first) gaps.push_back({first, area.first - first});
     first = std::max(first, whole_physical_blocks(area.end()));
@@ -281,7 +281,7 @@ void StormRun::forget_unit(disk_array& array) {
 
 bool StormRun::grow_unit(disk_array& array) {
   unit_model& grown = array.unit;
-  uint64_t end = data_blocks;
+  uint64_t end = end_of_data();
   for (const disk_array& other : arrays_) {
     const bool shares = std::ranges::any_of(
         array.members, [&](unsigned number) { return other.position_of(number).has_value(); });

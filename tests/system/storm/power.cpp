@@ -86,7 +86,7 @@ drive_set StormRun::disks_besides(unsigned number) const {
 void StormRun::hold_saves(const drive_set& disks) {
   for (const unsigned number : disks) {
     server.drive(number).add_rule({.opcodes = ata_writes,
-                                   .first = data_blocks,
+                                   .first = end_of_data(),
                                    .count = reserved_blocks,
                                    .action = rule_action::hold});
   }

@@ -82,7 +82,7 @@ void StormRun::check_untouched(unsigned number) {
       return area.overlaps({block, 1});
     });
   };
-  for (uint64_t first = 0; first < data_blocks; first += blocks_at_a_time) {
+  for (uint64_t first = first_data_block_; first < end_of_data(); first += blocks_at_a_time) {
     const std::vector<uint8_t> found = server.drive(number).dump(block{first}, blocks_at_a_time);
     const std::vector<uint8_t> before =
         pattern(first, blocks_at_a_time, bays_[number].first_contents);

@@ -19,7 +19,8 @@ server_options StormRun::server_for(const machine_options& machine) {
   model.queue_places = dice.of({32, 16, 5, 1});
   model.queue_errors_logged = !dice.one_in(5);
   model.keeps_settings = !dice.one_in(3);
-  server_options options = server_with_disks(disk_count, data_blocks, model, {.machine = machine});
+  server_options options = server_with_disks(
+      disk_count, first_data_block_for(machine) + data_blocks, model, {.machine = machine});
   if (machine.clock == clock_kind::simulated && machine.seed % 4 != 0) {
     options.backplanes = {backplane_kind::carriers, backplane_kind::tarvo};
   }
@@ -38,6 +39,11 @@ uint32_t StormRun::physical_blocks_for(const machine_options& machine) {
   return dice(machine.seed * 3 + 3).one_in(3) ? 8 : 1;
 }
 
+uint64_t StormRun::first_data_block_for(const machine_options& machine) {
+  constexpr uint64_t first_far_block = uint64_t{1} << 32;
+  return dice(machine.seed * 3 + 4).one_in(4) ? first_far_block - data_blocks / 2 : 0;
+}
+
 StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
     : UnitTest(server_for(machine)),
       counts_(counts),
@@ -46,6 +52,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
       next_operator_steps_(in_turn(machine.seed, operator_steps)),
       next_tool_steps_(in_turn(machine.seed, tool_steps)),
       physical_blocks_(physical_blocks_for(machine)),
+      first_data_block_(first_data_block_for(machine)),
       disk_caches_(dice_.one_in(3)),
       has_stubborn_disks_(has_stubborn_disks(machine)),
       gentle_(is_gentle(machine)),
@@ -140,7 +147,7 @@ void StormRun::set_up() {
     server.drive(number).delay(slowness * dice_.between(1, 4));
     // Worn in one place, which it still reads: even all at once, between two injected resets.
     if (!dice_.one_in(16) || server.kernel().options().clock != clock_kind::simulated) continue;
-    const block worn{dice_.below(data_blocks)};
+    const block worn{first_data_block_ + dice_.below(data_blocks)};
     note("disks with slow sectors", number);
     server.drive(number).make_slow(worn, 32, dice_.of<nanoseconds>({20ms, 100ms}));
   }
@@ -172,7 +179,7 @@ void StormRun::miss_caches() {
 unsigned StormRun::make_units(unsigned first_disk) {
   const unsigned left = disk_count - first_disk;
   unit_layout wanted = {.level = dice_.of({raid_level::raid1, raid_level::raid5}),
-                        .first_block = dice_.of({0u, 0u, 8u, 200u})};
+                        .first_block = first_data_block_ + dice_.of({0u, 0u, 8u, 200u})};
   if (first_disk > 0 && dice_.one_in(2)) wanted.level = raid_level::raid0;
   if (wanted.level == raid_level::raid1) {
     wanted.members.resize(left >= 4 && dice_.one_in(2) ? 4 : 2);
@@ -284,7 +291,7 @@ void StormRun::scribble_on(unsigned number) {
   disk& disk = server.drive(number);
   bays_[number].first_contents = ++scribbles_;
   constexpr uint64_t piece = 128;
-  for (uint64_t first = 0; first < data_blocks; first += piece) {
+  for (uint64_t first = first_data_block_; first < end_of_data(); first += piece) {
     disk.overwrite(block{first}, pattern(first, piece, scribbles_));
   }
   disk.at_power_loss(dice_.of({unflushed::some_survive, unflushed::lost, unflushed::scattered}));

@@ -30,7 +30,7 @@ class StormRun : public UnitTest {
 
  private:
   static constexpr unsigned disk_count = 8;
-  static constexpr uint64_t data_blocks = 5120;  // of each disk
+  static constexpr uint64_t data_blocks = 5120;  // that units may have of each disk
   static constexpr auto time_to_take_in_a_disk = std::chrono::seconds{20} + longest_start;
   static constexpr uint32_t smallest_module = 8, largest_module = 24;  // MiB
 
@@ -51,6 +51,8 @@ class StormRun : public UnitTest {
   // storm.cpp
   static host::server_options server_for(const host::machine_options& machine);
   static uint32_t physical_blocks_for(const host::machine_options& machine);
+  // In some storms the units lie around the first block that a short command can't reach.
+  static uint64_t first_data_block_for(const host::machine_options& machine);
   static bool is_gentle(const host::machine_options& machine);
   // Before they give a block up. Rows that are lost would take such disks for ever.
   static bool disks_try_for_long(const host::machine_options& machine);
@@ -65,6 +67,7 @@ class StormRun : public UnitTest {
   void find_sore_blocks(disk_array& array);
   void set_drive_flags(bool disk_caches, host::nanoseconds limit = std::chrono::seconds(60));
   bool is_in_use(unsigned number) const;
+  uint64_t end_of_data() const { return first_data_block_ + data_blocks; }
   uint64_t whole_physical_blocks(uint64_t blocks) const {
     return (blocks + physical_blocks_ - 1) / physical_blocks_ * physical_blocks_;
   }
@@ -260,6 +263,7 @@ class StormRun : public UnitTest {
   storm_load load_;
   std::vector<step> next_operator_steps_, next_tool_steps_;
   const uint32_t physical_blocks_;  // blocks in one that the disks can write alone
+  const uint64_t first_data_block_;
   bool disk_caches_;
   const bool has_stubborn_disks_;      // their caches stay on, whatever they are told
   bool spares_are_exchanged_ = false;  // by some unit, now or earlier
