@@ -309,6 +309,16 @@ TEST_F(RaidTest, OnlyTheBlockThatADriveCannotReadIsTakenFromWrongParity) {
   write(0, 384, 2);  // with right parity
 }
 
+// The unit ends within its last row.
+TEST_F(RaidTest, AWriteOfAWholeRowMendsItsParity) {
+  constexpr uint64_t row = 384, rest = 20;
+  create({.level = raid_level::raid5, .members = four, .blocks = row + rest});
+  declare_parity_initialised();
+  for (const unsigned drive : four) server.drive(drive).overwrite(block{128}, pattern(0, 8, drive));
+  write(row, rest);
+  EXPECT_TRUE(xor_is_zero(four, 128, rest));
+}
+
 // The lost strip is regenerated under a lock, which ends while the next one is being repaired.
 TEST_F(RaidTest, AnUnreadableBlockBesideALostStripIsRepairedUnderItsOwnLock) {
   constexpr uint64_t strip = 16, row = 3 * strip, rows = 20;

@@ -18,8 +18,17 @@ struct strip_part {
   uint32_t size() const { return end - begin; }
 };
 
+// The unit may end within its last row.
+bool writes_whole_row(const raid5_piece& piece) {
+  const uint64_t left = piece.unit.blocks_on_volume - piece.block;
+  return piece.offset_in_row() == 0 &&
+         piece.remaining >= std::min<uint64_t>(piece.unit.blocks_per_row, left);
+}
+
 bool modifies_old_parity(const raid5_piece& piece) {
   const uint32_t threshold = piece.plan.rmw_threshold;
+  // The old parity may be wrong after a power cut, and such a write is to mend it.
+  if (writes_whole_row(piece)) return false;
   if (threshold == 0 || !raid5_member_serves(piece.unit, piece.data_drive(piece.column)) ||
       !raid5_member_serves(piece.unit, piece.parity_drive)) {
     return false;
