@@ -322,24 +322,26 @@ void log_media_error(const preq_struct& request) {
               cdb_lba(request), count, sense.information);
     return;
   }
-  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) &&
+  const block_run sector = physical_block_of(drive, sense.information);
+  // If the drive names another one, it has read those in front of it: they were written since.
+  const bool names_first = sense.information == std::max(cdb_lba(request), sector.first);
+  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) && names_first &&
                          !has_failed_at_once(drive, sense.information);
-  if (is_damage && is_being_written(drive, physical_block_of(drive, sense.information))) {
+  if (is_damage && is_being_written(drive, sector)) {
     return media_error_log_add(drive, sense.information, 0);
   }
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
-  const bool certain = pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
-                       (is_damage && request.tried_for > longest_pause &&
-                        physical_block_of(drive, sense.information).contains(blocks_of(request)));
+  const bool certain =
+      pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
+      (is_damage && request.tried_for > longest_pause && sector.contains(blocks_of(request)));
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
   if (is_drive_read(request)) return;
-  const block_run refused = physical_block_of(drive, sense.information);
   while (change_one(
       [&](const media_error& entry) {
-        return entry.is_in(drive, refused.first, refused.count) && !entry.refused_write;
+        return entry.is_in(drive, sector.first, sector.count) && !entry.refused_write;
       },
       [](const spin_guard&, media_error& entry) { entry.refused_write = true; })) {
     continue;
