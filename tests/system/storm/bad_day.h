@@ -88,6 +88,7 @@ class BadDay : public Journey {
   void bring_back(const std::vector<owned_array*>& failed);
   bool has_all_disks_back(const owned_array& failed);
   void accept(owned_array& failed);
+  host::drive_set disks_with_old_data(const owned_array& array);
   void accept_without_old_disks(owned_array& failed);
   std::string advice_about(const owned_array& failed);
   void give_up(owned_array& failed);

@@ -66,12 +66,16 @@ void BadDay::put_old_disk_back(const owned_array& waiting) {
   start_again();
 }
 
-// "A mirror has old data".
+// "A mirror has old data": on the disks that serve, on one that did before they were rebuilt from
+// it, or on both.
 void BadDay::serve_other_half(owned_array& mirror) {
   const uint32_t failed = status_of(mirror).failed;
-  drive_set serving;
-  for (const unsigned disk : plugged()) {
-    if (owner_[disk] == &mirror && !(failed >> bay_of_[disk] & 1)) serving.push_back(disk);
+  drive_set serving = disks_with_old_data(mirror);
+  for (const unsigned bay : layout_of(mirror).members) {
+    const std::optional<unsigned> disk = disk_in(bay);
+    if (disk && !(failed >> bay & 1) && !std::ranges::count(serving, *disk)) {
+      serving.push_back(*disk);
+    }
   }
   note("mirrors served by their other disk, without", serving);
   start_with_own_disks(serving);
@@ -79,7 +83,7 @@ void BadDay::serve_other_half(owned_array& mirror) {
   if (status_of(mirror).media_exchanged) find(mirror)->accept_media();
   if (trouble_with(mirror).empty()) {
     for (const unsigned disk : serving) {
-      if (!disk_in(home_[disk])) put_into(disk, home_[disk]);
+      if (home_[disk] != nowhere && !disk_in(home_[disk])) put_into(disk, home_[disk]);
     }
   } else {
     give_up(mirror);
@@ -116,11 +120,11 @@ void BadDay::accept(owned_array& failed) {
 
   if (status_of(failed).media_exchanged) {
     const std::string advice = advice_about(failed);
-    if (advice.starts_with("Its newest data is all there.") || !failed.written_since_whole) {
+    if (advice.starts_with("Leave out all disks")) {
+      accept_without_old_disks(failed);
+    } else if (advice.starts_with("Its newest data is all there.") || !failed.written_since_whole) {
       note("units accepted", members);
       find(failed)->accept_media();  // refused if one of its disks has died by now
-    } else if (advice.starts_with("Leave out all disks")) {
-      accept_without_old_disks(failed);
     }
   }
   if (trouble_with(failed).empty()) {
@@ -130,16 +134,21 @@ void BadDay::accept(owned_array& failed) {
   }
 }
 
-// By the events, he knows which disks had failed before the unit did.
-void BadDay::accept_without_old_disks(owned_array& failed) {
+drive_set BadDay::disks_with_old_data(const owned_array& array) {
   drive_set old;
   for (unsigned disk = 0; disk < all_disks; disk++) {
     bool has_newest = false;
-    for (size_t position = 0; position < failed.disks.size(); position++) {
-      has_newest |= failed.data.is_on(server.drive(disk), position, failed.version);
+    for (size_t position = 0; position < array.disks.size(); position++) {
+      has_newest |= array.data.is_on(server.drive(disk), position, array.version);
     }
-    if (owner_[disk] == &failed && !has_newest) old.push_back(disk);
+    if (owner_[disk] == &array && !has_newest) old.push_back(disk);
   }
+  return old;
+}
+
+// By the events, he knows which disks had failed before the unit did.
+void BadDay::accept_without_old_disks(owned_array& failed) {
+  const drive_set old = disks_with_old_data(failed);
   note("units accepted without their old disks", old);
   start_with_own_disks(old);
   sleep_for(60s + longest_start);
