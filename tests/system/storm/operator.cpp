@@ -332,7 +332,8 @@ bool StormRun::change_spare(disk_array& array) {
         changed.layout.spares = now.spares;  // after a power cut, maybe some other one
         if (!follow_layouts()) follow_disks();
       },
-      nullptr, [=] { return may_be_at_work; });
+      // Or the chosen one has just become a member.
+      nullptr, [=, this] { return may_be_at_work || follow_layouts(); });
   return true;
 }
 
