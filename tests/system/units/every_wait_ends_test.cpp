@@ -366,6 +366,18 @@ TEST_F(NoQueuesTest, AWriteBehindToolsQuestionsToADiskThatHangs) {
   EXPECT_TRUE(controller->await(written).good());
 }
 
+TEST_F(NoQueuesTest, AQuestionBehindAnErase) {
+  disk& old = server.drive(1);
+  old.add_rule({.opcodes = {ata_erase}, .action = rule_action::hold});
+  const pending_reply erase = controller->begin(erase_disk(1)),
+                      asked = controller->begin(smart_data(1));
+  sleep_for(2min);
+  EXPECT_EQ(controller->commands_in_flight(), 2u);
+  old.release();
+  controller->await(erase);
+  EXPECT_TRUE(controller->await(asked).good());
+}
+
 class RotatingDisksTest : public EveryWaitEndsTest {
  protected:
   RotatingDisksTest()
