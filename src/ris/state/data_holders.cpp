@@ -95,10 +95,17 @@ ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t uni
       cfg.fault_tolerance_mode == raid_0) {
     return {};
   }
-  // Without names, so that it only orders the disks at an accept, and the log promises nothing:
-  // other firmware may have served the unit since, and the last release forgets a disk once another
-  // one has been tried in its place.
-  return {.members_with_data = cfg.members_with_data, .changed_at = saves_of(image)};
+  // The disks that are there get no names, so that the record only orders them at an accept, and
+  // the log promises nothing: other firmware may have served the unit since, and the last release
+  // forgets a disk once another one has been tried in its place. A missing disk has its name: else
+  // a new one in its bay might be taken for it.
+  ris_data_holders result = {.members_with_data = cfg.members_with_data,
+                             .changed_at = saves_of(image)};
+  for (const uint32_t position : set_bits(cfg.members_with_data)) {
+    const disk_name name = name_in(image, cfg.drive_map[position]);
+    if (find_disk(name) == no_such_drive) result.disk[position] = name;
+  }
+  return result;
 }
 
 ris_data_holders& holders_of(uint32_t unit) { return global_ris->disk.data_holders[unit]; }

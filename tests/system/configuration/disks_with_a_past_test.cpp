@@ -934,7 +934,7 @@ TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement)
 
 // The half of a mirror that had dropped out first is all that is there after the upgrade. Either
 // release has told the other one which half has the newest data.
-TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
+TEST_F(DisksWithAPast, NeitherAnOldHalfNorANewDiskIsTakenForTheNewestAfterAnUpgrade) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.members = {2}}, 2);
@@ -950,6 +950,10 @@ TEST_F(DisksWithAPast, AnOldHalfIsNotTakenForTheNewestAfterAnUpgrade) {
   });
   start();
   EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
+  server.drive(5).move_to(server.bay(1));
+  sleep_for(60s);
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(1);
 }
 
 // Somebody had tried another disk in the place of disk 1. The last release then no longer knew that
