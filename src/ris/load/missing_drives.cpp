@@ -41,11 +41,11 @@ bool is_newcomer(const config_load& load, uint32_t drive) {
 // start looks at it.
 bool has_data_of_unit(const config_load& load, uint32_t drive, uint32_t unit) {
   const bool has_come_back = has_bit(load.merged_units, unit);
-  if (load.standing[drive] == drive_standing::brings_units) return has_come_back;
   const bool was_left_behind =
       has_come_back && ris_unit(unit).drive_state[drive] != drive_good &&
       global_ris->array.last_failure_reason[drive] != failure_wrong_replacement;
-  return load.holds_data(drive) && !was_left_behind;
+  const bool brings_unit = load.standing[drive] == drive_standing::brings_units && has_come_back;
+  return (load.holds_data(drive) || brings_unit) && !was_left_behind;
 }
 
 void take_as_replacement(config_load& load, uint32_t drive) {

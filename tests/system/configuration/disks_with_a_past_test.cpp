@@ -1439,6 +1439,22 @@ TEST_F(DisksWithAPast, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
   }
 }
 
+// The RAID 5 has gone on without disk 1 for a while, and then failed when disk 0 had a bad contact.
+TEST_F(DisksWithAPast, ADiskThatBringsARaid0BackIsRebuiltForTheUnitThatReturnsWithIt) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {0, 1}, .first_block = blocks}, 2);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9, 0);
+  server.drive(0).lose_contact(5s);
+  sleep_for(20s);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+  wait_for(unit_state::ok, 0);
+  EXPECT_TRUE(holds(0, blocks, 9, 0));
+}
+
 TEST_F(DisksWithAPast, ADiskOfAFailedUnitIsNotSpentOnAnotherOne) {
   for (const bool as_spare : {false, true}) {
     SCOPED_TRACE(as_spare ? "in the bay of a spare" : "in the bay of a failed member");
