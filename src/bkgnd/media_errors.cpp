@@ -139,8 +139,8 @@ addition add(const spin_guard& guard, const media_error& error) {
 
 // A block that was only marked unreadable fails at once. A drive that tries for long to read a
 // damaged one may also have paused: that must not cost the good blocks beside a marked one if there
-// is no copy of them. Even with one, a short try doesn't settle it: the other copy's sector may be
-// damaged, too.
+// is no copy of them. Even with one, a single short try doesn't settle it: the other copy's sector
+// may be damaged, too.
 constexpr uint32_t longest_pause = 2 * timestamps_per_second;
 bool has_tried_for_long(const preq_struct& read) {
   return read.tried_for >
@@ -334,7 +334,8 @@ void log_media_error(const preq_struct& request) {
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
   const bool certain =
       pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
-      (is_damage && request.tried_for > longest_pause && sector.contains(blocks_of(request)));
+      (is_damage && sector.contains(blocks_of(request)) &&
+       (request.tried_for > longest_pause || media_error_is_damage(drive, sense.information)));
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));

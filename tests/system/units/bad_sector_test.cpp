@@ -280,6 +280,13 @@ TEST_F(HastyDiskTest, IsNotAskedForEachBlockOfTheSector) {
   EXPECT_LT(server.drive(0).time_lost() - lost_before, 2s);
 }
 
+TEST_F(HastyDiskTest, IsNotAskedAgainAndAgainForWhatItsMirrorHasLostToo) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  for (const unsigned disk : {0, 1}) server.drive(disk).make_unreadable(block{800});
+  for (int reads = 0; reads < 4; reads++) EXPECT_FALSE(holds(800, 8));
+  EXPECT_LT(time_of(unit().read_command(800, buffer(4096))), 100ms);
+}
+
 // Longer than a command may take.
 class DesktopDiskTest : public BadSectorTest {
  protected:
