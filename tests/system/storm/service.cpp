@@ -115,15 +115,17 @@ nanoseconds StormRun::time_lost_by_disks() {
   return sum;
 }
 
-// A scan is refused beside a disk that has taken over a second for two answers in a row.
+// A scan is refused beside a disk that has taken over a second for two answers in a row, or that is
+// still being set up.
 bool StormRun::scan_for_changes(disk_array&) {
   const bytes every_device = {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   note("device scans under load");
   const nanoseconds lost_before = time_lost_by_disks();
+  const bool is_setting_up = now() < all_are_taken_in_by();
   carry_out(dice_.one_in(2)
                 ? scan_for_devices()
                 : management_command(BMIC_PERFORM_DEVICE_MANAGEMENT, 0, buffer(every_device), true),
-            [=, this] { return time_lost_by_disks() - lost_before > 2s; });
+            [=, this] { return time_lost_by_disks() - lost_before > 2s || is_setting_up; });
   return true;
 }
 
