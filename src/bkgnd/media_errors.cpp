@@ -32,26 +32,11 @@
 
 namespace {
 
-// Of the blocks, those that lie in the physical one: a bit for each of its first 64.
-uint64_t bits_of(const block_run& physical, const block_run& blocks) {
-  uint64_t bits = 0;
-  for (uint32_t i = 0; i < std::min(physical.count, 64u); i++) {
-    if (blocks.contains(physical.first + i)) bits |= uint64_t{1} << i;
-  }
-  return bits;
-}
-
-// What is known of a physical block. All its entries have the same.
-struct sector_state {
-  bool is_bad;     // the drive has tried for long to read there, or has refused a write
-  uint64_t sound;  // bits_of what has been written there since, or could be read
-};
-
 struct media_error {
   uint32_t drive;
   uint8_t flags;  // media_error_flags; 0: free
   uint64_t block;
-  sector_state sector;
+  bool refused_write;  // the latest to its physical block: that is still as bad as it was
 
   bool is_in(uint32_t of_drive, uint64_t first, uint64_t count) const {
     return flags & media_error_in_use && drive == of_drive && block - first < count;
@@ -60,26 +45,8 @@ struct media_error {
   block_run extent() const {
     return flags & media_error_damaged ? physical_block_of(drive, block) : block_run{block, 1};
   }
-  // The first of the blocks that can't be read.
-  std::optional<uint64_t> first_bad(uint32_t of_drive, const block_run& blocks,
-                                    bool though_written = false) const {
-    if (!(flags & media_error_in_use) || drive != of_drive) return {};
-    const block_run bad = extent(), physical = physical_block_of(drive, block);
-    const uint64_t end = std::min(bad.end(), blocks.end());
-    for (uint64_t at = std::max(bad.first, blocks.first); at < end; at++) {
-      if (though_written || !(sector.sound & bits_of(physical, {at, 1}))) return at;
-    }
-    return {};
-  }
-  // Once the block itself has been written, a test of it says nothing about the rest of its sector.
-  bool is_worth_a_test() const {
-    const block_run physical = physical_block_of(drive, block);
-    const bool is_written = sector.sound & bits_of(physical, {block, 1});
-    const bool rest_is_bad = sector.is_bad && ~sector.sound & bits_of(physical, physical);
-    return !(flags & media_error_unfixable) && !(is_written && rest_is_bad);
-  }
   bool touches(uint32_t of_drive, const block_run& blocks) const {
-    return first_bad(of_drive, blocks).has_value();
+    return flags & media_error_in_use && drive == of_drive && extent().overlaps(blocks);
   }
   bool fails_read_of(const block_run& blocks) const {
     return flags & media_error_fails_reads ||
@@ -145,23 +112,7 @@ struct addition {
   std::optional<media_error> displaced = {};
 };
 
-// If what was written there since can't be read, the whole sector has gone bad anew.
-sector_state note_bad_block(const spin_guard&, const media_error& error) {
-  const block_run physical = physical_block_of(error.drive, error.block);
-  const uint64_t bad = bits_of(physical, {error.block, 1});
-  const bool is_damage = error.flags & media_error_damaged;
-  sector_state state = {.is_bad = is_damage, .sound = 0};
-  for (media_error& entry : media_error_list) {
-    if (!entry.is_in(error.drive, physical.first, physical.count)) continue;
-    entry.sector.is_bad |= is_damage;
-    entry.sector.sound &= is_damage && entry.sector.sound & bad ? 0 : ~bad;
-    state = entry.sector;
-  }
-  return state;
-}
-
 addition add(const spin_guard& guard, const media_error& error) {
-  const sector_state sector = note_bad_block(guard, error);
   media_error* entry = find(
       guard, [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
   const uint8_t damage = (entry ? entry->flags | error.flags : error.flags) & media_error_damaged;
@@ -172,7 +123,8 @@ addition add(const spin_guard& guard, const media_error& error) {
   addition result = {addition::added};
   if (!entry) entry = find(guard, [](const media_error& other) { return other.flags == 0; });
   if (!entry) {
-    entry = find(guard, [](const media_error& other) { return !other.is_worth_a_test(); });
+    entry =
+        find(guard, [](const media_error& other) { return other.flags & media_error_unfixable; });
     if (!entry) {
       return {std::exchange(no_room_reported, true) ? addition::nothing_new : addition::no_room};
     }
@@ -181,7 +133,6 @@ addition add(const spin_guard& guard, const media_error& error) {
   if (entry->flags) drive_decrement_media_errors(guard, entry->drive);
   *entry = error;
   entry->flags |= damage;
-  entry->sector = sector;
   ++drive_params[error.drive].media_error_count;
   return result;
 }
@@ -196,21 +147,25 @@ bool has_tried_for_long(const preq_struct& read) {
          (has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4 : longest_pause);
 }
 
-// Then the drive has only paused this time, and the block says nothing about its neighbours.
+// Or while a write was on its way there. Then the drive has only paused this time, and the block
+// says nothing about its neighbours.
 bool has_failed_at_once(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
-  return find(guard, [=](const media_error& entry) {
-    return entry.touches(drive, {block, 1}) && !entry.sector.is_bad;
-  });
+  const media_error* const entry =
+      find(guard, [=](const media_error& listed) { return listed.is_in(drive, block, 1); });
+  return entry && !(entry->flags & media_error_damaged) && !entry->refused_write;
 }
 
-void note_sector(uint32_t drive, const block_run& physical, const sector_state& found) {
-  spin_guard guard(list_lock);
-  for (media_error& entry : media_error_list) {
-    if (!entry.is_in(drive, physical.first, physical.count)) continue;
-    entry.sector.is_bad |= found.is_bad;
-    entry.sector.sound |= found.sound;
+// The drive does that next, or has done it. So it's too late to say that the blocks can't be read.
+bool is_being_written(uint32_t drive, const block_run& blocks) {
+  spin_guard guard(outstanding_physicals_lock);
+  for (const preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive && is_drive_write(request) &&
+        blocks_of(request).overlaps(blocks)) {
+      return true;
+    }
   }
+  return false;
 }
 
 // Commands whose effect on the medium we can't follow.
@@ -228,9 +183,9 @@ std::optional<uint64_t> find_declared(uint32_t drive, const block_run& asked, bo
   std::optional<uint64_t> first;
   spin_guard guard(list_lock);
   for (media_error& entry : media_error_list) {
-    const std::optional<uint64_t> bad = entry.first_bad(drive, asked, any_listed);
-    if (!bad || !(any_listed || entry.fails_read_of(asked))) continue;
-    first = std::min(*bad, first.value_or(*bad));
+    if (!entry.touches(drive, asked) || !(any_listed || entry.fails_read_of(asked))) continue;
+    const uint64_t block = std::max(asked.first, entry.extent().first);
+    first = std::min(block, first.value_or(block));
   }
   return first;
 }
@@ -368,8 +323,13 @@ void log_media_error(const preq_struct& request) {
     return;
   }
   const block_run sector = physical_block_of(drive, sense.information);
-  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) &&
+  // If the drive names another one, it has read those in front of it: they were written since.
+  const bool names_first = sense.information == std::max(cdb_lba(request), sector.first);
+  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) && names_first &&
                          !has_failed_at_once(drive, sense.information);
+  if (is_damage && is_being_written(drive, sector)) {
+    return media_error_log_add(drive, sense.information, 0);
+  }
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
   const bool certain =
@@ -379,11 +339,14 @@ void log_media_error(const preq_struct& request) {
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
-  const bool is_write = is_drive_write(request);
-  // The drive could read those in front of it: they were written since the sector has gone bad.
-  const uint64_t first = is_write ? sense.information : std::max(cdb_lba(request), sector.first);
-  const block_run in_front = {first, static_cast<uint32_t>(sense.information - first)};
-  note_sector(drive, sector, {.is_bad = is_write, .sound = bits_of(sector, in_front)});
+  if (is_drive_read(request)) return;
+  while (change_one(
+      [&](const media_error& entry) {
+        return entry.is_in(drive, sector.first, sector.count) && !entry.refused_write;
+      },
+      [](const spin_guard&, media_error& entry) { entry.refused_write = true; })) {
+    continue;
+  }
 }
 
 void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
@@ -416,6 +379,12 @@ void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
 bool media_error_fail_listed_read(preq_struct& request) {
   if (!has_entries(request.actual_drive)) return false;
   switch (request.scsi_cdb[0]) {
+    case SCSI_WRITE_10:
+    case SCSI_WR_VERIFY_10:
+    case SCSI_WRITE_16:
+    case SCSI_WR_VERIFY_16:
+      media_error_mark_fixed(request.actual_drive, cdb_lba(request), cdb_blocks(request));
+      return false;
     case SCSI_ATA_PASSTHRU_12:
     case SCSI_ATA_PASSTHRU_16:
       if (may_rewrite_any_block(request)) media_error_clear_drive(request.actual_drive);
@@ -430,19 +399,17 @@ bool media_error_fail_listed_read(preq_struct& request) {
   }
 }
 
-void media_error_note_success(const preq_struct& request) {
-  switch (request.scsi_cdb[0]) {
-    case SCSI_WRITE_10:
-    case SCSI_WR_VERIFY_10:
-    case SCSI_WRITE_16:
-    case SCSI_WR_VERIFY_16:
-      media_error_mark_fixed(request.actual_drive, cdb_lba(request), cdb_blocks(request));
-  }
-}
-
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   if (!has_entries(drive)) return;
   const block_run written = {block, count};
+  const auto had_refused = [=](const media_error& entry) {
+    return entry.refused_write && entry.drive == drive &&
+           physical_block_of(drive, entry.block).overlaps(written);
+  };
+  while (change_one(had_refused,
+                    [](const spin_guard&, media_error& entry) { entry.refused_write = false; })) {
+    continue;
+  }
   const auto is_written = [=](const media_error& entry) {
     return entry.touches(drive, written) && entry.flags & verdict_flags;
   };
@@ -452,11 +419,6 @@ void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   while (const auto was = change_one(is_written, forget_verdict)) {
     debug_printf(0, "Marking media error fixed (will re-test in bkgnd), D%03u block=0x%llX\n",
                  drive, was->block);
-  }
-  spin_guard guard(list_lock);
-  for (media_error& entry : media_error_list) {
-    if (entry.flags & media_error_in_use && entry.drive == drive)
-      entry.sector.sound |= bits_of(physical_block_of(drive, entry.block), written);
   }
 }
 
@@ -500,7 +462,10 @@ bool media_error_fails_reads_of(uint32_t drive, uint64_t block) {
 bool media_error_stands(uint32_t drive, uint64_t block) {
   if (!has_entries(drive)) return false;
   spin_guard guard(list_lock);
-  return find(guard, [=](const media_error& entry) { return entry.touches(drive, {block, 1}); });
+  return find(guard, [=](const media_error& entry) {
+    return entry.touches(drive, {block, 1}) &&
+           (entry.flags & media_error_fails_reads || entry.refused_write);
+  });
 }
 
 bool media_error_is_damage(uint32_t drive, uint64_t block) {
@@ -510,7 +475,8 @@ bool media_error_is_damage(uint32_t drive, uint64_t block) {
 void media_error_repair() {
   media_error* next = media_error_list;
   const auto is_fixable = [&](const media_error& entry) {
-    return &entry >= next && entry.flags & media_error_in_use && entry.is_worth_a_test();
+    return &entry >= next && entry.flags & media_error_in_use &&
+           !(entry.flags & media_error_unfixable);
   };
   const auto begin_repair = [&](const spin_guard&, media_error& entry) {
     entry.flags |= media_error_in_repair;

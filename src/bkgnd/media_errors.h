@@ -2,9 +2,8 @@
 // without reaching the drive; the background tries to repair the others.
 //
 // A drive may try for most of a minute to read a bad block, and serves nobody meanwhile. So it does
-// that once: the whole physical block then counts as damaged, and reads of it fail here, but for
-// the blocks that are written since. Nobody has to ask the list first, since every read passes it
-// on its way to a drive.
+// that once: the whole physical block then counts as damaged, and reads of that fail here until it
+// is written. Nobody has to ask the list first, since every read passes it on its way to a drive.
 #pragma once
 
 #include <cstdint>
@@ -36,9 +35,6 @@ void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags);
 // declared block and now has the status and sense of a medium error: complete it, don't send it.
 bool media_error_fail_listed_read(preq_struct& request);
 
-// For each request that a drive whose `media_error_count` isn't 0 has done. A write that the drive
-// refuses changes nothing.
-void media_error_note_success(const preq_struct& request);
 // The blocks were written: reads pass again, and the background tests them.
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count);
 void media_error_mark_unfixable(uint32_t drive, uint64_t block);
@@ -47,7 +43,7 @@ void media_error_clear_drive(uint32_t drive);
 std::optional<uint64_t> media_error_first_in(uint32_t drive, uint64_t first, uint64_t end);
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
 bool media_error_is_damage(uint32_t drive, uint64_t block);
-// The block is listed, and wasn't written since.
+// Reads of the block fail here, or the drive has refused the latest write to it.
 bool media_error_stands(uint32_t drive, uint64_t block);
 
 // Tries to repair one of them. For the BKGND task.

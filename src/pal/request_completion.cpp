@@ -122,9 +122,6 @@ void complete(preq_struct& request) {
   }
 
   const uint32_t drive = request.actual_drive;
-  if (drive_params[drive].media_error_count != 0 && !has_failed(request)) [[unlikely]] {
-    media_error_note_success(request);
-  }
   const bool drive_is_full =
       request.driver_status != 0 && request.iop_scsi_status == scsi_task_set_full;
   const bool gone = hand_back(request);

@@ -181,22 +181,6 @@ TEST_F(BadSectorTest, KeepsAWriteToAPartOfIt) {
   EXPECT_TRUE(holds(800, 1, 2));
 }
 
-// The background has tested the block when somebody reads the rest, and the disk pauses.
-TEST_F(BadSectorTest, KeepsWhatWasWrittenThereSince) {
-  create_scanned({.members = {0}, .cached = false});
-  server.drive(0).make_unreadable(block{800});
-  EXPECT_FALSE(holds(800, 1));
-  write(800, 1, 2);
-  sleep_for(1min);
-  server.drive(0).add_rule(
-      {.opcodes = ata_reads, .first = 804, .count = 1, .action = rule_action::hold});
-  const pending_reply read = controller->begin(unit().read_command(804, buffer(512)));
-  sleep_for(3s);
-  server.drive(0).release();
-  EXPECT_FALSE(controller->await(read).good());
-  EXPECT_TRUE(holds(800, 1, 2));
-}
-
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
@@ -271,11 +255,12 @@ class DoggedDiskTest : public BadSectorTest {
             .physical_block_size = 4096, .read_effort = 7s, .refuses_partial_repair = true}) {}
 };
 
-TEST_F(DoggedDiskTest, TriesALostSectorOnlyOnceThoughItRefusesAWriteThere) {
+TEST_F(DoggedDiskTest, TriesALostSectorOnlyOnceMoreAfterAWriteThatItRefuses) {
   create_scanned({.members = {0}, .cached = false});
   server.drive(0).make_unreadable({800});
   EXPECT_FALSE(holds(800, 1));
   EXPECT_FALSE(unit().write(803, pattern(803, 1)).good());
+  EXPECT_FALSE(holds(800, 1));
   EXPECT_LT(time_of(unit().read_command(800, buffer(512))), 1s);
 }
 

@@ -164,7 +164,7 @@ TEST_F(DriveErrorsTest, ADriveMayReadABlockAgainThatItHasNotTriedForLong) {
 
 TEST_F(DriveErrorsTest, ABlockIsAsBadAsBeforeWhenItsDriveRefusesAWriteThere) {
   media_error_log_add(0, 8, media_error_fails_reads);
-  media_error_mark_fixed(0, 8, 1);
+  EXPECT_FALSE(media_error_fail_listed_read(command(SCSI_WRITE_10, 8)));
   EXPECT_FALSE(media_error_stands(0, 8));
   log_media_error(failed(SCSI_WRITE_10, 8, unreadable));
   EXPECT_TRUE(media_error_stands(0, 8));
