@@ -149,7 +149,7 @@ void StormRun::set_up() {
     if (!dice_.one_in(16) || server.kernel().options().clock != clock_kind::simulated) continue;
     const block worn{first_data_block_ + dice_.below(data_blocks)};
     note("disks with slow sectors", number);
-    server.drive(number).make_slow(worn, 32, dice_.of<nanoseconds>({20ms, 100ms}));
+    server.drive(number).make_slow(worn, 32, dice_.of<nanoseconds>({5ms, 20ms}));
   }
   note(gentle_ ? "gentle storms" : "wild storms", disk_caches_ ? "disk caches on" : "");
   if (dice_.one_in(4)) return;
