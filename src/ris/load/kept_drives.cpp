@@ -63,7 +63,9 @@ bool may_be_written(uint32_t drive) {
 
 // The live image is on the drives that are in service.
 bool is_newer_than_ours(uint32_t drive, const drive_ris_data& own) {
-  drive_ris_data drives[MAX_BMIC_DRIVES] = {};
+  // Too much for a thread's stack. Guarded by the stack lock.
+  static drive_ris_data drives[MAX_BMIC_DRIVES];
+  std::ranges::fill(drives, drive_ris_data{});
   uint32_t serving = 0;
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
     const bool in_service = drive_params[other].drive_present &&
