@@ -263,6 +263,7 @@ struct ris_data_holders {
   uint32_t members_with_data;      // a bit for each position
   uint32_t held_by_spares;         // those whose data a spare had
   uint32_t changed_at;             // the count of saves
+  uint32_t is_doubtful;            // it may be too old to promise anything by it
   uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
 };
 
@@ -275,7 +276,7 @@ struct ris_disk {
   ris_box box[ris_box_count];
   ris_data_holders data_holders[max_configured_units];  // by unit
   uint32_t data_holders_saved_at;                       // the last save by firmware that keeps them
-  uint8_t reserved[1716];
+  uint8_t reserved[1660];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);
 static_assert(sizeof(ris_disk) == 36864);

@@ -62,6 +62,7 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
   const logical_cfg& cfg = image.array.logical[unit].cfg;
   ris_data_holders result = before;
   result.members_with_data = 0;
+  result.is_doubtful = false;
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
     const uint32_t substitute = image.disk.global_spare_map[member];
@@ -86,24 +87,21 @@ uint32_t members_with_data(const ris_data_holders& record) {
 }
 
 // For a unit that has failed under the last release. Its record tells too little if a spare may
-// have the data. Earlier firmware leaves the field as we have written it.
+// have the data. It orders the disks at an accept, but the log promises nothing: other firmware may
+// have served the unit since, and the last release forgets a disk once another one has been tried
+// in its place.
 ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
   const logical_cfg& cfg = image.array.logical[unit].cfg;
+  if (!cfg.members_with_data || spare_bitmap(cfg) || cfg.fault_tolerance_mode == raid_0) return {};
+
+  // Earlier firmware leaves the field as we have written it. Then a disk's copy may know better.
   const ris_data_holders& ours = image.disk.data_holders[unit];
   const bool may_be_ours = ours.changed_at && members_with_data(ours) == cfg.members_with_data;
-  if (!cfg.members_with_data || may_be_ours || spare_bitmap(cfg) ||
-      cfg.fault_tolerance_mode == raid_0) {
-    return {};
-  }
-  // The disks that are there get no names, so that the record only orders them at an accept, and
-  // the log promises nothing: other firmware may have served the unit since, and the last release
-  // forgets a disk once another one has been tried in its place. A missing disk has its name: else
-  // a new one in its bay might be taken for it.
   ris_data_holders result = {.members_with_data = cfg.members_with_data,
-                             .changed_at = saves_of(image)};
+                             .changed_at = may_be_ours ? ours.changed_at : saves_of(image),
+                             .is_doubtful = true};
   for (const uint32_t position : set_bits(cfg.members_with_data)) {
-    const disk_name name = name_in(image, cfg.drive_map[position]);
-    if (find_disk(name) == no_such_drive) result.disk[position] = name;
+    result.disk[position] = name_in(image, cfg.drive_map[position]);
   }
   return result;
 }
@@ -235,7 +233,11 @@ void learn_from_copy(const ris_metadata& stored) {
   for (const uint32_t unit : existing_units()) {
     if (!ris_knows_data_holders(unit) || !has_failed(ris_unit(unit))) continue;
     const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
-    if (theirs.changed_at > holders_of(unit).changed_at) holders_of(unit) = theirs;
+    ris_data_holders& holders = holders_of(unit);
+    if (theirs.changed_at <= holders.changed_at) continue;
+    const bool was_doubtful = holders.is_doubtful;
+    holders = theirs;
+    holders.is_doubtful |= was_doubtful;  // there may be a still later copy on a disk that is away
   }
 }
 
@@ -402,7 +404,7 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   if (!is_known && had_spare) return held_data::perhaps_earlier;
   if (is_known && holder != name) return had_spare ? held_data::perhaps_earlier : held_data::none;
   if (!has_bit(holders.members_with_data, position)) return held_data::earlier;
-  return is_known ? held_data::newest : held_data::perhaps_newest;
+  return is_known && !holders.is_doubtful ? held_data::newest : held_data::perhaps_newest;
 }
 
 data_source ris_data_source(uint32_t unit, uint32_t position) {

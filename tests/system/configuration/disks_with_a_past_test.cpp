@@ -1007,6 +1007,35 @@ TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData
   expect_to_keep(9);
 }
 
+// Disk 0 has dropped out under this release. Disk 1 did under the last one, which has stored the
+// same members with data then. Now both are back.
+TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWithItsNewestData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  save(1);
+  controller.reset();
+  const bytes before = StoredCopy(server.drive(3)).bytes;
+  start();
+  write(0, blocks, 9);
+  save(1);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  controller.reset();
+  for (const unsigned disk : {1, 2, 3}) {
+    patch_copies(server.drive(disk), [&](StoredCopy& copy) {
+      std::copy(&before[unknown_to_others], &before[end_of_unknown],
+                &copy.bytes[unknown_to_others]);
+    });
+  }
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  EXPECT_FALSE(logged("Its newest data is all there")) << log_tail();
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
 // The shelf loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
   for (const unsigned stale : {0, 1}) {
