@@ -26,8 +26,8 @@ void BadDay::begin_day() {
   if (dice_.one_in(2)) own({raid_level::raid0, {5, 6}, 1792});
   for (size_t i = 0; i < redundant; i++) {
     if (dice_.one_in(3)) continue;
-    note("spares", {7});
-    EXPECT_TRUE(set_spares(arrays_[i], {bay_of_[7]}).good()) << log_tail();
+    note("spares", {spare});
+    EXPECT_TRUE(set_spares(arrays_[i], {bay_of_[spare]}).good()) << log_tail();
   }
   for (const unsigned disk : disks) home_[disk] = bay_of_[disk];
   for (unsigned disk = 8; disk < all_disks; disk++) new_disks_.push_back(disk);

@@ -23,6 +23,7 @@ class BadDay : public Journey {
 
  private:
   static constexpr unsigned all_disks = 14;
+  static constexpr unsigned spare = 7;
   static constexpr unsigned bays_of_shelf = 4;
 
   static constexpr const char* old_data = "it returns old data";

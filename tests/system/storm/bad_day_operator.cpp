@@ -236,6 +236,8 @@ void BadDay::start_with_own_disks(const drive_set& left_out) {
 // They carry the number of the unit and the bay. A new one gets that when it has all data, and the
 // newest.
 void BadDay::label_disks_of_whole_units() {
+  const bool all_are_whole = std::ranges::all_of(
+      arrays_, [this](const owned_array& each) { return find(each) && has_whole_members(each); });
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
     if (!served || !has_whole_members(array)) continue;
@@ -247,7 +249,9 @@ void BadDay::label_disks_of_whole_units() {
       return bay_of_[disk] != nowhere && dead >> bay_of_[disk] & 1;
     };
     for (unsigned disk = 0; disk < all_disks; disk++) {
-      if (owner_[disk] == &array && !is_dead(disk)) owner_[disk] = nullptr, home_[disk] = nowhere;
+      // The spare that the units share may have the newest data of another one.
+      if (owner_[disk] != &array || is_dead(disk) || (disk == spare && !all_are_whole)) continue;
+      owner_[disk] = nullptr, home_[disk] = nowhere;
     }
     for (const drive_set& disks : {layout.members, layout.spares}) {
       for (const unsigned bay : disks) {
