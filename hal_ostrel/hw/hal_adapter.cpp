@@ -57,6 +57,7 @@ void hal_detach_interrupts() {
   if (!device.line_interrupt) return;
   device.msix_interrupt = nullptr;
   device.line_interrupt = nullptr;
+  // A routine that fetched its operation before this has ended when the sleep is over.
   OS_thread_sleep(1);
 }
 

@@ -157,6 +157,7 @@ void parse_nvme_pair(port_map_parse& parse, port_map_record& first, port_map_rec
   }
 }
 
+// The connector map has no place for NVMe connectors: they stand among the external ones.
 void add_raid_connector(port_map_parse& parse, const port_map_record& record, uint32_t phy_base,
                         uint32_t phys) {
   phy_to_connector_map& connectors = parse.connectors;

@@ -150,9 +150,10 @@ void xor_handler(uint32_t argc, char** argv) {
 
 uint32_t ram_scan_pattern = 0x01010101;
 
+constexpr uint32_t margin = 16 << 10;  // at both ends of the cache's memory
+
 // Looks for blocks of the cache's memory that don't hold the pattern.
 void scan_cache_memory() {
-  constexpr uint32_t margin = 16 << 10;
   constexpr uint32_t pattern_word = 4;
   constexpr uint32_t most_reports = 10;
   uint32_t checks = 0;
@@ -195,7 +196,7 @@ void ram_handler(uint32_t argc, char** argv) {
   debug_printf(0, "\nRAC: Start= %p. End= %p. Size=%dMiB=0x%x\n", config_start,
                config_start + wcxc_size, wcxc_size >> 20, wcxc_size);
   debug_printf(0, "Scanning ddr starting at %p, looking for pattern 0x%x...\n\n",
-               config_start + (16 << 10), ram_scan_pattern);
+               config_start + margin, ram_scan_pattern);
   scan_cache_memory();
 }
 

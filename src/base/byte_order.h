@@ -46,7 +46,7 @@ using be16 = ordered_number<uint16_t, std::endian::big>;
 using be32 = ordered_number<uint32_t, std::endian::big>;
 using be64 = ordered_number<uint64_t, std::endian::big>;
 
-// The big-endian number that starts at `bytes`, as in a CDB: from_bytes<be32>(&cdb[2]).
+// The number, or the record of such numbers, that starts at `bytes`: from_bytes<be32>(&cdb[2]).
 template <class Ordered>
 constexpr Ordered from_bytes(const uint8_t* bytes) {
   raw_bytes<sizeof(Ordered)> copy = {};

@@ -34,7 +34,9 @@ struct feature_header {
   le16 total_length;
 };
 
-// What the pages hold after their header. A bit without a name has one only when it varies.
+// What the pages hold after their header. The defaults are the bits that every board reports; the
+// make_ functions add those that depend on the board or its settings. The tables have the bits'
+// texts.
 
 struct cache_features {
   uint8_t flags1 = 0x02;
@@ -392,7 +394,10 @@ constexpr feature_page feature_pages[] = {
     page_of<identify_features>(14, 4),
     page_of<parameter_features>(14, 5),
 };
-constexpr uint32_t longest_page = 16;
+constexpr uint32_t longest_page = 16;  // with its header
+static_assert(std::ranges::all_of(feature_pages, [](const feature_page& row) {
+  return sizeof(feature_header) + row.length <= longest_page;
+}));
 
 // Known, but without anything to tell.
 constexpr struct {

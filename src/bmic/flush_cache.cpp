@@ -183,7 +183,8 @@ handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request) {
 
 handler_result flush_for_host(lreq_struct& request, const flush_parameters& parameters) {
   service_state& task_management = services[service_task_management];
-  const bool pause_service = task_management.descriptor->flags & 1 && task_management.running;
+  const bool pause_service =
+      task_management.descriptor->flags & service_stops_for_flush && task_management.running;
   if (pause_service) service_stop(task_management);
   kivo_polling_pause();
 

@@ -58,7 +58,8 @@ enum platform_request : uint8_t {
   platform_adapter = 3,
 };
 
-// `driver_status`. Only command_failed() tells success from failure.
+// `driver_status`. 0: nothing went wrong. Up to last_good_status something did, and was settled.
+// Above that the request has failed; command_failed() tells.
 enum driver_status_bits : uint8_t {
   LIST_COMPLETE = 0x01,
   NON_FATAL_ERROR = 0x02,

@@ -211,10 +211,10 @@ bool outcome_is_expected(const ddff_instruction& instruction, const preq_struct&
 // Some drives begin anew with their new firmware, and drop the link, before they have answered.
 bool has_begun_anew(const ddff_job& job) {
   const preq_struct& request = *job.request->physical;
-  const bool answered =
+  const bool link_has_held =
       request.iop_error == SMGR_ERR_COMPLETION || request.iop_error == SMGR_ERR_CMD_TMO;
   drive_inquiry inquiry;
-  if (answered || current_instruction(job).cdb[0] != SCSI_WR_BUFFER ||
+  if (link_has_held || current_instruction(job).cdb[0] != SCSI_WR_BUFFER ||
       !ddff_read_inquiry(job.drive, inquiry)) {
     return false;
   }
@@ -258,6 +258,7 @@ void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffe
   if (job.attempts == 0) return start_instruction(job, buffer);
 
   const preq_struct& request = *job.request->physical;
+  // Not has_failed(): the list judges an outcome that the stack would take as settled.
   if (instruction.type == ddff_controller_instruction || request.driver_status == 0 ||
       has_begun_anew(job)) {
     return start_next_instruction(job, buffer);

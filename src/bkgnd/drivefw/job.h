@@ -58,8 +58,8 @@ ddff_start_result ddff_flash_drive(uint32_t drive, uint32_t unit, ddff_header_bu
 
 // The job waits neither for its command nor for its due time.
 bool ddff_job_is_due(const ddff_job& job);
-// Judges the current instruction and starts what comes next.
 enum class ddff_retries : uint8_t { as_listed, none };
+// Judges the current instruction and starts what comes next.
 void ddff_execute_command(ddff_job& job, ddff_retries retries, ddff_header_buffer& buffer);
 // Frees a finished job, makes the drive ready for its units, and stores the outcome.
 void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer);

@@ -44,8 +44,9 @@ void lock_stripe_and_schedule(preq_struct& request);
 struct stripe_conflict {
   const lreq_struct* owner;
 };
-// These pass the waiting requests by. Without a conflict the lock is taken and `handle` names it. A
-// range is locked with one unlock owed; the layout is the owner's `volume_data`.
+// Locks the range unless somebody has a lock on blocks of it, and then returns nothing: `handle`
+// names the new lock, with one unlock owed. The layout is the owner's `volume_data`. Neither this
+// nor the next function queues behind the requests that already wait for a lock.
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle);
 // Sleeps between its tries; returns the handle.
@@ -61,7 +62,7 @@ void unlock_stripe(uint32_t unit, uint16_t handle);
 // Boosts the requests that wait for blocks of the range, and the holders of what they wait for.
 void boost_stripe_lock_waiters(uint32_t unit, uint64_t start, uint64_t end);
 
-// For the debug command line; guarded by the lock of the stripe locks.
+// For the debug command line; guarded by stripe_lock_spin_lock.
 extern uint32_t locked_stripes;           // locks held
 extern uint32_t locked_stripe_waiting;    // requests that wait for one
 extern uint32_t stripe_lock_fairness_c1;  // requests made to wait behind an earlier waiting one

@@ -91,8 +91,8 @@ void set_discovery_in_progress(bool on) {
   discovery_in_progress = on;
 }
 
-// What a tool has sent a drive may take hours, such as an erase.
-enum class tool_commands : uint8_t { spare, end };
+// What becomes of a tool's commands that drives still work on. One such as an erase may take hours.
+enum class tool_commands : uint8_t { have_priority, are_aborted };
 
 // A discovery gives the drives new handles, so they finish their commands first. No deferred work
 // is done meanwhile: it could come to wait for memory that only the requests in the stopped queues
@@ -104,7 +104,7 @@ bool drives_come_to_rest(const rest_limit& limit, tool_commands long_ones) {
     for (bool was_reset = false; drive_queues[drive].outstanding != 0; sleep_ticks(1)) {
       if (limit.is_over()) return false;
       if (was_reset || !drive_runs_long_host_command(drive)) continue;
-      if (long_ones == tool_commands::spare) return false;
+      if (long_ones == tool_commands::have_priority) return false;
       if (OS_time_get() - begun < time_for_a_download) continue;
       PAL_API_ResetDevice(drive, the_active_path);
       was_reset = true;
@@ -128,8 +128,8 @@ bool has_memory_for_discovery() {
 bool try_to_stop_drives() {
   stack_lock_guard lock;
   if (!has_memory_for_discovery()) return false;
-  // Last, since that look may leave the lock: a removal that came before the pause would hold our
-  // own commands for ever.
+  // After the look at the memory, which leaves the lock for a moment: a removal that came between
+  // these checks and the pause would hold our own commands for ever.
   if (pal_events_are_pending() || error_tasks_are_busy() || ris_save_in_progress ||
       management_task_is_busy() || drive_leds_are_written()) {
     return false;
@@ -148,7 +148,8 @@ void let_others_go_on() {
 bool take_drives_over(tool_commands long_ones) {
   const rest_limit limit;
   rescan_under_way = 1;
-  // The host's pause may be over: waking from sleep ends it, but not the hold on events.
+  // Needed even if the host has held events back: its pause of the background may be over, since
+  // waking from sleep ends that, but not the hold.
   if (bkgnd_pause_for_config(limit) && limit.wait_until(try_to_stop_drives)) {
     if (drives_come_to_rest(limit, long_ones)) return true;
     set_discovery_in_progress(false);
@@ -407,7 +408,7 @@ rescan_result rescan_devices() {
   const bool is_urgent = disable_hotplug_events & hotplug_event_missed;
   if (!is_urgent && scan_would_take_long()) return rescan_result::refused;
   const bypass_pause no_new_commands;
-  if (!take_drives_over(is_urgent ? tool_commands::end : tool_commands::spare)) {
+  if (!take_drives_over(is_urgent ? tool_commands::are_aborted : tool_commands::have_priority)) {
     return rescan_result::refused;
   }
   {
@@ -426,7 +427,7 @@ rescan_result rescan_devices() {
 
 bool set_up_devices_again(void (*set_up)(uint32_t device), uint32_t device) {
   const bypass_pause no_new_commands;
-  if (!take_drives_over(tool_commands::spare)) return false;
+  if (!take_drives_over(tool_commands::have_priority)) return false;
   bay_records bays;
   {
     stack_lock_guard lock;

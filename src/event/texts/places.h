@@ -26,7 +26,7 @@ void set_event_detail(event_record& record, const Detail& detail) {
   memcpy(record.class_detail, &detail, sizeof detail);
 }
 
-// Numbers that don't fit into their byte.
+// 255 stands for every number that doesn't fit into its byte.
 constexpr uint8_t capped(uint64_t number) {
   return number < 255 ? static_cast<uint8_t>(number) : uint8_t{255};
 }
@@ -36,7 +36,8 @@ constexpr char printable(char character) {
   return character > ' ' && character <= '~' ? character : '?';
 }
 
-// The two characters of a connector; zeros where nothing is known.
+// The two characters of a connector's name: `??` for a device without one, zeros for a box that
+// isn't known.
 struct connector_id {
   char character[2];
   char shown(uint32_t index) const { return printable(character[index]); }

@@ -11,7 +11,8 @@ void quorm_drain_text_events(health_area& area);
 // The records about what there is at the start. True when nothing is left.
 bool quorm_start_records(health_area& area);
 
-// One pass over drives or units, from `index` on. True when it is complete.
+// One pass: over the drives or units from `index` on, or a single record, which ignores `index`.
+// True when it is complete.
 using health_producer = bool (*)(health_area& area, uint32_t& index);
 bool fill_drive_error_log_info(health_area& area, uint32_t& drive);
 bool quorm_periodic_drive_records(health_area& area, uint32_t& drive);

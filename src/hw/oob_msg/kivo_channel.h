@@ -1,5 +1,5 @@
-// The command channel of the server's management processor (Kivo): it runs one host command at a
-// time, through a mailbox in shared memory.
+// The command channel of the server's management processor, `kivo` in names. That processor puts
+// one command at a time into a mailbox in shared memory, and the stack runs it.
 //
 // Its commands, and those typed on the debug command line, begin only between the host's commands,
 // since one of them may change units or wait until all others have ended.
@@ -34,7 +34,7 @@ struct kivo_channel_record {
   uint64_t kivo_host_virt_addr;  // of the shared memory
   CommandList_struct* kivo_cmd;  // the command as fetched
   uint32_t* ownership_ptr;       // the ownership word as fetched
-  // Of the mailbox's command and of its ownership word, as the processor sees them.
+  // Virtual addresses of the mailbox's command and of its ownership word.
   uint64_t host_address;
   uint64_t ownership_address;
   uint32_t cached_ownership;                     // the latest word that was fetched
@@ -87,7 +87,8 @@ bool kivo_take_command();
 // Hands the result and the mailbox back to the management processor.
 void kivo_return_ownership();
 
-// A request for status sets the polling, too.
+// `options` of a request for status: how often to poll the mailbox, and which drives to sample. A
+// mailbox through which the request came is polled from now on.
 void kivo_set_polling(uint32_t options, const lreq_struct& request);
 // The management processor is alive: the next look at the mailbox can wait.
 void kivo_note_request();

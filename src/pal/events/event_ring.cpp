@@ -54,7 +54,8 @@ void post_arrival(PALMGR_EVT& event) {
   const uint32_t index = PAL_MGR_AddDevice(*event.device);
   if (index >= sgpio_device) return;
   PAL_DEVICE_INFO& device = pal_device(index);
-  // A discovery sets it up, unless it has to wait for the removal of the drive before it.
+  // A discovery sets the device up, without an event, unless the device has to wait for the removal
+  // of the drive before it.
   if (!pal_discovery_done() && !device.PersistPosBusy) return;
   if (device.PathsPresent > 1) {
     PALMGR.Flags |= manager_check_redundant_paths;

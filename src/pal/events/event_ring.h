@@ -1,4 +1,6 @@
-// The events that wait for the PAL_EVENT task, oldest first. Guarded by the stack lock.
+// The events that wait for the PAL_EVENT task, oldest first. Guarded by the stack lock. The callers
+// of event_task_is_running, removals_hold_host_io, oldest_event, discard_waiting_plug_events and
+// abandon_removal hold it; the other functions take it.
 #pragma once
 
 #include "src/pal/event_task.h"

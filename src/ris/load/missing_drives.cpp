@@ -87,7 +87,7 @@ void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
   global_state_of(drive) = drive_wrong_replacement;
 }
 
-bool is_member_in_service(uint32_t drive) {
+bool belongs_to_working_unit(uint32_t drive) {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state != volume_FAILED && ris_drive_is_member(drive, unit)) {
       return true;
@@ -100,7 +100,7 @@ void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed
   if (ris_drive_is_member(drive, any_unit) || ris_drive_is_spare(drive, any_unit)) {
     rebuild_forget_drive_locked(drive);
     const bool is_exchanged =
-        load.index_in_image[drive] == no_such_drive && is_member_in_service(drive);
+        load.index_in_image[drive] == no_such_drive && belongs_to_working_unit(drive);
     if (another_has_failed && global_state_of(drive) == drive_good && is_exchanged) {
       refuse_as_wrong_replacement(load, drive);
     } else {
@@ -114,7 +114,7 @@ void examine_newcomer(config_load& load, uint32_t drive, bool another_has_failed
   }
 }
 
-bool was_in_service(uint32_t drive) {
+bool some_unit_counts_on(uint32_t drive) {
   for (const uint32_t unit : existing_units()) {
     if ((ris_drive_is_member(drive, unit) && ris_unit(unit).drive_state[drive] != drive_failed) ||
         (ris_drive_is_old_member(drive, unit) &&
@@ -179,7 +179,7 @@ void handle_missing_drives(config_load& load) {
   }
   if (load.ris_load_aborted) return;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    if (!drive_params[drive].drive_present && was_in_service(drive))
+    if (!drive_params[drive].drive_present && some_unit_counts_on(drive))
       note_sudden_absence(load, drive);
   }
 }

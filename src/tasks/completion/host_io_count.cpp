@@ -64,7 +64,7 @@ callback_result host_write_done_accounting(lreq_struct* request, void*, uint8_t)
 void uncount_host_io(lreq_struct& request) {
   if (request.callback != host_read_done_accounting &&
       request.callback != host_write_done_accounting) {
-    return;  // still counted, if at all
+    return;  // its issuer takes it off the count; until then no dispatch counts it again
   }
   request.callback(&request, request.private_, request.status);
   request.callback = nullptr;

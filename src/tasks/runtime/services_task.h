@@ -1,5 +1,5 @@
 // Services: periodic work that others switch on when they need it and that switches itself off when
-// it has nothing left to do.
+// it has nothing left to do. The host's services are something else (project_ostrel/services.h).
 #pragma once
 
 #include <cstdint>
@@ -9,9 +9,13 @@
 
 struct service_state;
 
+enum service_flag : uint32_t {
+  service_stops_for_flush = 0x1,  // while the cache is flushed for the host
+};
+
 struct service_desc {
   const char* name;
-  uint32_t flags;   // bit 0: stopped while the cache is flushed for the host
+  uint32_t flags;   // service_flag
   uint32_t period;  // ticks
   void (*periodic)(uint32_t period, service_state& state, uint32_t elapsed_ticks);
   // Hooks, or null.
