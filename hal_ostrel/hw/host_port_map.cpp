@@ -19,8 +19,7 @@ namespace {
 
 constexpr uint32_t last_sata_phy = 13;  // that has a signal group
 constexpr uint32_t first_nvme_phy = 14;
-constexpr uint8_t first_sata_bus = 5;
-constexpr uint32_t sata_bus_count = 4;
+constexpr uint32_t sata_bus_count = i2c_last_switched_bus - i2c_first_switched_bus + 1;
 constexpr uint8_t first_nvme_bus = 20;
 constexpr uint8_t last_nvme_bus = 39;
 constexpr uint8_t last_select_code = 15;
@@ -84,6 +83,7 @@ bool add_port(uint8_t& count, char (&ids)[board_port_limit][2],
   return true;
 }
 
+// The record's group of four phys. On AMD boards the groups are counted in the map's order.
 uint32_t signal_group(const port_map_record& record, uint32_t running) {
   const uint32_t group = first_phy(record) / 4;
   if (board_architecture == architecture_amd) return running;
@@ -94,7 +94,7 @@ uint32_t signal_group(const port_map_record& record, uint32_t running) {
 void assign_sata_bus(port_map_parse& parse, port_map_record& record,
                      const port_map_record* previous) {
   if (record.host.select_code == 0) return;
-  // One without a connector has no bus to share.
+  // A previous record without a connector has no bus to share.
   if (previous && previous->bus && same_i2c_path(*previous, record)) {
     record.bus = previous->bus;
     return;
@@ -105,7 +105,7 @@ void assign_sata_bus(port_map_parse& parse, port_map_record& record,
     record.bus = i2c_no_bus;
     return;
   }
-  record.bus = static_cast<uint8_t>(first_sata_bus + group);
+  record.bus = static_cast<uint8_t>(i2c_first_switched_bus + group);
   parse.sata_signal_groups++;
   parse.connectors.internal_signals++;
   set_bus(parse.records.sata_raid, group, record.bus);

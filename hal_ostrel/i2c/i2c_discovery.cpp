@@ -18,6 +18,7 @@
 
 namespace {
 
+constexpr uint8_t nvme_product_data = 0xA6;  // address
 constexpr uint32_t longest_read = 256;
 constexpr uint32_t short_read = 48;
 constexpr uint32_t detail_room = 10;
@@ -60,20 +61,20 @@ constexpr device_class local_eeprom = {i2c_local_eeprom, i2c_local_eeprom, "Loca
 
 constexpr device_class device_classes[] = {
     {0x36, 0x36, "Temp: ", short_read, describe_temperature, 5},
-    {0x3A, 0x3A, "MCTP: ", short_read},
+    {i2c_mctp_endpoint, i2c_mctp_endpoint, "MCTP: ", short_read},
     {0x80, 0x8F, "BPPic:", short_read, describe_version<0, 1>},
     {0xA0, 0xA4, "BPSnA:", longest_read, describe_backplane},
-    {0xA6, 0xA6, "NVPD: ", longest_read, describe_nvme_drive},
+    {nvme_product_data, nvme_product_data, "NVPD: ", longest_read, describe_nvme_drive},
     {0xA8, 0xA8, "BPSnA:", longest_read, describe_backplane},
-    {0xAC, 0xAC, "Boot: ", short_read},
+    {i2c_boot_eeprom, i2c_boot_eeprom, "Boot: ", short_read},
     {0xC0, 0xC0, "Tarvo:", short_read, describe_version<0, 1>},
     {0xD0, 0xDF, "SnA:  ", short_read, describe_version<2, 12>},
-    {0xE0, 0xEF, "Mux:  ", short_read},
+    {i2c_first_mux, i2c_last_mux, "Mux:  ", short_read},
     {0x00, 0xFF, "Uknwn:", short_read},
 };
 
 const device_class& class_of(const i2c_device_entry& entry) {
-  if (entry.address == i2c_local_eeprom && entry.bus == 1) return local_eeprom;
+  if (entry.address == i2c_local_eeprom && entry.bus == i2c_local_bus) return local_eeprom;
   return *std::find_if(std::begin(device_classes), std::end(device_classes),
                        [&](const device_class& each) {
                          return entry.address >= each.first && entry.address <= each.last;
@@ -104,6 +105,7 @@ bool has_backplane(uint8_t bus) {
   if (map && map->count > 0)
     return std::find(std::begin(map->sata_raid.bus), std::end(map->sata_raid.bus), bus) !=
            std::end(map->sata_raid.bus);
+  // Without a port map the architecture tells: buses 7 and 8 aren't on every board.
   return bus <= 6 || board_architecture == architecture_6_4_split ||
          board_architecture == architecture_8_6_split;
 }
@@ -113,7 +115,7 @@ uint32_t hal_i2c_discover_sna() {
                                    0xD6, 0xD8, 0xDA, 0xDC, 0xDE, 0xC0};
   debug_printf(0, "Including SnA downstream device discovery:\n");
   uint32_t found = 0;
-  for (uint8_t bus = 5; bus <= 8; bus++) {
+  for (uint8_t bus = i2c_first_switched_bus; bus <= i2c_last_switched_bus; bus++) {
     if (!has_backplane(bus)) continue;
     for (const uint8_t address : addresses) {
       if (!i2c_engine_responds()) return found;
@@ -148,7 +150,8 @@ void hal_i2c_discover() {
 i2c_device_entry hal_i2c_scan_entry(uint8_t bus, uint8_t address) {
   if (address >= i2c_first_mux && address <= i2c_last_mux)
     return i2c_mux_entry(address, bus, i2c_bus_numbered);
-  const bool wide = address == i2c_boot_eeprom || (address == i2c_local_eeprom && bus == 1);
+  const bool wide =
+      address == i2c_boot_eeprom || (address == i2c_local_eeprom && bus == i2c_local_bus);
   return {.dev_kind = i2c_unpaged,
           .address = address,
           .size = 256,
@@ -175,7 +178,7 @@ void hal_i2c_probe_print(i2c_device_entry& entry) {
   debug_printf(0, "%s B/T=%u/%u A=%2x %-10s D=%02x %02x %02x %02x %02x %02x %02x %02x\n",
                kind.prefix, entry.bus, entry.bus_type, entry.address, detail, data[0], data[1],
                data[2], data[3], data[4], data[5], data[6], data[7]);
-  if (entry.address == 0xA6 && hal_adapter.debug_flags & hal_verbose_scan)
+  if (entry.address == nvme_product_data && hal_adapter.debug_flags & hal_verbose_scan)
     nvme_vpd_dump_details(data, length);
 }
 

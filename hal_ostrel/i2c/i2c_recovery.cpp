@@ -13,9 +13,9 @@ namespace {
 
 uint8_t registers_before[engine_register_count];
 
-// The engine failed its last sanity test.
-bool given_up;
-uint32_t given_up_at;
+// The engine failed its last sanity test, and hasn't answered since.
+bool failed_test;
+uint32_t failed_test_at;
 
 void read_registers(uint8_t* values) {
   for (uint32_t i = 0; i < engine_register_count; i++)
@@ -49,8 +49,8 @@ void i2c_stop_wait_idle() {
 }
 
 void initialise_engine() {
-  engine_write(engine_manual, 0xB0);
-  engine_write(engine_manual, 0x30);
+  engine_write(engine_manual, manual_reset);
+  engine_write(engine_manual, manual_release);
   sleep_or_poll(2);
 }
 
@@ -82,9 +82,9 @@ void restart_cleared() {
 void clock_bus_free() {
   constexpr uint32_t most_pulses = 11;
   for (uint32_t i = 0; i < most_pulses && engine_lines() != both_lines_high; i++) {
-    engine_write(engine_manual, 0x20);
+    engine_write(engine_manual, manual_clock_low);
     sleep_or_poll(1);
-    engine_write(engine_manual, 0x30);
+    engine_write(engine_manual, manual_release);
     sleep_or_poll(1);
   }
   i2c_stop_wait_idle();
@@ -115,7 +115,7 @@ uint32_t fail_sanity_test(const char* message) {
 }
 
 uint32_t i2c_sanity_test() {
-  i2c_device_entry* const eeprom = i2c_find_device(1, i2c_local_eeprom);
+  i2c_device_entry* const eeprom = i2c_find_device(i2c_local_bus, i2c_local_eeprom);
   if (!eeprom) return 0;
   call_operation("hal_i2c_revert_bus_selection", hal_adapter.operations.revert_bus_selection,
                  nullptr);
@@ -211,16 +211,16 @@ bool i2c_check_engine(uint8_t address) {
   debug_printf(0, "Sanity test failed! Trying reset engine...\n");
   const bool recovered = i2c_reset_engine(address) == 0;
   i2c_print_before_after();
-  given_up = true;
-  given_up_at = OS_time_get();
+  failed_test = true;
+  failed_test_at = OS_time_get();
   return recovered;
 }
 
 bool i2c_engine_responds() {
   constexpr uint32_t pause_ticks = 6000;
-  if (!given_up || OS_time_get() - given_up_at > pause_ticks) return true;
+  if (!failed_test || OS_time_get() - failed_test_at > pause_ticks) return true;
   engine_run(command_start, i2c_local_eeprom);
-  given_up = i2c_wait_complete(i2c_engine::master) == i2c_timed_out;
+  failed_test = i2c_wait_complete(i2c_engine::master) == i2c_timed_out;
   i2c_stop_wait_idle();
-  return !given_up;
+  return !failed_test;
 }

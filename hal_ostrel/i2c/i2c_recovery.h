@@ -8,16 +8,17 @@ uint32_t i2c_engine_init();
 // Sets the engine up again out of any state, with a dump of its registers as they were.
 void i2c_engine_restart();
 
-// Tries ever stronger means until the engine is healthy: 0, or 1 when all failed. The path to the
-// device stays selected. On success the device with this address (0: none) is addressed for
-// writing.
+// Tries ever stronger means until the engine and the bus are healthy. The path to the device stays
+// selected, and the device with this address (0: none) is addressed for writing. 1 when the engine
+// reports an error or the device doesn't answer; 0 else, even if a line is still held: look at the
+// lines.
 uint32_t i2c_reset_engine(uint8_t address);
 
 // After repeated time-outs: is it the engine, or only the device? Recovers the engine if it fails
 // to read the controller's own EEPROM. False when that was in vain.
 bool i2c_check_engine(uint8_t address);
 
-// A recovery in vain takes minutes. For a while after one this asks, at the price of one time-out,
-// whether the engine completes anything again; callers with more than one device or attempt to go
-// stop when it doesn't.
+// A recovery in vain takes minutes. For a minute after i2c_check_engine has tried one, whatever
+// came of it, this asks at the price of one time-out whether the engine completes anything again;
+// callers with more than one device or attempt to go stop when it doesn't.
 bool i2c_engine_responds();

@@ -36,6 +36,10 @@ constexpr uint16_t engine_errors = 0xE050;
 // The lines as the manual register shows them: bit 1 SDA, bit 0 SCL, set when high.
 constexpr uint8_t both_lines_high = 3;
 constexpr uint8_t device_is_addressed = 2;  // SCL stays low after the acknowledge
+// What is written to the manual register.
+constexpr uint8_t manual_reset = 0xB0;  // of the engine, until manual_release
+constexpr uint8_t manual_clock_low = 0x20;
+constexpr uint8_t manual_release = 0x30;
 
 enum bte_register : uint32_t {
   bte_master_status = 0x00,

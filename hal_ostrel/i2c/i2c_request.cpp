@@ -269,8 +269,8 @@ i2c_device_entry* i2c_find_device(uint8_t bus, uint8_t address) {
 }
 
 i2c_bus_type i2c_bus_type_of(uint8_t bus) {
-  if (bus == 1) return i2c_bus_local;
-  if (bus >= 5 && bus <= 8) return i2c_bus_switched;
+  if (bus == i2c_local_bus) return i2c_bus_local;
+  if (bus >= i2c_first_switched_bus && bus <= i2c_last_switched_bus) return i2c_bus_switched;
   if (bus >= 20 && bus <= 40) return i2c_bus_port_map;
   return i2c_bus_unspecified;
 }
@@ -278,5 +278,5 @@ i2c_bus_type i2c_bus_type_of(uint8_t bus) {
 bool i2c_hidden_by_local_eeprom(uint8_t bus, uint8_t address) {
   const bool shares_the_bus =
       board_architecture == architecture_6_4_split || board_architecture == architecture_8_0_split;
-  return shares_the_bus && bus != 1 && is_local_eeprom(address);
+  return shares_the_bus && bus != i2c_local_bus && is_local_eeprom(address);
 }

@@ -151,7 +151,7 @@ void qvd_gpo_reset_bus(HAL_ADAPTER& adapter, uint32_t bus, uint32_t ms) {
 // QVD4 platforms whose buses 5 to 7 are channels of a multiplexer on the local bus.
 
 void qvd_mux_write_channel(uint8_t channel) {
-  const i2c_device_entry mux = i2c_mux_entry(i2c_first_mux, 1, i2c_bus_local);
+  const i2c_device_entry mux = i2c_mux_entry(i2c_first_mux, i2c_local_bus, i2c_bus_local);
   hal_i2c_mux_select(mux, channel);
 }
 

@@ -17,7 +17,8 @@ FIELD_TABLE(flush_parameters, FIELD(disable_flag), FIELD(system_power_action),
             FIELD(non_blocking_flush), FIELD(shutdown_event));
 
 handler_result bmic_flush_dirty_cache_buffers(lreq_struct& request);
-// Of a FLUSH_CACHE: the host or the stack goes to sleep or ends with it.
+// Whether a FLUSH_CACHE comes with a power action or a shutdown event: then it is more than a
+// flush.
 bool flush_ends_service(lreq_struct& request);
-// The same for a command that brings no parameters of its own.
+// What a FLUSH_CACHE with these parameters does, for whichever command flushes the cache.
 handler_result flush_for_host(lreq_struct& request, const flush_parameters& parameters);

@@ -24,9 +24,9 @@ uint32_t compute_cache_line_span(lreq_struct& request);
 // For a request that goes past the cache: has these lines written or dropped. False when one of
 // them is stuck.
 bool prepare_cache_bypass(lreq_struct& request, uint32_t line_count);
-// At the end of a request that reads or writes cache lines.
+// At the end of a fill: a host's read that became one gets its data.
 void complete_cache_request(lreq_struct& request);
-// When the host's part of a request is over.
+// When the data has moved between the host and the request's cache lines: releases the lines.
 void complete_cache_dma(lreq_struct& request);
 // A write reached the drives past the cache: what the cache holds of the range is old.
 void drop_clean_cache_blocks(lreq_struct& request);
@@ -34,8 +34,11 @@ void drop_clean_cache_blocks(lreq_struct& request);
 // A line of the range is dirty or busy: the drives may be about to change there.
 bool cache_has_unwritten_lines(uint32_t unit, uint64_t block, uint32_t count);
 
-// The cache had to shut down and has not been seen to yet.
+// The cache had to shut down, and the PARSE task hasn't emptied it yet.
 bool cache_shutdown_occurred();
+// For the PARSE task: empties the cache then, once nothing in it is under way. With
+// `retry_activity` the task also dispatches the requests that are parked in the cache, and waits
+// for them.
 void process_cache_state_change(bool retry_activity);
 void check_power_up_flush_complete();
 // Data of the previous life is still on its way to the drives. Lines that can't be written, because

@@ -13,8 +13,8 @@ enum drive_spin : uint8_t {
 };
 
 enum class spin_direction : uint8_t { down, up };
-// Records the new state. The buffer, of 1072 bytes, serves a drive behind an expander; without one
-// it takes its own.
+// Records the new state. The buffer, of smp_buffer_size, serves a drive behind an expander; without
+// one the function takes its own.
 uint32_t spin_drive(uint32_t drive, spin_direction direction, void* buffer = nullptr,
                     uint32_t length = 0);
 // One START STOP UNIT that stops the drive; the state isn't recorded.
@@ -24,6 +24,7 @@ uint32_t spin_down_drive(uint32_t drive, lreq_struct* logical);
 uint32_t ChkExpndrNotifyEnableSpinupFailure(uint32_t drive, lreq_struct* logical, void* buffer,
                                             uint32_t length, bool& needs_reset);
 
-// All disks at once.
+// Stops all disks at once; their states aren't recorded.
 void SpinDownInternalDrives();
+// The same, and tells the host in the configuration table.
 void spin_down_internal_drives_for_host();

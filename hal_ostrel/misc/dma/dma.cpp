@@ -34,7 +34,7 @@ void move_bytes(uint64_t source, uint64_t destination, uint32_t count) {
 }
 
 // True when this was the last operation. Moves hold the stack lock for it. Fills and checks don't:
-// while they run, nobody else counts on their record.
+// while they run, nobody else changes their record's count.
 bool count_down(dma_xfer_status& status) {
   return status.sequence_count != 0 && --status.sequence_count == 0;
 }

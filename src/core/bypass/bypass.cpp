@@ -29,7 +29,8 @@ interlocked<uint8_t> sw_bypass_enabled{1};
 
 namespace {
 
-constexpr uint32_t requests_left_to_tasks = 50;  // of the pool: tasks can wait for one, we can't
+// Of the pool. A task would have to wait for a request; the bypass has the ordinary way instead.
+constexpr uint32_t requests_left_to_tasks = 50;
 constexpr uint32_t mirror_copies = 2;
 
 // Changed with the interlocked services. Units don't share cache lines.

@@ -21,7 +21,8 @@ enum hotplug_action : uint32_t { hotplug_removal = 1, hotplug_arrival = 2, hotpl
 
 void encl_device_added(uint32_t device);
 void encl_device_removed(uint32_t device, uint32_t path);
-// Fills in the event's box and bay: those of the device that has its handle.
+// Fills in the event's box and bay: those of the device that has its handle. Also has the
+// background check the redundant paths.
 void encl_fill_event_box_bay(PALMGR_EVT& event);
 
 void encl_expander_added(uint32_t expander);

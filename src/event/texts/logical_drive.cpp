@@ -42,7 +42,7 @@ void build_state_change(event_record& record, const event_data& data) {
                  volume_state_name(data.data3));
 }
 
-// data2 is the rebuilt drive, data3 the one that could not be read.
+// data2 is the rebuilt drive, data3 the one that failed to read or to write.
 void build_rebuild_abort(event_record& record, const event_data& data, const char* operation) {
   const drive_place place = place_of_drive(data.data2);
   struct {

@@ -39,7 +39,8 @@ struct device_event : PALMGR_EVT {
   uint32_t path;
   bool wanted;
 
-  // Again after every wait: a rediscovery may have built the table anew. False: it is in none.
+  // Call it again after every wait: a rediscovery may have built the table anew. False: no entry
+  // has the handle any more.
   bool locate() {
     path = PAL_API_DevHandleToPath(handle, root_index, &index);
     return index != device_not_found;
@@ -73,7 +74,8 @@ void handle_arrival(device_event& event) {
   PAL_DEVICE_INFO& device = pal_device(event.index);
   const uint8_t type = device.DeviceType;
   device.Flags &= ~device_awaits_event_task;
-  // A discovery that has missed the drive before it fails the index, not the newcomer.
+  // The index may be marked as failed since a discovery didn't find its previous drive. That says
+  // nothing about the newcomer.
   PAL_API_ClearDeviceState(event.index, DevState::FAILED);
   if (device.PathsPresent < 2 || !drive_or_non_disk_present(event.index)) {
     if (!event.locate() || (device.PersistPosBusy && !move_to_persistent_entry(event))) {
@@ -128,7 +130,7 @@ void handle_retry(const device_event& event) {
   const bool refused = drive_params[event.index].init_failure_reason == failure_wrong_replacement;
   if (refused || device_is(event.index, DevState::HOT_REMOVED)) return;
   if (unfail_device(event.index)) return;
-  // Its motor may still be starting. Other events come first.
+  // The drive's motor may still be starting: it gets a second try, behind the events that wait.
   PALMGR_EVT again = event;
   if (again.detail.bytes[0]++ == 0) PAL_MGR_SetEvent(again);
 }
@@ -212,11 +214,11 @@ void handle(device_event& event) {
                         {lost.device, 1, 1, lost.location, lost.path});
     }
     case pal_event_check_redundant_paths:
-      return encl_fill_event_box_bay(event);
+      return encl_fill_event_box_bay(event);  // it has the background check them
     case pal_event_device_failed:
       return handle_failure(event);
     case pal_event_unfreeze:
-      return;
+      return;  // done when the event was posted
     case pal_event_phy_status:
       return handle_phy_status(event);
     case pal_event_new_path:
@@ -276,7 +278,8 @@ void drain_ring() {
 
 // A drive whose removal was skipped may be back for the rescan, so its requests wait. But not for
 // ever: the PARSE task may come to wait for them, and never reach the command that ends the hold.
-// One that has lost its write cache is not waited for, or a restart would still trust it.
+// A drive whose write cache was on has lost what was in it, and is failed at once: after a restart
+// its data would still be trusted.
 // Returns the ticks until the next look.
 uint32_t give_up_drives_that_stay_away() {
   constexpr uint32_t patience = 20 * ticks_per_second;  // as for the answer to a command

@@ -7,8 +7,8 @@
 
 struct preq_struct;  // src/resource/preq.h
 
-// The units' commands to the drive wait meanwhile. So one of the ERROR task's that isn't answered
-// was not held up by theirs, apart from those that the drive had already.
+// While one exists, the units' commands to the drive wait. So when the drive doesn't answer the
+// ERROR task, only commands that it had before can have held it up.
 class examination {
  public:
   explicit examination(uint32_t drive);

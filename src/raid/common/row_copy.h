@@ -6,7 +6,11 @@
 
 struct logical_cfg;  // src/ris/logical_cfg.h
 
-enum class row_mode : uint8_t { write = 0, compare = 1, compare_and_locate = 3 };
+enum class row_mode : uint8_t {
+  write = 0,
+  compare = 1,
+  compare_and_locate = 3,  // a compare, too: only the name of its operation in the log differs
+};
 
 // As `source`: the XOR of the other members of the target's parity group.
 constexpr uint32_t from_parity_group = 1024;

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/base/byte_order.h"
 #include "src/base/crc32.h"
 #include "src/bkgnd/drive_monitor.h"
@@ -83,7 +84,7 @@ class log_transfer {
  public:
   explicit log_transfer(lreq_struct& request)
       : request_(request),
-        image(*static_cast<log_image*>(XRRAM_Alloc(sizeof(log_image) / 512, &node_, 1))) {
+        image(*static_cast<log_image*>(XRRAM_Alloc(sizeof(log_image) / block_size, &node_, 1))) {
     std::memset(static_cast<void*>(&image), 0, sizeof image);
   }
   ~log_transfer() { XRRAM_Free(node_); }
@@ -158,7 +159,7 @@ void compose(uint32_t drive, log_image& image) {
   }
   std::memcpy(image.signature, log_signature, sizeof log_signature);
   image.version = version_with_trailer;
-  image.sectors = sizeof image / 512;
+  image.sectors = sizeof image / block_size;
   image.write_count = ++drive_params[drive].monitor_saves;
   image.crc = image.computed_crc();
   image.trailer_crc = image.computed_trailer_crc();
@@ -321,11 +322,11 @@ void mp_read_raid_drive_logs() {
 }
 
 bool mp_take_spin_up_time(uint32_t drive) {
-  constexpr uint16_t longest_without_spin_up = 50;
+  constexpr uint16_t longest_unremarkable_start = 50;  // seconds
   const uint16_t time = drive_params[drive].global_spin_up_time;
-  if (time > longest_without_spin_up)
+  if (time > longest_unremarkable_start)
     mp_set_counter(drive, mp_spin_up_time, mp_copy::current, time);
-  return time > longest_without_spin_up;
+  return time > longest_unremarkable_start;
 }
 
 void mp_drive_inserted(uint32_t drive, lreq_struct* request) {

@@ -9,7 +9,7 @@ void mp_erase_drive_log(uint32_t drive);
 
 // The first bytes of a serial number, by which a record is matched with its drive.
 bool same_serial(const char* a, const char* b);
-// Takes over the time that the drive took to spin up when it arrived. False: it didn't have to.
+// Counts how long the drive's motor took to start, if that was remarkably long. False: it wasn't.
 bool mp_take_spin_up_time(uint32_t drive);
 
 // Asks the drive who it is; with `count_defects` also how many blocks it has reallocated. Blocks.

@@ -45,6 +45,9 @@ constexpr host_place host_places[] = {{0, mp_drive_serial_number},
                                       {206, mp_bad_target_count},
                                       {208, mp_predictive_failure_errors},
                                       {212, mp_marked_bad_blocks}};
+static_assert(std::ranges::equal(
+    host_places, std::span(field_table<host_monitoring_record>::rows).first(std::size(host_places)),
+    {}, &host_place::offset, &field_desc::offset));
 
 // The bytes between the counters say "not available", but for these.
 constexpr struct {
@@ -52,6 +55,7 @@ constexpr struct {
   uint8_t length;
 } zero_gaps[] = {{134, 2}, {190, 8}, {216, 40}};
 
+// By number, since those from 33 on have no names.
 constexpr uint8_t counter_of_host_word[counters_with_control_word] = {
     0,  1,  2,  3,  4,  6,  7,  8,  5,  9,  10, 33, 34, 11, 29, 35, 36, 37, 38, 12, 13, 39,
     14, 15, 30, 16, 17, 18, 40, 20, 41, 42, 21, 22, 23, 24, 43, 19, 25, 27, 28, 26, 31, 32};
