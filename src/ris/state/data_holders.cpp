@@ -21,8 +21,11 @@ namespace {
 using disk_name = uint32_t;
 constexpr disk_name unknown_disk = 0;
 constexpr disk_name overwritten_disk = 1;
-constexpr disk_name shared_name = 2;  // another disk has the same serial number
+constexpr disk_name any_namesake = 2;  // by an earlier release: it shares its serial number
 constexpr disk_name first_name = 3;
+
+// In the records, of a disk with this name that shares its serial number with another one.
+constexpr disk_name shared(disk_name name) { return std::max(~name, first_name); }
 
 // The name of the disk with this serial number, of which the image keeps only the first characters.
 disk_name name_of(const void* serial) {
@@ -45,7 +48,7 @@ disk_name name_of_drive(uint32_t drive) {
   return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
 
-bool may_be_anybody(disk_name holder) { return holder == unknown_disk || holder == shared_name; }
+bool may_be_anybody(disk_name holder) { return holder == unknown_disk || holder == any_namesake; }
 
 uint32_t find_disk(disk_name name) {
   for (const uint32_t drive : set_bits(name < first_name ? 0 : present_drives())) {
@@ -70,13 +73,11 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
     if (cfg.drive_state[holder] != drive_good) continue;
     const uint32_t bit = 1u << position;
     const uint32_t by_spare = holder == member ? 0 : bit;
-    // The namesake of a disk may only be away.
-    const bool stays_shared = before.members_with_data & bit &&
-                              (before.held_by_spares & bit) == by_spare &&
-                              before.disk[position] == shared_name;
+    const bool had_data =
+        before.members_with_data & bit && (before.held_by_spares & bit) == by_spare;
     result.members_with_data |= bit;
     result.held_by_spares = (result.held_by_spares & ~bit) | by_spare;
-    result.disk[position] = stays_shared ? shared_name : name_at(holder);
+    result.disk[position] = name_at(holder, had_data ? before.disk[position] : unknown_disk);
   }
   return result;
 }
@@ -186,7 +187,8 @@ disk_name missed_at(const ris_metadata& stored, uint32_t index) {
       const uint32_t member = cfg.drive_map[position];
       if (member != index && stored.disk.global_spare_map[member] != index) continue;
       missed = holders.disk[position];
-      const bool is_hidden = missed != listed && listed != unknown_disk && missed >= first_name;
+      const bool is_hidden = missed != listed && missed != shared(listed) &&
+                             listed != unknown_disk && missed >= first_name;
       if (!has_failed(cfg) || has_bit(holders.held_by_spares, position) || !is_hidden)
         return unknown_disk;
     }
@@ -206,9 +208,12 @@ void list_missing_disk(ris_metadata& stored, uint32_t index, disk_name name) {
   stored.array.global_drive_state[index] = drive_failed;
   ris_device& listed = stored.disk.device[index];
   std::memset(listed.identity, 0, sizeof listed.identity);
-  const uint32_t awaited = find_disk(name);
-  if (awaited == no_such_drive) return;
-  std::memcpy(listed.identity, drive_params[awaited].serial_number, sizeof listed.identity);
+  for (const uint32_t drive : set_bits(present_drives())) {
+    const char* const serial = drive_params[drive].serial_number;
+    if (name_of_drive(drive) == name || shared(name_of(serial)) == name) {
+      std::memcpy(listed.identity, serial, sizeof listed.identity);
+    }
+  }
 }
 
 void give_up(uint32_t unit, uint32_t position) {
@@ -306,9 +311,13 @@ void follow_clone(uint32_t drive, disk_name original) {
 void ris_note_data_holders(uint32_t unit) {
   if (unit >= max_configured_units) return;
   ris_data_holders& stored = holders_of(unit);
-  ris_data_holders now = find_holders(*global_ris, unit, stored, [](uint32_t drive) {
-    return shares_its_name(drive) ? shared_name : name_of_drive(drive);
-  });
+  ris_data_holders now =
+      find_holders(*global_ris, unit, stored, [](uint32_t drive, disk_name before) {
+        const disk_name name = name_of(drive_params[drive].serial_number);
+        const bool was_shared = before == any_namesake || before == shared(name);
+        // The namesake may only be away.
+        return name != unknown_disk && (was_shared || shares_its_name(drive)) ? shared(name) : name;
+      });
   if (std::memcmp(&now, &stored, sizeof now) == 0) return;
   now.changed_at = ris_updates_since_set_config() + 1;
   stored = now;
@@ -334,7 +343,7 @@ ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) 
   if (stored.disk.data_holders_saved_at == saves_of(stored)) return stored.disk.data_holders[unit];
   if (has_failed(stored.array.logical[unit].cfg)) return holders_by_last_release(stored, unit);
   return find_holders(stored, unit, {.changed_at = saves_of(stored)},
-                      [&stored](uint32_t index) { return name_in(stored, index); });
+                      [&stored](uint32_t index, disk_name) { return name_in(stored, index); });
 }
 
 void ris_tell_last_release() {
@@ -398,13 +407,14 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   if (unit >= max_configured_units) return held_data::none;
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
-  const disk_name name = name_of_drive(drive);
+  const disk_name name = name_of(drive_params[drive].serial_number);
   const bool is_known = !may_be_anybody(holder) && name != unknown_disk;
+  const bool is_holder = is_known && holder == name_of_drive(drive);
   const bool had_spare = has_bit(holders.held_by_spares, position);
-  if (!is_known && had_spare) return held_data::perhaps_earlier;
-  if (is_known && holder != name) return had_spare ? held_data::perhaps_earlier : held_data::none;
+  if (!is_holder && had_spare) return held_data::perhaps_earlier;
+  if (is_known && holder != name && holder != shared(name)) return held_data::none;
   if (!has_bit(holders.members_with_data, position)) return held_data::earlier;
-  return is_known && !holders.is_doubtful ? held_data::newest : held_data::perhaps_newest;
+  return is_holder && !holders.is_doubtful ? held_data::newest : held_data::perhaps_newest;
 }
 
 data_source ris_data_source(uint32_t unit, uint32_t position) {

@@ -2048,4 +2048,19 @@ TEST_F(DisksOfOneName, AreNotTakenForEachOtherWhileOneIsAway) {
   expect_to_keep(9);
 }
 
+// Disk 2 was only tried in the place of one of them, after the mirror had failed.
+TEST_F(DisksOfOneName, DoNotLoseTheirPlaceToATriedDisk) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  server.drive(0).unplug();
+  server.drive(1).unplug();
+  sleep_for(10s);
+  server.drive(0).plug();
+  server.drive(2).move_to(server.bay(1));
+  sleep_for(60s);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(1);
+}
+
 }  // namespace
