@@ -133,6 +133,24 @@ TEST_F(MonitoringTest, ADriveThatComesBackHasItsHistoryAndANewOneHasNone) {
   EXPECT_EQ(record(1, lifetime)[timeouts_at], 0);
 }
 
+TEST_F(MonitoringTest, ADiskKeepsItsHistoryWhenAllLogsAreSavedWhileItIsTakenIn) {
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  give_history(3, 50, 3);
+  controller->cut_power();
+  server.drive(3).unplug();
+  start();  // now only the disk itself knows its history
+  server.drive(1).unplug();
+  sleep_for(10s);
+  server.drive(3).add_rule(
+      {.opcodes = ata_reads, .first = log_block.number, .count = 48, .action = rule_action::hold});
+  server.drive(3).move_to(server.bay(1), 0s);
+  while (server.drive(3).held() == 0) sleep_for(10ms);
+  ask(MON_PERF, {0, 0, 0x08});
+  server.drive(3).release();
+  sleep_for(30s);
+  EXPECT_EQ(record(1, lifetime)[timeouts_at], 3);
+}
+
 TEST_F(MonitoringTest, AnErrorIsCountedInBothCopiesUpToOneBelowNotAvailable) {
   create({.level = raid_level::raid0, .members = {0}});
   bytes full = record(0, lifetime);

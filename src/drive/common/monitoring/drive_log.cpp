@@ -14,6 +14,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring/counter_layout.h"
 #include "src/drive/common/reserved_area.h"
+#include "src/encl/common/hot_plug.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
@@ -293,7 +294,8 @@ void mp_write_drive_log(uint32_t drive) {
   lreq_struct* request = lreq_alloc();
   for (uint32_t each = 0; each < MAX_BMIC_DRIVES; each++) {
     const bool wanted = drive == MAX_BMIC_DRIVES ? is_configured_and_spinning(each) : drive == each;
-    if (!wanted || !mp_drive_log_allowed(each)) continue;
+    // The log of a drive that is being taken in has yet to be read.
+    if (!wanted || !mp_drive_log_allowed(each) || each == hot_plug_drive) continue;
     log_transfer log(*request);
     compose(each, log.image);
     log.write(each);
