@@ -192,13 +192,13 @@ void BadDay::power_is_cut() {
 void BadDay::wrong_disk_is_replaced() {
   const unsigned disk = some_disk(), bay = bay_of_[disk];
   note("disks replaced while the power is off", {disk});
-  switch_off();
-  take_out(disk);
   if (dice_.one_in(4)) {
     note("old disks thrown away", {disk});
     lost_.insert(disk);
-    note_losses();
+    note_losses();  // a rebuild that ends while the server goes down may not be saved
   }
+  switch_off();
+  take_out(disk);
   put_new_disk_into(bay);
   start_again();
 }
@@ -230,8 +230,17 @@ void BadDay::pass_time() {
 
 void BadDay::use_arrays() {
   for (owned_array& array : arrays_) {
-    if (trouble_with(array).empty() && dice_.one_in(2)) write_anew(array);
+    if (!trouble_with(array).empty()) continue;
+    if (dice_.one_in(2) || goes_on_without_spare(array)) write_anew(array);
   }
+}
+
+// Nobody can accept what is on a spare that the unit has gone on without. So that always misses
+// writes.
+bool BadDay::goes_on_without_spare(const owned_array& each) {
+  const uint32_t failed = status_of(each).failed;
+  const drive_set spares = layout_of(each).spares;
+  return std::ranges::any_of(spares, [=](unsigned bay) { return failed >> bay & 1; });
 }
 
 void BadDay::write_anew(owned_array& each) {

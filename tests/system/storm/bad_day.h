@@ -14,7 +14,8 @@ class BadDay : public Journey {
  public:
   BadDay(uint64_t seed, tally& counts)
       : Journey(seed, counts, all_disks, {},
-                dice(seed).one_in(8) ? host::drive_set{3, 4, 8} : host::drive_set{}),
+                has_namesakes(seed) ? host::drive_set{3, 4, 8} : host::drive_set{}),
+        has_namesakes_(has_namesakes(seed)),
         first_mishaps_(
             in_turn<mishap>(seed, {&BadDay::disk_fails, &BadDay::disk_fails,
                                    &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
@@ -27,6 +28,8 @@ class BadDay : public Journey {
   static constexpr unsigned bays_of_shelf = 4;
 
   static constexpr const char* old_data = "it returns old data";
+
+  static bool has_namesakes(uint64_t seed) { return dice(seed).one_in(8); }
 
   struct owned_array : travelling_array {
     newest_data data;
@@ -62,6 +65,7 @@ class BadDay : public Journey {
 
   // The host.
   void use_arrays();
+  bool goes_on_without_spare(const owned_array& each);
   void write_anew(owned_array& each);
   // Empty when it returns the newest data. Anything but these or, where that may be, older data
   // fails the test.
@@ -98,6 +102,7 @@ class BadDay : public Journey {
   bool is_in_use(unsigned bay);
   void start_with_own_disks(const host::drive_set& left_out = {});
   void label_disks_of_whole_units();
+  void label_rebuilt_disks(owned_array& array);
 
   // Hands.
   std::optional<unsigned> disk_in(unsigned bay) const;
@@ -107,6 +112,7 @@ class BadDay : public Journey {
   void put_new_disk_into(unsigned bay);
   void wake(unsigned disk);
 
+  const bool has_namesakes_;
   std::vector<mishap> first_mishaps_;  // while all is well, in this order
   std::vector<owned_array> arrays_;
   // By disk, on its label.

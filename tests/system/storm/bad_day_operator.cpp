@@ -172,11 +172,17 @@ std::string BadDay::advice_about(const owned_array& failed) {
 void BadDay::give_up(owned_array& failed) {
   note("units given up", failed.disks);
   failed.given_up = true;
+  const bool has_older_data =
+      failed.level == raid_level::raid1 && status_of(failed).media_exchanged;
+  if (has_older_data) {
+    note("mirrors accepted with older data");
+    find(failed)->accept_media();
+    const std::string trouble = trouble_with(failed);
+    EXPECT_TRUE(trouble.empty() || trouble == old_data) << text_of(failed) << trouble << log_tail();
+    // The log can't know which of the disks that share a serial number is back.
+    if (has_namesakes_ && trouble.empty()) return;
+  }
   EXPECT_FALSE(failed.can_be_had) << text_of(failed) << log_tail();
-  if (failed.level != raid_level::raid1 || !status_of(failed).media_exchanged) return;
-  note("mirrors accepted with older data");
-  find(failed)->accept_media();
-  EXPECT_EQ(trouble_with(failed), old_data) << text_of(failed) << log_tail();
 }
 
 // "A unit is degraded".
@@ -240,6 +246,7 @@ void BadDay::label_disks_of_whole_units() {
       arrays_, [this](const owned_array& each) { return find(each) && has_whole_members(each); });
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
+    if (served) label_rebuilt_disks(array);
     if (!served || !has_whole_members(array)) continue;
     array.written_since_whole = false;
     if (trouble_with(array) == old_data) continue;
@@ -262,5 +269,18 @@ void BadDay::label_disks_of_whole_units() {
         inserted_again_.erase(*disk);
       }
     }
+  }
+}
+
+// The unit may fail again before it is whole.
+void BadDay::label_rebuilt_disks(owned_array& array) {
+  if (!trouble_with(array).empty()) return;
+  const unit_status status = status_of(array);
+  for (const unsigned bay : layout_of(array).members) {
+    const std::optional<unsigned> disk = disk_in(bay);
+    const bool has_data = disk && !((status.failed | status.rebuilding) >> bay & 1);
+    if (!has_data || home_[*disk] != nowhere) continue;
+    owner_[*disk] = &array;
+    home_[*disk] = bay;
   }
 }
