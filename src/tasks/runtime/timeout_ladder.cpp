@@ -293,6 +293,12 @@ bool has_timed_out_lately(uint32_t drive) {
   return device.LF_ErrPersistCtr != 0 && heartbeat_seconds - device.LF_LastCmdTmOTime <= minute;
 }
 
+bool has_just_timed_out(uint32_t drive) {
+  constexpr uint32_t reset_seconds = 15;  // until the drive's queue goes on
+  return has_timed_out_lately(drive) &&
+         heartbeat_seconds - PALMGR.PALDeviceInfo[drive].LF_LastCmdTmOTime <= reset_seconds;
+}
+
 bool keeps_timing_out_alone(uint32_t drive) {
   for (uint32_t other = 0; other < MAX_BMIC_DRIVES; other++) {
     if (other != drive && has_timed_out_lately(other)) return false;

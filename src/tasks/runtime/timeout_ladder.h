@@ -24,6 +24,8 @@ void note_unreadable_block(uint32_t drive);
 // The drive was reset for a time-out within the last minute. Resets that a long command of the host
 // or a bad block explains don't count.
 bool has_timed_out_lately(uint32_t drive);
+// The same, so lately that it may not have had a command since its reset.
+bool has_just_timed_out(uint32_t drive);
 // The drive has been reset for time-outs twice within a minute, and no other drive has: else the
 // host, a cable or the power may hold all of them up.
 bool keeps_timing_out_alone(uint32_t drive);

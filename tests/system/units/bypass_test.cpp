@@ -181,6 +181,23 @@ TEST_F(BypassTest, WhatFailsAtADriveIsServedAgainTheOrdinaryWay) {
   EXPECT_THAT(controller->cli("show stripe_locks"), Not(HasSubstr("locked stripes")));
 }
 
+// Just after the second reset the ERROR task still reads each block for the host.
+TEST_F(BypassTest, ADiskThatTwoResetsHaveCuredIsSoonAskedOnceForEachRead) {
+  start_with(raid_level::raid5, {0, 1, 2});
+  write(0, 512);
+  const auto read_all = [&] {
+    for (uint64_t block = 0; block < 512; block += 8) EXPECT_TRUE(holds(block, 8));
+  };
+  for (int resets = 0; resets < 2; resets++) {
+    server.drive(0).hang(host::sata_drive::cure::link_reset);
+    read_all();
+  }
+  host::sleep_for(20s);
+  for (const unsigned drive : {0, 1, 2}) blocks_read(drive);
+  read_all();
+  EXPECT_EQ(blocks_read(0).size() + blocks_read(1).size() + blocks_read(2).size(), 64u);
+}
+
 TEST_F(BypassTest, BothCopiesTakeOverlappingWritesInTheSameOrder) {
   start_with(raid_level::raid1, {0, 1});
   std::vector<host::pending_reply> writes;

@@ -346,6 +346,21 @@ TEST_F(ShortQueuesTest, ManyWritesToAMirrorWhoseDiskHangs) {
   EXPECT_LT(now() - begun, 100s);
 }
 
+// The direct road could let them time out, a few at a time.
+TEST_F(ShortQueuesTest, ManyWritesToAnUncachedMirrorWhoseDiskTakesNone) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  write(0, 8);
+  sleep_for(10s);
+  server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  const nanoseconds begun = now();
+  std::vector<pending_reply> writes;
+  for (uint64_t at = 0; at < 500 * 32; at += 32) {
+    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
+  }
+  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+  EXPECT_LT(now() - begun, 100s);
+}
+
 class NoQueuesTest : public EveryWaitEndsTest {
  protected:
   NoQueuesTest() : EveryWaitEndsTest(server_with_disks(2, 16384, {.queued_commands = false})) {}
