@@ -19,6 +19,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/image/carriers.h"
+#include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
@@ -127,13 +128,22 @@ bool runs_long_command(uint32_t drive) {
   return oldest && oldest->timeout_seconds > long_timeout;
 }
 
-// The command would have everybody wait until the drive is given up. When several are silent at
-// once, something else may be to blame.
-void give_dead_drive_up() {
-  if (!std::has_single_bit(dead.number())) return;
-  const uint32_t drive = static_cast<uint32_t>(std::countr_zero(dead.number()));
+// When several are silent at once, something else may be to blame.
+void give_up_only_drive_of(uint32_t drives) {
+  if (!std::has_single_bit(drives)) return;
+  const uint32_t drive = static_cast<uint32_t>(std::countr_zero(drives));
   if (!runs_long_command(drive) && !removal_loses_data(drive))
     fail_device(drive, nullptr, failure_missing_in_save);
+}
+
+// The command would have everybody wait until they are given up. An unused drive that is dead, too,
+// doesn't save one of a unit.
+void give_dead_drives_up() {
+  const uint32_t all = dead;
+  const uint32_t of_units =
+      drives_where(all, [](uint32_t each) { return ris_drive_is_configured(each); });
+  give_up_only_drive_of(of_units);
+  give_up_only_drive_of(all & ~of_units);
 }
 
 bool scan_waits() {
@@ -154,7 +164,7 @@ bool tool_may_end_soon() {
 bool wait_is_over() {
   if (shuts_down || threads_stop_requested) return true;
   if (OS_time_get() - wait_began >= longest_wait) {
-    give_dead_drive_up();
+    give_dead_drives_up();
     return true;
   }
   ask_silent_drives();

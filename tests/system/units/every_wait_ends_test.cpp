@@ -157,6 +157,20 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAnUnusedDiskThatIsDead) {
   server.kernel().join_spawned();
 }
 
+TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideADeadMemberAndAnUnusedDiskThatIsDead) {
+  create({.members = {0}, .blocks = 2048});
+  create({.level = raid_level::raid1, .members = {1, 2}}, 1);
+  write(0, 8);
+  sleep_for(40s);
+  for (const unsigned dead : {2, 3}) {
+    server.drive(dead).add_rule({.times = always, .action = rule_action::hold});
+  }
+  server.kernel().spawn("tool",
+                        [&] { create({.members = {0}, .blocks = 2048, .first_block = 4096}, 2); });
+  EXPECT_LT(slowest_read(0, 100s), 1s);
+  server.kernel().join_spawned();
+}
+
 // It answers everything else, and nobody has written to its unit since.
 TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAMemberThatTakesNoWrites) {
   create({.members = {0}});
