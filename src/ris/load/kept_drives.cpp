@@ -88,7 +88,11 @@ bool ris_drive_belongs_elsewhere(uint32_t drive) {
   if (place == misplacement::none) return false;
   const bool is_given_up = std::ranges::count(kept_drives, drive_fingerprint(drive)) != 0;
   if (place == misplacement::has_own_place && is_given_up && may_be_written(drive)) return false;
-  return stored_configuration(drive).exists();
+  const stored_configuration stored(drive);
+  const bool is_idle_spare = stored.record.ris_inactive_spare;
+  if (!is_idle_spare || ris_drive_is_spare(drive, any_unit)) return stored.exists();
+  ris_learn_data_holders(drive, stored.record);  // it may have served others since
+  return ris_misplacement_of(drive) == misplacement::is_awaited;
 }
 
 bool ris_may_have_data_of_its_own(uint32_t drive) {

@@ -1101,6 +1101,32 @@ TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
   }
 }
 
+// The spare has replaced disk 0. When the unit has failed, somebody tries it in a failed disk's
+// bay.
+TEST_F(DisksWithAPast, ASpareThatIsTriedInAnotherBayKeepsTheNewestData) {
+  for (const unsigned bay : {0, 2}) {
+    SCOPED_TRACE(bay);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+    make(1, {.level = raid1, .members = {4, 5}, .spares = {3}}, 2);
+    server.drive(0).unplug();
+    sleep_for(60s);
+    write(0, blocks, 8);
+    for (const unsigned disk : {1, 2}) server.drive(disk).unplug();
+    sleep_for(10s);
+    server.drive(3).move_to(server.bay(bay));
+    sleep_for(60s);
+    save(1);
+    start_with({{1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+    if (unit().state() == unit_state::failed) {
+      EXPECT_TRUE(logged("Its newest data is all there.")) << log_tail();
+      unit().accept_media();
+    }
+    expect_to_keep(8);
+    wipe_all_disks();
+  }
+}
+
 // Two disks are pulled under power, and each comes back into the other one's bay.
 TEST_F(DisksWithAPast, DisksThatWereMixedUpUnderPowerServeInAnyBayAfterTheNextStart) {
   for (const unit_layout& layout :
