@@ -85,6 +85,7 @@ void BadDay::disk_fails() {
     hanging_.insert(disk);
   } else {
     note("disks that die", {disk});
+    hanging_.erase(disk);  // no power switch wakes it any more
     dead_.insert(disk);
     note_losses();
   }
