@@ -117,7 +117,7 @@ addition add(const spin_guard& guard, const media_error& error) {
       guard, [&](const media_error& other) { return other.is_in(error.drive, error.block, 1); });
   const uint8_t damage = (entry ? entry->flags | error.flags : error.flags) & media_error_damaged;
   if (entry && !(error.flags & ~entry->flags & media_error_fails_reads)) {
-    entry->flags |= damage;
+    entry->flags |= error.flags & (media_error_damaged | media_error_marked);
     return {addition::nothing_new};
   }
   addition result = {addition::added};
@@ -470,6 +470,14 @@ bool media_error_stands(uint32_t drive, uint64_t block) {
 
 bool media_error_is_damage(uint32_t drive, uint64_t block) {
   return is_listed_with(media_error_damaged, drive, block);
+}
+
+bool media_error_is_marked(uint32_t drive, uint64_t block) {
+  if (!has_entries(drive)) return false;
+  spin_guard guard(list_lock);
+  return find(guard, [=](const media_error& entry) {
+    return entry.is_in(drive, block, 1) && entry.flags & media_error_marked;
+  });
 }
 
 void media_error_repair() {

@@ -43,6 +43,7 @@ void media_error_clear_drive(uint32_t drive);
 std::optional<uint64_t> media_error_first_in(uint32_t drive, uint64_t first, uint64_t end);
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
 bool media_error_is_damage(uint32_t drive, uint64_t block);
+bool media_error_is_marked(uint32_t drive, uint64_t block);
 // Reads of the block fail here, or the drive has refused the latest write to it.
 bool media_error_stands(uint32_t drive, uint64_t block);
 

@@ -321,8 +321,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
                              lreq_struct& owner) {
   const uint8_t type = pal_device(drive).DeviceType;
   if (type != device_SATA && type != device_SAS && type != device_NVMe) return FATAL_ERROR;
-  // A damaged block may give back its old data one day.
-  if (media_error_fails_reads_of(drive, block) && !media_error_is_damage(drive, block)) return 0;
+  // One that the drive just can't read may give back its old data one day.
+  if (media_error_is_marked(drive, block)) return 0;
 
   // The ERROR task must not wait for memory.
   const size_t at_hand = is_error_task(current_task()) ? recovery_buffer_sectors * block_size : 0;

@@ -248,6 +248,25 @@ TEST_F(FussyDiskTest, AcknowledgesNoWriteWhoseParityItRefuses) {
   EXPECT_TRUE(holds(row, 24, 3));
 }
 
+// After a restart the disk can read its old parity again.
+TEST_F(FussyDiskTest, ServesNoParityThatAWriteHasMadeOldWhileItWasUnreadable) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 128, .cached = false});
+  const unsigned missing = disk_with(0);
+  disk& parity = server.drive(3 - missing - disk_with(128));
+  pull(missing);
+  parity.add_rule({.opcodes = ata_reads,
+                   .first = 16,
+                   .count = in_sector,
+                   .times = always,
+                   .error = error_uncorrectable});
+  EXPECT_FALSE(holds(16, 1));
+  write(128 + 16, 1, 2);
+  parity.clear_rules();
+  restart();
+  std::vector<uint8_t> data(unit_block_size);
+  EXPECT_FALSE(unit().read(16, data).good());
+}
+
 class DoggedDiskTest : public BadSectorTest {
  protected:
   DoggedDiskTest()
