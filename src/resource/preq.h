@@ -155,7 +155,8 @@ struct alignas(64) preq_struct {
     uint8_t write_verify_conversion_req : 1;  // its write goes out as write and verify
     uint8_t update_timeout : 1;               // takes its own time-out at the next submit
     uint8_t counted : 1;                      // among the statistics' reads and writes
-    uint8_t unused_flags : 3;
+    uint8_t needs_its_drive : 1;              // no parity may have the blocks of this write
+    uint8_t unused_flags : 2;
   } collected;
   uint8_t queue_flags;       // 1: counted among the drive's long requests
   uint8_t abort_on_timeout;  // abort_on_timeout_bits

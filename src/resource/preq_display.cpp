@@ -86,6 +86,7 @@ const char* preq_print_collected(const void* field, uint32_t, uint32_t depth) {
   cli_print_part("write_verify_conversion_req", collected.write_verify_conversion_req, depth);
   cli_print_part("update_timeout", collected.update_timeout, depth);
   cli_print_part("counted", collected.counted, depth);
+  cli_print_part("needs_its_drive", collected.needs_its_drive, depth);
   cli_print_part("unused_flags", collected.unused_flags, depth);
   return nullptr;
 }

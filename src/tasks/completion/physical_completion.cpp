@@ -11,6 +11,7 @@
 #include "src/pal/device_control.h"
 #include "src/pal/pal_root.h"
 #include "src/parse/error_task.h"
+#include "src/raid/common/members.h"
 #include "src/resource/alloc_waiters.h"
 #include "src/resource/lreq.h"
 #include "src/resource/xrram.h"
@@ -101,6 +102,12 @@ void xor_into_parity(preq_struct& request) {
   return unit.volume_state == volume_FAILED;
 }
 
+// Sent again, the write finds out whether the unit can do without its drive.
+bool lost_its_only_drive(const preq_struct& write) {
+  return write.collected.needs_its_drive &&
+         !service_of(*unit_record_of(write), write.drive).has_data();
+}
+
 // The drive stood in for a member when the read was sent. Meanwhile that one may have got its data
 // back, and the drive another one's.
 bool came_from_released_spare(const preq_struct& read) {
@@ -156,6 +163,7 @@ void physical_post_process(preq_struct& request) {
                                    (unit.volume_state != volume_OK && unit_has_failed(unit)))) {
       request.driver_status = FATAL_ERROR | RETRY;
     }
+    if (lost_its_only_drive(request)) request.driver_status = FATAL_ERROR | RETRY;
   }
   if (request.xor_multiply_count != 0) copy_to_further_targets(request);
   if (request.xor_read != 0) xor_into_parity(request);

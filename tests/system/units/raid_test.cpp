@@ -377,4 +377,20 @@ TEST_F(RaidTest, AWriteThatCanBeStoredNowhereFails) {
   EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
+// The row's parity is lost beside the other drive's block. So it is made anew before the data goes.
+TEST_F(RaidTest, AWriteFailsIfItsDriveIsPulledAndItsParityIsLost) {
+  create_raid5();
+  write(0, 384);
+  for (const unsigned drive : {1, 3}) server.drive(drive).make_unreadable(block{10});
+  server.drive(0).add_rule(
+      {.opcodes = ata_writes, .first = 10, .count = 1, .action = rule_action::hold});
+  const pending_reply reply =
+      controller->begin(unit().write_command(10, buffer(pattern(10, 1, 2))));
+  while (server.drive(0).held() == 0) sleep_for(10ms);
+  pull(0);
+  EXPECT_FALSE(controller->await(reply).good());
+  EXPECT_FALSE(readable(10));
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+}
+
 }  // namespace

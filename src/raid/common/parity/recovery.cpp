@@ -351,6 +351,14 @@ bool drive_refuses_mark(const preq_struct& parity_write, logical_cfg& unit, uint
   return false;
 }
 
+// The data writes follow. One whose drive is lost by then would count as done, but beside a lost
+// block the parity can't stand in for it.
+void expect_data_on_drives(const preq_struct& parity_write, const logical_cfg& unit) {
+  for (preq_struct* write = parity_write.sequence; write; write = write->next_request) {
+    write->collected.needs_its_drive = service_of(unit, write->drive).has_data();
+  }
+}
+
 // Returns the status of the regeneration.
 uint8_t rewrite_parity_block(const preq_struct& parity_write, logical_cfg& unit, uint64_t block,
                              uint32_t began) {
@@ -428,6 +436,7 @@ uint8_t regen_sector_parity(uint32_t drive, uint64_t block, uint8_t, logical_cfg
 void raid5_regenerate_parity_range(preq_struct& parity_write) {
   if (!is_drive_write(parity_write) || parity_write.drive != parity_write.parity_drive) return;
   logical_cfg& unit = *parity_write.logical->volume_data;
+  expect_data_on_drives(parity_write, unit);
   const uint64_t first = cdb_lba(parity_write);
   const uint32_t count = cdb_blocks(parity_write);
   debug_printf(0, "RPS: Regenerating parity, D%03u 0x%llX/%04X\n", parity_write.actual_drive, first,
