@@ -118,6 +118,11 @@ struct outcome {
   uint32_t given_up = 0;
 };
 
+// The ERROR task has tried more than once.
+bool takes_no_writes(const carrier_job& job, const preq_struct& request) {
+  return job.command == carrier_command::write && request.iop_error == SMGR_ERR_CMD_TMO;
+}
+
 outcome run(const carrier_job& job, uint32_t drives) {
   outcome result;
   for (uint32_t pass = 1; drives; pass++) {
@@ -128,6 +133,8 @@ outcome run(const carrier_job& job, uint32_t drives) {
     const uint32_t away = drives_where(failed, may_soon_answer);
 
     drives = drives_where(failed, [&](uint32_t drive) {
+      // All units may wait for the save, and the other drives have it.
+      if (result.done && takes_no_writes(job, *requests[drive])) return false;
       const bool patient = recover_in_place(job, drive) || has_bit(away, drive);
       return pass < (patient ? passes_with_pauses : passes) && !flush_spoils_copy(*requests[drive]);
     });

@@ -324,9 +324,12 @@ bool ris_erase_drive_metadata(uint32_t drive) {
       erased = false;
       break;
     }
-    internal_command_desc command = describe(direction::write, drive, sector, zeros, length,
-                                             *lreq_take_embedded_preq(logical), logical);
-    if (command_failed(transfer_once(command))) erased = false;
+    preq_struct& physical = *lreq_take_embedded_preq(logical);
+    internal_command_desc command =
+        describe(direction::write, drive, sector, zeros, length, physical, logical);
+    if (!command_failed(transfer_once(command))) continue;
+    erased = false;
+    if (trying_again_is_useless(physical)) break;
   }
   // A power cut could bring the configuration back while the zeros are only in the cache.
   if (drive_cache_is_on(drive) && command_failed(drive_synchronize_cache(drive))) erased = false;

@@ -184,6 +184,20 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAMemberThatTakesNoWrites) {
   EXPECT_EQ(unit(1).state(), unit_state::degraded);
 }
 
+// No other disk could stand in for it, so it stays.
+TEST_F(EveryWaitEndsTest, AUnitIsMadeAndDeletedOnADiskThatTakesNoWrites) {
+  create({.members = {0}});
+  write(0, 8);
+  server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  server.kernel().spawn("tool", [&] {
+    create({.members = {1}}, 1);
+    sleep_for(10s);
+    EXPECT_TRUE(unit(1).remove().good());
+  });
+  EXPECT_LT(slowest_read(0, 200s), 1min);
+  server.kernel().join_spawned();
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
