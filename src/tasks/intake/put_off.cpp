@@ -34,7 +34,7 @@ constexpr uint32_t longest_wait = (long_timeout + time_after_reset) * ticks_per_
 // These commands save the configuration on all drives, or bring the host's I/O to rest.
 constexpr management_code commands_for_all_drives[] = {
     BMIC_SET_CONFIG,   BMIC_CLEAR_CONFIG,      BMIC_REORDER_UNITS, BMIC_SPLIT_RESYNC,
-    BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE, BMIC_SET_CACHE};
+    BMIC_ACCEPT_MEDIA, BMIC_BYPASS_UNIT_STATE, BMIC_SET_CACHE,     BMIC_COMPONENT_FLASH};
 // These need no drive at once, but may build on what one of the others changes.
 constexpr management_code commands_that_follow[] = {
     BMIC_LABEL_UNIT, BMIC_SET_MP_DELAY, BMIC_SET_CTLR_PARAMS, BMIC_SET_SURFACE_ANALYSIS_CONFIG};

@@ -136,6 +136,24 @@ TEST_F(BackplaneTest, ACarrierIsFlashedByTheHost) {
   EXPECT_EQ(server.carrier(0).version(), 6);
 }
 
+// All units rest for it.
+TEST_F(BackplaneTest, ACarrierIsFlashedOnceADiskThatHangsIsGivenUp) {
+  start();
+  create({.members = {0}});
+  create({.level = raid_level::raid1, .members = {2, 3}}, 1);
+  write(0, 8);
+  server.drive(3).hang();
+  const pending_reply written = controller->begin(unit(1).write_command(0, buffer(pattern(0, 8))));
+  const pending_reply flashed = controller->begin(
+      flash_command(carrier_component, 1, microcontroller_firmware(carrier_type_1_image_tag, 9)));
+  sleep_for(1s);
+  const nanoseconds begin = now();
+  EXPECT_TRUE(holds(0, 8));
+  EXPECT_LT(now() - begin, 1s);
+  EXPECT_TRUE(controller->await(written).good());
+  EXPECT_TRUE(controller->await(flashed).good()) << log_tail();
+}
+
 TEST_F(BackplaneTest, DisksWorkBehindABackplaneWithASpoiltRecord) {
   server.backplane_at(0).memory().overwrite(127, bytes{0});
   start();
