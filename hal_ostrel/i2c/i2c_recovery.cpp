@@ -13,9 +13,9 @@ namespace {
 
 uint8_t registers_before[engine_register_count];
 
-// The engine failed its last sanity test, and hasn't answered since.
-bool failed_test;
-uint32_t failed_test_at;
+// The engine failed its last sanity test, or was set up anew, and hasn't answered since.
+bool is_doubted;
+uint32_t doubted_at;
 
 void read_registers(uint8_t* values) {
   for (uint32_t i = 0; i < engine_register_count; i++)
@@ -211,16 +211,20 @@ bool i2c_check_engine(uint8_t address) {
   debug_printf(0, "Sanity test failed! Trying reset engine...\n");
   const bool recovered = i2c_reset_engine(address) == 0;
   i2c_print_before_after();
-  failed_test = true;
-  failed_test_at = OS_time_get();
+  i2c_doubt_engine();
   return recovered;
+}
+
+void i2c_doubt_engine() {
+  is_doubted = true;
+  doubted_at = OS_time_get();
 }
 
 bool i2c_engine_responds() {
   constexpr uint32_t pause_ticks = 6000;
-  if (!failed_test || OS_time_get() - failed_test_at > pause_ticks) return true;
+  if (!is_doubted || OS_time_get() - doubted_at > pause_ticks) return true;
   engine_run(command_start, i2c_local_eeprom);
-  failed_test = i2c_wait_complete(i2c_engine::master) == i2c_timed_out;
+  is_doubted = i2c_wait_complete(i2c_engine::master) == i2c_timed_out;
   i2c_stop_wait_idle();
-  return !failed_test;
+  return !is_doubted;
 }

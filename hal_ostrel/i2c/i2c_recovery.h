@@ -22,3 +22,5 @@ bool i2c_check_engine(uint8_t address);
 // came of it, this asks at the price of one time-out whether the engine completes anything again;
 // callers with more than one device or attempt to go stop when it doesn't.
 bool i2c_engine_responds();
+// As after a recovery in vain: for callers that nobody can wait for that long.
+void i2c_doubt_engine();

@@ -93,7 +93,7 @@ uint32_t hal_i2c_start() {
     const mutex_guard hold(hal_i2c.doz_i2c_mutex);
     hal_adapter.i2c_initialized = 1;
     call_operation("hal_i2c_init_device_table", hal_adapter.operations.init_device_table);
-    i2c_detect_device(i2c_local_eeprom);
+    if (i2c_engine_responds()) i2c_detect_device(i2c_local_eeprom);
   }
   HAL_API_I2C_UpdateTopology();
   hal_i2c_discover();
@@ -111,6 +111,7 @@ uint32_t hal_i2c_restart() {
   {
     const mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
     hal_device_init();
+    i2c_doubt_engine();  // all of the host's commands wait
   }
   return hal_i2c_start();
 }

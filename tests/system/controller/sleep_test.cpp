@@ -163,4 +163,13 @@ TEST_F(SleepTest, TheBoardIsSetUpAgain) {
   EXPECT_TRUE(change_a_setting());
 }
 
+TEST_F(SleepTest, CommandsDontWaitForTheRecoveryOfADeadBoard) {
+  power(sleep);
+  server.logic().lose_events();
+  resume();
+  const nanoseconds begin = now();
+  EXPECT_TRUE(holds(0, 64));
+  EXPECT_LT(now() - begin, 20s);
+}
+
 }  // namespace
