@@ -21,6 +21,7 @@
 #include "src/pal/devices/phys.h"
 #include "src/pal/events/broadcasts.h"
 #include "src/pal/events/event_ring.h"
+#include "src/resource/lreq.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/drive_return.h"
 #include "src/task_management/task_management.h"
@@ -270,6 +271,7 @@ void forget_what_came_together() {
 
 void drain_ring() {
   while (auto event = take_event()) {
+    pal_event_lreq->time_in_recovery = 0;  // it is never freed: each event begins anew
     if (event->wanted) handle(*event);
     retire_oldest_event();
   }
