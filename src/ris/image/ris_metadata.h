@@ -263,7 +263,8 @@ struct ris_data_holders {
   uint32_t members_with_data;      // a bit for each position
   uint32_t held_by_spares;         // those whose data a spare had
   uint32_t changed_at;             // the count of saves
-  uint32_t is_doubtful;            // it may be too old to promise anything by it
+  uint16_t is_doubtful;            // it may be too old to promise anything by it
+  uint16_t names_a_clone;          // in place of the disk that the unit last served with
   uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
 };
 

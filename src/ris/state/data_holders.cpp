@@ -66,6 +66,7 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
   ris_data_holders result = before;
   result.members_with_data = 0;
   result.is_doubtful = false;
+  result.names_a_clone = false;
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
     const uint32_t substitute = image.disk.global_spare_map[member];
@@ -302,7 +303,21 @@ bool is_still_its_spare(const logical_cfg& unit, const drive_ris_data& own) {
 void follow_clone(uint32_t drive, disk_name original) {
   if (original == unknown_disk || find_disk(original) != no_such_drive) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
-    if (holder == original) holders_of(unit).disk[position] = name_of_drive(drive);
+    if (holder != original) return;
+    holders_of(unit).disk[position] = name_of_drive(drive);
+    holders_of(unit).names_a_clone = true;
+  });
+}
+
+// The clone was only tried: the unit hasn't served since, or its record would have changed.
+void return_to_original(disk_name original, const ris_metadata& copy) {
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+    ris_data_holders& holders = holders_of(unit);
+    if (!holders.names_a_clone || find_disk(holder) != no_such_drive) return;
+    const ris_data_holders theirs = holders_in(copy, ris_unit(unit));
+    if (theirs.changed_at == holders.changed_at && theirs.disk[position] == original) {
+      holders.disk[position] = original;
+    }
   });
 }
 
@@ -378,6 +393,7 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   if (copy && own.driveid_hash_changed) follow_clone(drive, name_in(*copy, own.bmic_index));
   const disk_name name = name_of_drive(drive);
   if (name == unknown_disk) return;
+  if (copy) return_to_original(name, *copy);
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
     const bool has_part = own.ris_inactive_spare ? is_still_its_spare(ris_unit(unit), own)
                                                  : copy && has_part_of(ris_unit(unit), own);

@@ -1341,6 +1341,29 @@ TEST_F(DisksWithAPast, AMemberAndItsCopyAreNeverTakenForEachOther) {
   }
 }
 
+// Somebody tries an old copy in the place of a RAID 0's disk, and then puts that back.
+TEST_F(DisksWithAPast, ADiskIsStillTheNewestAfterItsCopyWasTriedUnlessThatHasServed) {
+  for (const bool serves : {false, true}) {
+    SCOPED_TRACE(serves);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.members = {0, 1}}, 1);
+    place({});
+    copy_disk(0, 2);
+    start_with({{0, 0}, {1, 1}});
+    write(0, blocks, 9);
+    start_with({{2, 0}, {1, 1}});
+    ASSERT_EQ(unit().state(), unit_state::failed);
+    if (serves) unit().accept_media();
+    start_with({{0, 0}, {1, 1}});
+    const char* const outlook =
+        serves ? "Not yet: without the disk of D000" : "Its newest data is all there.";
+    EXPECT_TRUE(controller->wait_for_log(outlook)) << log_tail();
+    EXPECT_TRUE(unit().accept_media().good());
+    EXPECT_TRUE(holds(0, blocks, 9));
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, ASpareMayBeTheOnlyOneThatKnowsOfALostMember) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
