@@ -354,19 +354,39 @@ void keep_write_caches_off(const ris_metadata& copy) {
   global_ris->ctlr.drive_cfg_flags &= ~drive_cfg_write_caches_on;
 }
 
-void keep_drives_that_may_have_newer_data(config_load& load) {
+// The drive brings units back. But another one has gone on without it, and would overwrite data
+// there that may be newer.
+bool has_rival_data(const config_load& load, const ris_metadata& winner, uint32_t serving,
+                    uint32_t drive) {
+  for (const uint32_t unit : existing_units()) {
+    const logical_cfg& cfg = ris_unit(unit);
+    const uint32_t others = serving & member_bitmap(cfg) & ~(1u << drive);
+    if (!has_bit(load.merged_units, unit) && cfg.volume_state != volume_FAILED &&
+        ris_drive_is_member(drive, unit) &&
+        may_have_newer_data_of(cfg, load.drives, others, drive)) {
+      return !was_replaced(winner, load.drives, drive);
+    }
+  }
+  return false;
+}
+
+void keep_drives_that_may_have_newer_data(config_load& load, const ris_metadata& winner) {
   const uint32_t serving = drives_where(present_drives(), [&load](uint32_t drive) {
     // A new member may have missed its first save.
     return load.drives[drive].ris && load.has_units_data(drive);
   });
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
     const drive_ris_data& record = load.drives[drive];
-    if (!record.ris || load.standing[drive] != drive_standing::free) continue;
-    const bool has_data_of_failed_unit = may_have_last_copy(*global_ris, record) ||
-                                         was_left_by_failed_unit(*global_ris, record, drive);
-    if (!may_have_newer_data(load.drives, serving, drive) &&
-        (!has_data_of_failed_unit || ris_unit_that_awaits(drive) != unit_count)) {
-      continue;
+    if (!record.ris || load.holds_data(drive)) continue;
+    if (load.standing[drive] == drive_standing::to_keep) continue;
+    if (load.standing[drive] == drive_standing::brings_units) {
+      if (!has_rival_data(load, winner, serving, drive)) continue;
+      // Else it would look as if somebody had exchanged a good one.
+      global_ris->array.global_drive_state[drive] = drive_failed;
+    } else if (!may_have_newer_data(load.drives, serving, drive)) {
+      const bool has_data_of_failed_unit = may_have_last_copy(*global_ris, record) ||
+                                           was_left_by_failed_unit(*global_ris, record, drive);
+      if (!has_data_of_failed_unit || ris_unit_that_awaits(drive) != unit_count) continue;
     }
     load.standing[drive] = drive_standing::to_keep;
     load.latest_save = std::max(load.latest_save, saves_of(*record.ris));
@@ -465,6 +485,6 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     }
   }
   take_back_failed_units(load);
-  keep_drives_that_may_have_newer_data(load);
+  keep_drives_that_may_have_newer_data(load, winner);
   if (load.merged_units) load.ris_update_needed = true;
 }

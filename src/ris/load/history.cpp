@@ -326,16 +326,22 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
   return is_counted_on && (!counts_on_other || is_more_senior);
 }
 
+bool may_have_newer_data_of(const logical_cfg& unit, drive_records drives, uint32_t serving,
+                            uint32_t drive) {
+  const ris_metadata& copy = *drives[drive].ris;
+  const logical_cfg* const own = find_unit(copy, unit);
+  const auto ran_without = [&](uint32_t other) {
+    return has_part_of(*own, drives[other]) &&
+           served_without(copy, drives, *own, *drives[other].ris);
+  };
+  return own && may_have_served(*own, drives[drive]) && has_part_of(*own, drives[drive]) &&
+         own->drive_state[drives[drive].bmic_index] == drive_good &&
+         drives_where(serving, ran_without) != 0;
+}
+
 bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive) {
-  const ris_metadata& own = *drives[drive].ris;
-  return any_unit_of(own, [&](const logical_cfg& unit) {
-    const auto ran_without = [&](uint32_t other) {
-      return has_part_of(unit, drives[other]) &&
-             served_without(own, drives, unit, *drives[other].ris);
-    };
-    return may_have_served(unit, drives[drive]) && has_part_of(unit, drives[drive]) &&
-           unit.drive_state[drives[drive].bmic_index] == drive_good &&
-           drives_where(serving, ran_without) != 0;
+  return any_unit_of(*drives[drive].ris, [&](const logical_cfg& unit) {
+    return may_have_newer_data_of(unit, drives, serving, drive);
   });
 }
 

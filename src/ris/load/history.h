@@ -32,11 +32,11 @@
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
 //    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
 // 7. If two groups of a unit's drives have each served it without the other, nothing tells which
-//    has the newer data. So the group whose copy isn't elected is left as it is, too, but for
-//    drives that were still being rebuilt; and so is a spare that stood in for a member of a unit
-//    which has failed without it. This also holds for drives that arrive later, but not for one
-//    whose unit has replaced it, unless that unit has failed and the server just starts. What is
-//    served beside them counts as the later state from then on.
+//    has the newer data. So the group whose copy isn't elected is left as it is, too, even if other
+//    units wait for its drives, but for drives that were still being rebuilt; and so is a spare
+//    that stood in for a member of a unit which has failed without it. This also holds for drives
+//    that arrive later, but not for one whose unit has replaced it, unless that unit has failed and
+//    the server just starts. What is served beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>
@@ -64,6 +64,9 @@ bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records
 const ris_metadata* latest_copy(drive_records drives);
 // By rule 7. `serving` are the drives that have the units' data now.
 bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive);
+// The same for one unit.
+bool may_have_newer_data_of(const logical_cfg& unit, drive_records drives, uint32_t serving,
+                            uint32_t drive);
 // The drive's own copy knows none of the drives that serve its unit by now: they went on from its
 // data.
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive);
