@@ -1224,6 +1224,31 @@ TEST_F(DisksWithAPast, ARaid0sDiskServesAgainInItsOwnBayThoughAMirrorHasReplaced
   }
 }
 
+// The same, but the mirror's new disk goes into a free bay. The way back is to take it out again.
+TEST_F(DisksWithAPast, ARaid0sDiskServesAgainOnceItsSuccessorInAMirrorIsTakenOut) {
+  for (const unsigned bay : {1, 4}) {
+    SCOPED_TRACE(bay);
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    make(1, {.members = {0, 1}, .first_block = blocks}, 2);
+    server.drive(1).unplug();
+    sleep_for(5s);
+    server.drive(2).move_to(server.bay(1));
+    sleep_for(5s);
+    wait_for(unit_state::ok, 0);
+    write(0, blocks, 9, 0);
+    start_with({{0, 0}, {1, 1}, {2, 4}});
+    start_with({{0, 0}, {1, bay}});
+    if (unit(1).state() == unit_state::failed) unit(1).accept_media();
+    EXPECT_TRUE(holds(0, blocks, 2, 1));
+    wait_for(unit_state::ok, 0);
+    server.drive(0).unplug();
+    sleep_for(5s);
+    EXPECT_TRUE(holds(0, blocks, 9, 0)) << "the returned disk wasn't rebuilt";
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDeleted) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   make(0, {.members = {0, 1}}, 1);
