@@ -25,7 +25,7 @@ constexpr pci_generation generations[] = {
 constexpr uint32_t shown_generations = 3;  // a link of the fourth is shown as unknown
 
 // What a lane carries besides the protocol's own bytes, in whole steps of 10 MB/s.
-constexpr uint32_t lane_data(uint32_t raw) { return 2 * 5 * ((raw * 4 / 5 + 5) / 10); }
+constexpr uint32_t lane_data(uint32_t raw) { return 10 * ((raw * 4 / 5 + 5) / 10); }
 
 void cli_pci_show(uint32_t, char**) {
   pci_config_info info;

@@ -44,7 +44,7 @@ struct unit_layout {
   uint64_t first_block = 0;       // of the unit's area on each member
   bool cached = true;             // false: the unit is served by the bypass while it is healthy
   uint64_t blocks_per_drive = 0;  // only read back
-  bool accepts_absent_drives = false;  // of a unit that exists
+  bool accepts_absent_drives = false;  // a missing member or spare is no error
   bool exchanges_spares = false;       // a spare becomes the member that it replaces
   uint32_t signature = 0x0012ABCD;     // of the whole configuration; never read back
 };

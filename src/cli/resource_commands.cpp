@@ -124,7 +124,7 @@ struct taken_item {
   void* value;
 };
 constexpr uint32_t most_taken_items = 256;
-taken_item taken[most_taken_items];  // the command line's own; a null value is free
+taken_item taken[most_taken_items];  // in use up to taken_count; the command line's own
 uint32_t taken_count;
 
 void* take_lpram(uint64_t size) { return __mem_alloc(LPRAM, false, size); }

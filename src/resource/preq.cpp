@@ -17,7 +17,7 @@ interlocked<uint32_t> preq_sg_free_count;
 
 namespace {
 
-// Log lines read its unit and request type like those of any other request.
+// Stands for the logical request of bypass requests: log lines read its unit and request type.
 lreq_struct marker;
 
 std::span<preq_struct> allocate(uint32_t count) {

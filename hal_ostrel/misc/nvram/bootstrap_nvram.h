@@ -34,7 +34,7 @@ int32_t bootstrap_find_entry(uint8_t id, uint32_t* size);
 int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id);
 int32_t bootstrap_read_entry_data(void* buffer, uint32_t length, uint8_t id);
 
-// Replaces the data of an entry that is exactly as long, and sound or at least whole.
+// Replaces the data of an entry that is exactly as long, also of one with a bad checksum.
 int32_t bootstrap_write_entry_data(const void* data, uint32_t length, uint8_t id);
 
 // For a copy of the NVRAM from `offset` on: the log must not show the drive carriers' authenticity
@@ -46,7 +46,7 @@ void nvram_show_bytes(uint32_t handle, uint32_t offset, const void* data, uint32
 // Both give the misc_ctrl byte, 0 on failure.
 uint8_t bootstrap_get_misc_ctrl();
 uint8_t bootstrap_set_platform_image(bool on);
-// How requests to SAS drives share the queues: false also when nothing is stored.
+// True when requests to SAS drives use several queues; false also when nothing is stored.
 bool bootstrap_get_sas_req_fqm();
 void bootstrap_set_sas_req_fqm(bool multi);
 

@@ -94,6 +94,7 @@ read_result read_copy(image_copy copy, local_nvram& image) {
   return read_result::damaged;
 }
 
+// Overwrites device_copy: a second image is too large for a kernel stack.
 bool redundant_copy_equals(local_nvram& image) {
   return board_nvram_read(nvram_local, &device_copy, redundant_copy, sizeof image) ==
              sizeof image &&
@@ -154,6 +155,8 @@ uint32_t load_whole(uint32_t handle, void* buffer, uint32_t size) {
 }
 
 uint32_t load_cache_nvram(void* buffer) {
+  // The device is read outside the stack lock only. A caller that holds it gets the last copy,
+  // which counts as no bytes.
   if (!OS_stack_lock_not_held()) {
     debug_printf(0, "Recovering cached cache i2c\n");
     memcpy(buffer, cache_nvram_copy, cache_nvram_size);
@@ -195,7 +198,7 @@ void accept_version(local_nvram& image) {
       local_nvram_factory_defaults(false);
       break;
     case 1:
-      image.hal.nvram_flags &= static_cast<uint8_t>(~0x0C);
+      image.hal.nvram_flags &= static_cast<uint8_t>(~0x0C);  // no flags in later versions
       connector_mode_update_globals();
       image.hal.major_version = local_nvram_major_version;
       save_local_nvram(image);
@@ -232,7 +235,8 @@ void update_location(local_nvram& image) {
   save_local_nvram(image);
 }
 
-// The working image may already be in use, and then must not change with what the device holds.
+// Loads the working image, unless it is already in use: then it must not change with what the
+// device holds.
 bool image_is_accessible() {
   if (!local_nvram_loaded)
     return load_nvram(nvram_local, &local_nvram_image) == sizeof local_nvram_image;

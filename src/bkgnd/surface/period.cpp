@@ -19,7 +19,7 @@ namespace {
 constexpr uint32_t hours_per_day = 24;
 constexpr uint32_t shortest_period_days = 14;
 
-interlocked<uint32_t> scan_hour_seconds{longest_scan_hour};  // interlocked
+interlocked<uint32_t> scan_hour_seconds{longest_scan_hour};
 
 interlocked<uint32_t> last_hour_counted;  // in ticks; 0: none yet
 

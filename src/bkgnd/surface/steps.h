@@ -29,14 +29,15 @@ constexpr uint8_t percent_scanned(const logical_cfg& unit) {
   const uint64_t done = blocks_scanned(unit);
   return done ? static_cast<uint8_t>(done * 100 / unit.blocks_per_drive) : 0;
 }
-// It is healthy, and has redundancy that the stack can check.
+// True for a healthy unit whose redundancy the stack can check, unless a member and its spare serve
+// together.
 bool can_be_scanned(const logical_cfg& unit);
 
 // A bit for each unit that is being scanned.
 uint64_t running_units_locked();
 
 constexpr uint32_t no_unit_to_scan = unit_count;
-// Reads from the unit's drives, so it may wait.
+// Also begins the pass in the unit's records. Reads from the unit's drives, so it may wait.
 uint32_t surface_pick_next_unit(uint32_t now);
 
 // The most blocks of each drive that one operation on the unit may take.
@@ -49,5 +50,5 @@ uint32_t surface_pieces_at_once_locked();
 
 constexpr int32_t never_scanned = INT32_MAX;  // as a period
 int32_t surface_unit_scan_period_hours(uint32_t unit);
-// Also in the local NVRAM.
+// Like surface_set_scan_period, but also for the next start: in the local NVRAM.
 void surface_keep_scan_period(uint64_t seconds);

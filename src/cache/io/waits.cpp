@@ -85,11 +85,12 @@ bool dispatch_space_waiters() {
     cache_unit& unit = cache.unit[cache.retry_write_volume];
     lreq_struct* request = unit.write_retry_q.head;
     if (!request) continue;
+    // A unit with more than its share of the lines lets the others go first, once.
     if (mark_as_retried(*request) && unit.dirty_lines() > cache.vol_max_write_cache_lines) continue;
     unit.write_retry_q.pop_front();
     count_parked(*request, wait_for_space, -1);
     dispatch_outside_lock(*request);
-    if (unit.write_retry_q.head == request) return false;
+    if (unit.write_retry_q.head == request) return false;  // parked again: too few lines are free
     dispatched = true;
   }
   return dispatched && cache.retries_queued[wait_for_space] != 0;

@@ -5,7 +5,7 @@
 
 enum class after_deletion : uint8_t { leave_unsaved, save };
 // False without an image, for a unit that does not exist, or when the save fails. A signature other
-// than 0 becomes the configuration's. The copies on drives that are free now stay:
+// than 0 becomes the configuration's. Drives that are free now keep their copies of the image until
 // ris_clear_unconfigured_drives.
 [[nodiscard]] bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then);
 // The core of it: the unit's entry, its spares, its cached data.

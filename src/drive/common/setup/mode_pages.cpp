@@ -106,6 +106,7 @@ class page_setup {
     entry_.write_cache_status &= static_cast<uint8_t>(~write_cache_is_enabled);
   }
 
+  // Also switches such a cache as the configuration asks.
   void note_changeable_write_cache() {
     if (!read(mode_caching, mode_changeable) || !(page_.flags & caching_write_cache)) return;
     entry_.write_cache_status &= static_cast<uint8_t>(~is_status_initialized);
