@@ -51,7 +51,7 @@ constexpr uint32_t timestamps_per_second = 100000;  // of OS_timestamp
 constexpr int32_t no_time_limit = -1;
 constexpr uint32_t host_timed_out = 26;  // the status of a wait that ended by its time limit
 
-// Options of OS_event_flags_get and OS_event_flags_set.
+// Options of OS_event_flags_get and OS_event_flags_set. A host may treat both waits alike.
 constexpr uint32_t event_wait = 2;
 constexpr uint32_t event_wait_main = 3;
 constexpr uint32_t event_set = 1;

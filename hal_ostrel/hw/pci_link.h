@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-extern uint32_t pci_bandwidth;  // MB/s, as last shown; device discovery compares with it
+extern uint32_t pci_bandwidth;  // MB/s, as last shown
 
 void pci_show_link(uint32_t revision, uint32_t lanes, uint32_t speed, uint32_t de_emphasis);
 // The controller's link, unless it is as at the last call.

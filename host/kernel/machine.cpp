@@ -53,7 +53,7 @@ void check_stack_depth(const thread& self) {
 }
 #endif
 
-// About once a minute of its time, others need the thread's processor for long.
+// Every half a minute or so, others need the thread's processor for long.
 void maybe_lose_processor(kernel& kernel, thread& self) {
   using namespace std::chrono_literals;
   constexpr nanoseconds shortest = 20ms, usual_time_between = 30s;

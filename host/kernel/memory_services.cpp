@@ -140,6 +140,7 @@ void* map_command_buffer(uint64_t tag, uint32_t kind, uint32_t) {
   enter_service();
   const auto& find = current_machine().find_command_buffer;
   void* buffer = find ? find(tag, kind) : nullptr;
+  // Tests of the DMA engine have no host command, and give their buffer's address as the tag.
   return buffer ? buffer : reinterpret_cast<void*>(tag);
 }
 

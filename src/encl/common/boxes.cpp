@@ -298,7 +298,7 @@ uint32_t encl_count_boxes(box_summary* summary) {
       std::ranges::copy(box.connector_name,
                         box.external ? found.external_name : found.internal_name);
     } else if (box.num_io_module == 1) {
-      (box.flags & box_single_module_by_design ? counts.one_module_by_design : counts.one_module)++;
+      (box.flags & box_has_io_modules ? counts.one_io_module : counts.one_module)++;
     } else {
       counts.no_module++;
     }

@@ -30,7 +30,7 @@ enum box_protocol : uint32_t {
 enum box_flag : uint16_t {
   box_is_hot = 0x0001,  // by its own sensors
   box_has_hot_drive = 0x0002,
-  box_single_module_by_design = 0x0004,
+  box_has_io_modules = 0x0004,  // by its SEP's sep_has_io_modules
   box_is_expander_card = 0x0008,
   box_sep_capability_1 = 0x0010,  // as its SEP reports them; only passed on to the host
   box_sep_capability_2 = 0x0020,
@@ -203,9 +203,9 @@ uint32_t get_backplane_presence_map();
 
 struct box_summary {
   struct counts {
-    uint8_t one_module;
+    uint8_t one_module;  // without box_has_io_modules
     uint8_t two_modules;
-    uint8_t one_module_by_design;
+    uint8_t one_io_module;  // with it
     uint8_t no_module;
   } internal, external;
   char external_name[8];  // the connector of the last box with two modules

@@ -14,7 +14,7 @@ uint32_t last_expander_arrival_time;
 
 namespace {
 
-// No drives hang on such an expander.
+// A fan-out expander, or one without routable phys, has no drives of its own.
 void give_up_drive_indexes(uint32_t expander) {
   const uint32_t flags = pal_device(expander).Flags;
   if (!(flags & (device_fan_out_expander | device_no_routable_phys))) return;

@@ -140,7 +140,7 @@ void take_capabilities(SAS_ENCLOSURE_DATA& box, const drive_inquiry& inquiry) {
   const auto take = [&](bool on, box_flag flag) {
     box.flags = static_cast<uint16_t>(on ? box.flags | flag : box.flags & ~flag);
   };
-  take(inquiry.sep_features() & sep_has_io_modules, box_single_module_by_design);
+  take(inquiry.sep_features() & sep_has_io_modules, box_has_io_modules);
   take(more_features & 0x02, box_sep_capability_1);
   take(more_features & 0x04, box_sep_capability_2);
 }

@@ -1,5 +1,5 @@
 // Commands to all the drives that carry the image, side by side. Only whoever has set
-// ris_save_in_progress may use what is here. Sets of drives are bit maps.
+// ris_save_in_progress may send them, or touch the buffer. Sets of drives are bit maps.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@ void ris_set_carrier_header(uint32_t drive, const ris_drive_header& header);
 enum class carrier_command : uint8_t {
   test_unit_ready,
   flush,
-  write,  // the first `sectors` of the buffer, from `sector` on
+  write,  // the first `sectors` of the buffer, to the reserved area's `sector` and on
 };
 struct carrier_job {
   carrier_command command;

@@ -23,6 +23,10 @@
 
 namespace {
 
+// After the release of an oversized spare: it goes to the need that was given up, and a free drive
+// takes its old place. Only then may another one be released.
+constexpr uint32_t reassignments_of_an_exchange = 2;
+
 enum class spare_fate : uint8_t { to_reassign, kept, reassigned, given_up };
 
 // What the units ask of the spare at one index.
@@ -42,7 +46,7 @@ struct spare_search {
   uint32_t taken = 0;  // a bit for each drive, like the next two
   uint32_t blank_candidates = 0;
   uint32_t used_candidates = 0;  // they carry a copy that lost the vote
-  uint32_t reassignments_since_release = 2;
+  uint32_t reassignments_since_release = reassignments_of_an_exchange;
 };
 
 bool is_data_member(uint32_t drive) {
@@ -177,7 +181,7 @@ bool box_suits(uint32_t drive, const spare_record& spare) {
   const uint32_t number = drive_params[drive].box_index;
   if (number >= box_count) return false;
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[number];
-  return box.present && box.flags & box_single_module_by_design &&
+  return box.present && box.flags & box_has_io_modules &&
          (box.num_io_module > 1 || box_holds_member_of(number, spare.units));
 }
 
@@ -252,7 +256,7 @@ void reassign(spare_search& search, uint32_t index, uint32_t drive) {
   search.taken |= 1u << drive;
   ris_load_status |= load_status_drives_moved;
   if (search.spares[drive].unfit) exchange_needs(search, index, drive);
-  if (search.reassignments_since_release++ < 2) {
+  if (search.reassignments_since_release++ < reassignments_of_an_exchange) {
     debug_printf(0, "   Spare at 0x%X re-assigned\n", drive);
   }
 }
@@ -307,7 +311,7 @@ uint32_t find_oversized_spare(const spare_search& search) {
 }
 
 bool release_oversized_spare(spare_search& search) {
-  if (search.reassignments_since_release < 2) return false;
+  if (search.reassignments_since_release < reassignments_of_an_exchange) return false;
   const uint32_t index = find_oversized_spare(search);
   if (index == no_such_drive) return false;
   for (spare_record& spare : search.spares) {

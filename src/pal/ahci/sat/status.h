@@ -10,7 +10,8 @@ void set_failed(preq_struct& request, request_status error, scsi_status status =
 // Invalid field in CDB. False, as builders answer when there is no command to issue.
 [[gnu::cold]] bool refuse(preq_struct& request);
 
-// The command has failed, whatever `result` says; at block `lba`, if at any.
+// The command has failed, whatever `result` says. `lba` is what the drive has left in its registers
+// or its log, and names a block only after a medium error.
 void AhciSetTaskFileError(const AhciPort& port, ata::task_file result, uint64_t lba,
                           preq_struct& request);
 
