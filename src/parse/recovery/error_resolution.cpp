@@ -299,10 +299,10 @@ next_step resolve_link_error(preq_struct& request, failure_reason reason) {
 
 // The time-out itself has reset the drive.
 next_step resolve_timeout(preq_struct& request) {
+  const uint32_t drive = request.actual_drive;
   // All units may wait for a save of the configuration, which can do without the drive.
   const bool saves = is_drive_write(request) && request.code.originator_code == ORIG_RIS_REQUEST;
-  const uint8_t most_time_outs = saves ? 2 : 4;
-  const uint32_t drive = request.actual_drive;
+  const uint8_t most_time_outs = saves && keeps_timing_out_alone(drive) ? 2 : 4;
   mp_increment_counter(drive, mp_timeouts);
   if (time_out_is_excused(drive)) return next_step::reissue;
   if (request.reset_count++ == 0 && !is_drive_read(request)) return next_step::reissue;

@@ -15,6 +15,7 @@
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 ris_metadata* ris_write_buffer;
 
@@ -118,9 +119,11 @@ struct outcome {
   uint32_t given_up = 0;
 };
 
-// The ERROR task has tried more than once.
-bool takes_no_writes(const carrier_job& job, const preq_struct& request) {
-  return job.command == carrier_command::write && request.iop_error == SMGR_ERR_CMD_TMO;
+// The ERROR task has tried more than once. When several drives are silent at once, something else
+// may be to blame, and pass.
+bool takes_no_writes(const carrier_job& job, uint32_t drive) {
+  return job.command == carrier_command::write && requests[drive]->iop_error == SMGR_ERR_CMD_TMO &&
+         keeps_timing_out_alone(drive);
 }
 
 outcome run(const carrier_job& job, uint32_t drives) {
@@ -134,7 +137,7 @@ outcome run(const carrier_job& job, uint32_t drives) {
 
     drives = drives_where(failed, [&](uint32_t drive) {
       // All units may wait for the save, and the other drives have it.
-      if (result.done && takes_no_writes(job, *requests[drive])) return false;
+      if (result.done && takes_no_writes(job, drive)) return false;
       const bool patient = recover_in_place(job, drive) || has_bit(away, drive);
       return pass < (patient ? passes_with_pauses : passes) && !flush_spoils_copy(*requests[drive]);
     });

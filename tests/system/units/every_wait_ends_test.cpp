@@ -198,6 +198,23 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeAndDeletedOnADiskThatTakesNoWrites) {
   server.kernel().join_spawned();
 }
 
+// The power may be to blame, or the enclosure.
+TEST_F(EveryWaitEndsTest, MembersThatAllTakeNoWritesForAMinuteOutlastAChangeOfTheUnits) {
+  create({.members = {0}, .blocks = 2048});
+  create({.level = raid_level::raid1, .members = {1, 2}}, 1);
+  sleep_for(10s);
+  for (const unsigned paused : {1, 2}) {
+    server.drive(paused).add_rule(
+        {.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  }
+  server.kernel().spawn("tool",
+                        [&] { create({.members = {0}, .blocks = 2048, .first_block = 4096}, 2); });
+  sleep_for(1min);
+  for (const unsigned paused : {1, 2}) server.drive(paused).clear_rules();
+  server.kernel().join_spawned();
+  EXPECT_EQ(unit(1).state(), unit_state::ok);
+}
+
 // Units may wait for the disk that was away.
 TEST_F(EveryWaitEndsTest, AScanForMissedEventsEndsAToolsCheck) {
   create({.members = {0}});
