@@ -137,11 +137,12 @@ void give_up_only_drive_of(uint32_t drives) {
 }
 
 // The command would have everybody wait until they are given up. An unused drive that is dead, too,
-// doesn't save one of a unit.
+// doesn't save one of a unit, but several of units save an unused one.
 void give_dead_drives_up() {
   const uint32_t all = dead;
   const uint32_t of_units =
       drives_where(all, [](uint32_t each) { return ris_drive_is_configured(each); });
+  if (std::popcount(of_units) > 1) return;
   give_up_only_drive_of(of_units);
   give_up_only_drive_of(all & ~of_units);
 }

@@ -171,6 +171,21 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideADeadMemberAndAnUnusedDiskThatIsDead)
   server.kernel().join_spawned();
 }
 
+// The cable or the power is to blame: the unused disk is good, too.
+TEST_F(EveryWaitEndsTest, AUnitIsMadeOnAnUnusedDiskThatWasSilentWithMembers) {
+  create({.members = {0}});
+  create({.level = raid_level::raid1, .members = {1, 2}}, 1);
+  sleep_for(40s);
+  for (const unsigned silent : {1, 2, 3}) {
+    server.drive(silent).add_rule({.times = always, .action = rule_action::hold});
+  }
+  server.kernel().spawn("tool", [&] { create({.members = {3}}, 2); });
+  sleep_for(90s);
+  for (const unsigned silent : {1, 2, 3}) server.drive(silent).clear_rules();
+  server.kernel().join_spawned();
+  EXPECT_EQ(unit(1).state(), unit_state::ok);
+}
+
 // It answers everything else, and nobody has written to its unit since.
 TEST_F(EveryWaitEndsTest, AUnitIsMadeBesideAMemberThatTakesNoWrites) {
   create({.members = {0}});
