@@ -155,13 +155,12 @@ void locate_drives_in_image(config_load& load, const ris_metadata& winner) {
   for (uint32_t drive = 0; drive < drives; drive++) {
     const ris_metadata* const own = load.drives[drive].ris;
     if (load.holds_data(drive) || !drive_params[drive].drive_present) continue;
-    // A failed unit's record knows it best. The copy may list it where it was only plugged in.
-    const uint32_t place = ris_place_in_failed_unit(drive);
-    if (place != no_such_drive) {
-      claim(drive, place);
-    } else if (!own || is_later(winner, *own, load.drives)) {
-      claim(drive, index_in(winner, load.drives, drive));
-    }
+    const bool is_outdated = !own || is_later(winner, *own, load.drives);
+    const uint32_t listed = is_outdated ? index_in(winner, load.drives, drive) : no_such_drive;
+    // Where it was only plugged in, a failed unit's record knows its place better.
+    const bool has_task = listed != no_such_drive && ris_drive_is_configured(listed);
+    const uint32_t place = has_task ? no_such_drive : ris_place_in_failed_unit(drive);
+    claim(drive, place == no_such_drive ? listed : place);
   }
 }
 

@@ -1276,6 +1276,24 @@ TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDelete
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+// Its RAID 0 has failed, but nobody has deleted that.
+TEST_F(DisksWithAPast, ADiskStaysTheSpareThatItHasBecome) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(1).move_to(server.bay(4));
+  sleep_for(60s);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+  start_with({{0, 0}, {1, 4}, {2, 2}, {3, 3}});
+  server.drive(2).unplug();
+  sleep_for(60s);
+  server.drive(3).unplug();
+  sleep_for(5s);
+  EXPECT_TRUE(holds(0, blocks, 2, 1)) << log_tail();
+}
+
 TEST_F(DisksWithAPast, TheStaleHalfOfAMirrorLosesThoughItHasRunAloneSince) {
   for (const bool neighbour_lacks_a_disk : {false, true}) {
     SCOPED_TRACE(neighbour_lacks_a_disk);
