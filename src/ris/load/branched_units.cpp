@@ -360,7 +360,10 @@ bool has_rival_data(const config_load& load, const ris_metadata& winner, uint32_
                     uint32_t drive) {
   for (const uint32_t unit : existing_units()) {
     const logical_cfg& cfg = ris_unit(unit);
-    const uint32_t others = serving & member_bitmap(cfg) & ~(1u << drive);
+    // Another one may serve only the units that it brings back.
+    const uint32_t others = drives_where(serving & member_bitmap(cfg), [&](uint32_t other) {
+      return other != drive && cfg.drive_state[other] == drive_good;
+    });
     if (!has_bit(load.merged_units, unit) && cfg.volume_state != volume_FAILED &&
         ris_drive_is_member(drive, unit) &&
         may_have_newer_data_of(cfg, load.drives, others, drive)) {

@@ -1598,6 +1598,22 @@ TEST_F(DisksWithAPast, TheNewerHalfOfAMirrorIsKeptThoughARaid0NeedsItsDisk) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+// The mirror's newer data is on its spare, which has got it from disk 0.
+TEST_F(DisksWithAPast, ARaid0ServesAgainThoughAMirrorHasGoneOnWithoutItsDisks) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+  make(1, {.members = {0, 1}, .first_block = blocks}, 2);
+  for (const unsigned disk : {1, 0}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  EXPECT_TRUE(holds(0, blocks, 2, 1)) << log_tail();
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 // The mirror has gone on from its data, and has got another new disk since.
 TEST_F(DisksWithAPast, AReplacedDiskThatBringsARaid0BackIsRebuiltForTheMirror) {
   start_with({{0, 0}, {1, 1}});
