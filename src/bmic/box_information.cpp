@@ -71,7 +71,7 @@ void describe_alarms(const SAS_ENCLOSURE_DATA& box, reply_record& data) {
                          .valid_alarm_bits = alarms.valid_alarm_bits,
                          .alarm_count = alarms.alarm_count};
   std::ranges::copy(alarms.specific_alarm_counts, data.sas_alarm_data.specific_alarm_counts);
-  data.sas_fan_status = (alarms.alarm_status & 0x10 ? 1 : 0) | (alarms.alarm_status & 1 ? 2 : 0);
+  data.sas_fan_status = fan_status_of(alarms.alarm_status);
 }
 
 void describe_hot_plugs(const SAS_ENCLOSURE_DATA& box, reply_record& data) {

@@ -42,6 +42,17 @@ enum box_flag : uint16_t {
   box_modules_on_same_port = 0x0800,
 };
 
+enum alarm_bit : uint8_t {  // of `alarm_status`
+  alarm_all_fans = 0x01,
+  alarm_temperature = 0x02,
+  alarm_power_supply = 0x08,
+  alarm_some_fan = 0x10,
+};
+// How hosts and management processors are told of the fans.
+constexpr uint8_t fan_status_of(uint8_t alarm_status) {
+  return (alarm_status & alarm_some_fan ? 1 : 0) | (alarm_status & alarm_all_fans ? 2 : 0);
+}
+
 struct io_module_record {
   uint64_t wwn_id;  // of the SEP
   uint8_t state;

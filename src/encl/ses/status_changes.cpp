@@ -14,12 +14,6 @@
 
 namespace {
 
-enum alarm_bit : uint8_t {  // of `alarm_status`
-  alarm_all_fans = 0x01,
-  alarm_temperature = 0x02,
-  alarm_power_supply = 0x08,
-  alarm_some_fan = 0x10,
-};
 enum alarm_number : uint8_t { count_of_fans = 0, count_of_temperatures = 1, count_of_supplies = 3 };
 
 enum class severity : uint8_t { normal = 0, warning = 1, failure = 2, not_yet_seen = 255 };

@@ -217,7 +217,7 @@ void add_temperatures(uint32_t index, kivo_box_record& record) {
 }
 
 kivo_box_record box_record_of(uint32_t index) {
-  constexpr uint8_t hot_bits = 0x03, fan_failed = 0x01, fan_degraded = 0x10;
+  constexpr uint8_t hot_bits = 0x03;
   const SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
   const auto& alarm = box.alarm_data;
   uint32_t flags = box.external ? kivo_box_external : 0;
@@ -225,17 +225,15 @@ kivo_box_record box_record_of(uint32_t index) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (is_hot(drive)) flags |= kivo_some_drive_is_hot;
   }
-  kivo_box_record record = {
-      .box = static_cast<uint16_t>(index),
-      .flags = static_cast<uint16_t>(flags),
-      .bay_count = box.bay_count,
-      .connector_name_kr = {'?', '?'},
-      .phys_box_on_port = box.box_on_port,
-      .valid_alarm_bits = alarm.valid_alarm_bits,
-      .alarm_status = alarm.alarm_status,
-      .temp_status = alarm.temp_status,
-      .fan_status = static_cast<uint8_t>((alarm.alarm_status & fan_degraded ? 1 : 0) |
-                                         (alarm.alarm_status & fan_failed ? 2 : 0))};
+  kivo_box_record record = {.box = static_cast<uint16_t>(index),
+                            .flags = static_cast<uint16_t>(flags),
+                            .bay_count = box.bay_count,
+                            .connector_name_kr = {'?', '?'},
+                            .phys_box_on_port = box.box_on_port,
+                            .valid_alarm_bits = alarm.valid_alarm_bits,
+                            .alarm_status = alarm.alarm_status,
+                            .temp_status = alarm.temp_status,
+                            .fan_status = fan_status_of(alarm.alarm_status)};
   add_temperatures(index, record);
   if (box.connector_name[0]) std::copy_n(box.connector_name, 2, record.connector_name_kr);
   if (!box.external) std::ranges::copy(box.i2c_drive_bp_id, record.yc_backplane_id);
