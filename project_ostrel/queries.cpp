@@ -14,7 +14,7 @@ namespace {
 
 void wait_for_flag(const interlocked<uint8_t>& flag, const char* name) {
   uint32_t sleeps_left = 60;
-  for (; sleeps_left > 0 && !flag; sleeps_left--) OS_thread_sleep(100);
+  for (; sleeps_left > 0 && !flag; sleeps_left--) OS_thread_sleep(ticks_per_second);
   debug_printf(0, "%s: i= %d.\n", name, sleeps_left);
 }
 

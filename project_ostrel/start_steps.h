@@ -9,5 +9,6 @@ extern interlocked<uint8_t> reinit_in_progress;  // the cache then counts as not
 
 // Maps the cache's memory and tells how that went.
 void start_cache_controller();
-// Starts the cache module and the board if there is write-cache memory, else the SERVICES task.
+// Starts the cache module and the board if there is write-cache memory, and always the SERVICES
+// task.
 void start_cache_module();

@@ -31,6 +31,7 @@ enum surface_status_bits : uint8_t {
   surface_unrecoverable_seen = 0x10,       // a block that no redundancy gives back
   surface_unrecoverable_this_pass = 0x20,  // so it can't end an initialisation
   surface_migrated = 0x40,                 // to be initialised because other firmware made it
+  surface_cleared_on_failure = 0x80,       // of the unit; nothing here sets it
 };
 
 struct logical_cfg;  // src/ris/logical_cfg.h

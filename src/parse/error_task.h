@@ -15,8 +15,8 @@ extern event_group error_events;
 
 void error_task(uintptr_t);
 
-// Hands a failed request to the tasks, which end it with physical_post_process. Their own requests
-// go there at once.
+// Hands a failed request to the tasks, which end it with physical_post_process. Requests of their
+// own end so at once.
 void recover_queue_physical(preq_struct& request);
 
 // Its drive has dealt with a request that a task had sent again (sent_by_error_task).

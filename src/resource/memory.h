@@ -49,7 +49,7 @@ void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer);
 
 extern interlocked<uint32_t> alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's
 
-// Pools of equal elements, in LPRAM.
+// Pools of equal elements. They lie in LPRAM, whatever `region` says.
 struct mem_pool;
 mem_pool* mem_pool_create(const char* name, uint32_t region, uint32_t element_size, uint32_t count);
 void* mem_pool_get(mem_pool* pool);  // null when the pool is empty

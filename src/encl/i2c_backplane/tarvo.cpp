@@ -38,7 +38,7 @@ bool has_drive(uint32_t drive) {
          (drive_or_non_disk_present(drive) || (reason && reason != failure_removed));
 }
 
-// 0 when it isn't known.
+// Returns the box number, or 0 when it isn't known.
 uint8_t take_over_registers(uint32_t index, const tarvo_registers& registers) {
   constexpr uint8_t most_boxes = 8;
   SAS_ENCLOSURE_DATA& box = sas_enclosure[index];

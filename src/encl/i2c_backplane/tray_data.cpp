@@ -21,7 +21,20 @@ constexpr uint8_t record_version = 1;
 
 // A carrier needn't keep the record of such a failure: whoever examines the drive learns nothing.
 bool is_overwritable(uint8_t reason) {
-  constexpr uint8_t reasons[] = {0, 1, 18, 33, 37, 38, 39, 57, 67, 128, 129, 130, 131};
+  // The bare numbers have no name here. A new reason must not take one of them.
+  constexpr uint8_t reasons[] = {failure_none,
+                                 failure_replacement_too_small,
+                                 failure_added_drive_too_small,
+                                 failure_wrong_replacement,
+                                 failure_added_drive_wrong_type,
+                                 failure_replacement_wrong_type,
+                                 39,
+                                 failure_debug_command,
+                                 failure_missing_phy_link,
+                                 128,
+                                 129,
+                                 130,
+                                 131};
   return std::ranges::count(reasons, reason) != 0;
 }
 

@@ -175,7 +175,7 @@ device_placement place_expander_drive(const PAL_DEVICE_DESCRIPTOR& descriptor) {
   return place;
 }
 
-// Entries that no drive has had come first, since their drives may return.
+// Entries that no drive has had come first, since the drives of the others may return.
 uint32_t find_drive_entry() {
   uint32_t best = device_not_found;
   uint32_t least_used = UINT32_MAX;

@@ -261,7 +261,8 @@ uint8_t regenerate_block(const preq_struct& failed, uint64_t block, logical_cfg&
   return status;
 }
 
-// The physical block, if it can be had and its neighbours are locked.
+// The physical block if it may be written whole, else the bad block alone. An issuer that locks its
+// stripes itself is only known to hold the blocks that it asked for.
 block_run blocks_to_rewrite(const preq_struct& failed, uint64_t bad_block,
                             const logical_cfg& unit) {
   const uint32_t drive = failed.actual_drive;

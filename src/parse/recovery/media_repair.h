@@ -15,7 +15,8 @@ enum class repair_result : uint8_t {
   postponed,      // somebody writes to the rest of the physical block
 };
 
-// Makes the request's sense data name the first unreadable block; false when that can't be found.
+// Makes the request's sense data name the first unreadable block. When that can't be found, they
+// keep the block that the drive named, which may be a good one; false when it named none.
 bool find_first_unrecovered_lba(preq_struct& request);
 
 repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,

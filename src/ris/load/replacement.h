@@ -32,7 +32,8 @@ constexpr uint64_t member_reserve_blocks = reserved_area_bytes / 512;
 // The size that a member of the unit must have.
 uint64_t blocks_needed_for(const logical_cfg& unit);
 
-// For every unit that has the drive as a member or spare: block size, alignment and kind; size.
+// Whether the drive suits every unit that has it as a member or spare: the first looks at its block
+// size, alignment and kind, the second at its size.
 bool valid_replacement_type(uint32_t drive);
 bool valid_replacement_size(uint32_t drive, uint64_t* required_blocks = nullptr);
 // A hybrid mirror must keep a solid-state and a rotating copy of every column.

@@ -6,6 +6,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild.h"
+#include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cache/cache.h"
 #include "src/cache/config_changes.h"
@@ -102,7 +103,7 @@ verdict judge(logical_cfg& layout) {
 }
 
 // The host may be asked to accept the loss of the unit's data, and to go on with these drives.
-bool is_complete_again(const logical_cfg& layout) {
+bool present_members_can_serve(const logical_cfg& layout) {
   return std::ranges::none_of(layout.members(), [&](uint32_t member) {
     const drive_params_entry& params = drive_params[member];
     return params.drive_present && (params.offline || layout.drive_state[member] == drive_failed ||
@@ -113,7 +114,7 @@ bool is_complete_again(const logical_cfg& layout) {
 void fail_for_lost_data(uint32_t unit, uint8_t judged) {
   uint8_t& mark = unit_pending_flags[unit].media_exchanged;
   const bool is_news = !mark;
-  if (judged == volume_DEGRADED || is_complete_again(ris_unit(unit))) mark = 1;
+  if (judged == volume_DEGRADED || present_members_can_serve(ris_unit(unit))) mark = 1;
   ris_set_volume_state(unit, volume_FAILED);
   if (is_news || unit_pending_flags[unit].reported_outlook != ris_data_outlook(unit)) {
     ris_say_how_to_accept(unit);
@@ -187,8 +188,7 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
   }
 
   if (!global_ris || layout.volume_state != volume_FAILED) return judged;
-  constexpr uint8_t surface_status_ends_with_unit = 0x80;
-  layout.surface.status &= ~surface_status_ends_with_unit;
+  layout.surface.status &= ~surface_cleared_on_failure;
   ris_dismiss_recalled(unit, recalled);
   ris_review_substitutes(layout);
   return judged;

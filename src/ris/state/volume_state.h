@@ -5,7 +5,8 @@
 
 struct logical_cfg;
 
-// The stack lock guards these.
+// The stack lock guards these. While the first is set, changes of a unit's state log no event, and
+// an evaluation is only a trial: it doesn't note which drives hold the unit's data.
 extern uint8_t ris_state_event_suppressed;
 extern uint8_t controller_encryption_enabled;
 
