@@ -124,7 +124,7 @@ struct buffer_transfer {
                               .drive = device,
                               .options = 1,
                               .buffer = data + done,
-                              .lba = uint32_t{cdb.param1} << 24 | offset,
+                              .lba = uint32_t{cdb.param2} << 24 | offset,  // the buffer's ID
                               .length = std::min(length - done, longest_piece)})) {
         return false;
       }

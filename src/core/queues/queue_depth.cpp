@@ -63,7 +63,8 @@ queue_depths depths_of(uint32_t drive) {
     return {drive_own_queue_depth(drive), drive_own_queue_depth(drive)};
   }
   queue_depths depths = depths_without_override(drive);
-  const uint16_t wanted = local_nvram_image.max_drive_queue_depth;
+  uint16_t wanted = local_nvram_image.max_drive_queue_depth;
+  if (wanted == no_queue_depth_override) wanted = 0;
   if (wanted != 0 && IoPathVars.diags_options & diags_override_queue_depth) {
     depths = {wanted, wanted};
   } else if (wanted != 0 && wanted < depths.host) {

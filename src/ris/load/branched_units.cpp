@@ -215,7 +215,9 @@ void find_moved_spares(const branch& from, uint32_t unit, uint32_t shift) {
     found |= 1u << last_tried;
     cfg.drive_state[last_tried] = drive_rebuilding;
   }
-  if (last_tried) set_spare_bitmap(cfg, found);
+  if (!last_tried) return;
+  set_spare_bitmap(cfg, found);
+  if (found) cfg.spare_status |= spare_assigned;  // it went with the last of the old ones
 }
 
 // The drives of the branch have missed no write since. One that was out of service may be anywhere,

@@ -593,6 +593,7 @@ TEST_F(LoadTest, AForeignUnitFindsItsSpareWhereItHasMovedWithTheMembers) {
   EXPECT_EQ(unit(1).layout().value_or(unit_layout{}).spares, drive_set{6});
   EXPECT_EQ(unit(0).layout()->spares, drive_set{2});
   EXPECT_TRUE(holds(0, 1024, 7, 1));
+  EXPECT_EQ(ask(BMIC_SENSE_UNIT_STATUS, 1240, 1).at(498) & 1, 1) << "it counts as assigned";
 }
 
 TEST_F(LoadTest, ADiskMayClaimAnythingOfAUnitThatWasDeleted) {

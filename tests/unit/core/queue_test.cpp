@@ -209,6 +209,7 @@ TEST_F(DriveQueueTest, DepthsLeaveTheDriveAReserveAndObeyTheOverride) {
   } cases[] = {
       {32, 65535, false, 28, 28}, {8, 0, false, 8, 8},     {0, 0, false, 32, 65531},
       {32, 4, false, 4, 28},      {32, 64, false, 28, 28}, {32, 64, true, 64, 64},
+      {32, 65535, true, 28, 28},
   };
   for (const auto& row : cases) {
     drive_params[0].wcd_que_depth = row.own;
