@@ -88,7 +88,7 @@ class mutex_guard {
 inline uint32_t OS_atomic_increment(interlocked<uint32_t>* word) {
   return OS_atomic_increment(word->word());
 }
-// A count that locks up by itself when it falls below 0 goes by its word().
+// Callers that lock up by themselves when a count falls below 0 pass its word() instead.
 [[gnu::always_inline]] inline uint32_t OS_atomic_decrement(interlocked<uint32_t>* word) {
   const uint32_t left = OS_atomic_decrement(word->word());
   REQUIRE_IN_TESTS(left != UINT32_MAX, LOCKUP_REQ_NEGATIVE_CURRENT_COUNT);

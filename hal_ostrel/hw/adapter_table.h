@@ -87,7 +87,7 @@ constexpr uint32_t secondary_present = 1;  // in the flags
 enum host_start_option : uint32_t {
   start_option_feature = 0x01,  // reported as a controller feature
   start_option_crash = 0x04,    // small pools, no interrupts
-  start_option_vendor = 0x08,   // no I2C traffic
+  start_option_vendor = 0x08,   // no I2C traffic but the discovery
 };
 
 struct [[gnu::packed]] host_adapter_table {

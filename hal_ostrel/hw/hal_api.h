@@ -28,18 +28,19 @@ struct hal_host_adapter {
 extern hal_host_adapter host_adapter;
 extern uint32_t host_adapter_count;
 
-// Always 0: a host with several adapters is a lock-up, and a missing device only leaves the adapter
-// clear.
+// Always 0: any other number of host adapters than one is a lock-up, and a missing logic device
+// only leaves hal_adapter clear.
 uint32_t HAL_API_Init();
 
-// Waits for ever for the host to reset the controller.
+// Shuts down the device layer and the host's transport, mutes the log, and waits for ever for the
+// host to reset the controller.
 [[noreturn]] void HAL_API_ResetController();
 
 // Memory for the device layer: 0 is LPRAM, 1 the shared heap.
 void* hal_mem_alloc(uint32_t kind, uint64_t size);
 void hal_mem_free(uint32_t kind, void* block);
 
-// 0, or -1 for a pin that this system doesn't have.
+// 0 for switching the battery off, else -1: this system has neither a battery nor other pins.
 int32_t hal_gpio_write(uint32_t pin, uint32_t value);
 // The level, or -1 for a pin that can't be read.
 int32_t hal_gpio_read(uint32_t pin);

@@ -22,5 +22,5 @@ struct hal_mem_region {
   uint32_t extra;
 };
 
-// Gives the number of regions, and region `index` or all zeros. 1 when there is no such region.
+// Gives the number of regions, and region `index` or all zeros. 1 when the index is too high.
 uint32_t HAL_API_GetMemRegion(uint32_t index, uint8_t* count, hal_mem_region* region);

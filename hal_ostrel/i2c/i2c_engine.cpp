@@ -87,7 +87,7 @@ uint32_t receive(uint32_t offset, uint32_t count, uint8_t* buffer) {
     if (!succeeds(command_receive)) return received;
     buffer[received++] = engine_read(engine_received);
   }
-  // The last byte is not acknowledged, so only a time-out counts as a failure.
+  // The last byte is never acknowledged, so that alone is no failure.
   const uint32_t result = run(command_receive_last);
   const uint16_t status = engine_status_and_events();
   if (result >= i2c_timed_out || status & engine_errors) {

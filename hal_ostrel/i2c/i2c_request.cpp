@@ -40,7 +40,8 @@ i2c_device_entry i2c_entry_from_descriptor(const nvram_device_descriptor& device
           .bus = device.bus};
 }
 
-// While one exists, nobody sets the adapter up anew, as a resume does.
+// While one exists, nobody sets the adapter up anew, as a resume does. A caller in the stack lock
+// can't wait for that, and has no such protection.
 struct set_up_hold {
   set_up_hold() {
     if (hal_i2c.made && OS_stack_lock_not_held()) mutex.emplace(hal_i2c.doz_i2c_mutex);

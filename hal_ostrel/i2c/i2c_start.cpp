@@ -111,7 +111,7 @@ uint32_t hal_i2c_restart() {
   {
     const mutex_guard no_traffic(hal_i2c.doz_i2c_mutex);
     hal_device_init();
-    i2c_doubt_engine();  // all of the host's commands wait
+    i2c_doubt_engine();  // the host's commands wait for this: no time for a recovery in vain
   }
   return hal_i2c_start();
 }

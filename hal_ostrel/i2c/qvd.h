@@ -3,7 +3,8 @@
 
 #include "hal_ostrel/hw/hal_adapter.h"
 
-// Derives the register pointers from the adapter's kind and reg_base and installs the operations.
+// Derives the register pointers from the adapter's kind and reg_base, makes the deferred
+// procedures, installs the operations and unmasks the interrupt of a QVD5.
 void qvd_adapter_init(HAL_ADAPTER& adapter);
 
 // Writes the bus-select register and gives the lines a tick to settle. Callers hold the DOZ_I2C

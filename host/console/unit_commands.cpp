@@ -133,7 +133,7 @@ struct gap {
   uint64_t blocks;
 };
 
-// Each begins at a whole MiB, behind the units that these disks already carry.
+// Before, between and behind the units that these disks already carry. Each begins at a whole MiB.
 std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
   constexpr uint64_t kept_behind_units = blocks_a_mib;
   uint64_t end = UINT64_MAX;
@@ -241,7 +241,7 @@ class progress_bar {
   }
 
  private:
-  // Since the bar has seen the rebuild.
+  // The average since the bar first saw the rebuild.
   std::string speed_text(uint64_t left) {
     if (!first_time_ || left > first_left_) first_time_ = now(), first_left_ = left;
     const double seconds = std::chrono::duration<double>(now() - *first_time_).count();

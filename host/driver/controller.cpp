@@ -221,10 +221,10 @@ bool Controller::ready() {
 
 bool Controller::stop() {
   constexpr uint8_t stop_stack = 9;  // the server stays on
-  const auto tasks_left = [this] { return server_.kernel().threads().empty(); };
+  const auto tasks_are_gone = [this] { return server_.kernel().threads().empty(); };
   const bool flushed =
-      tasks_left() || write_management(BMIC_FLUSH_CACHE, {0, stop_stack, 0, 0}).good();
-  for (const nanoseconds end = now() + 5min; !tasks_left(); sleep_for(10ms)) {
+      tasks_are_gone() || write_management(BMIC_FLUSH_CACHE, {0, stop_stack, 0, 0}).good();
+  for (const nanoseconds end = now() + 5min; !tasks_are_gone(); sleep_for(10ms)) {
     if (now() > end || locked_up_ || waits_are_over()) cut_power();
     if (!server_.kernel().powered()) return false;
   }

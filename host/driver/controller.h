@@ -51,7 +51,7 @@ class Controller {
   pending_reply begin(const command& command);
   reply await(const pending_reply& pending);
   // Asked again and again while somebody waits here: true ends the wait, and the reply is lost. The
-  // command itself goes on.
+  // command itself goes on. In stop() it cuts the power.
   std::function<bool()> waits_are_over = [] { return false; };
 
   // Management commands (CDB 26h reads, 27h writes) to the controller.
@@ -71,7 +71,8 @@ class Controller {
   bool call(const std::function<void(const ts_interface&)>& code);
 
   uint32_t commands_in_flight() const;
-  // What went wrong on the host's side so far, one line each: a tag completed twice, say.
+  // What the stack did wrong so far, as the host and its devices saw it, one line each: a tag
+  // completed twice, say.
   std::string complaints() const;
 
  private:

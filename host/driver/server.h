@@ -78,6 +78,7 @@ class Server {
   // None unless the options ask for it.
   std::optional<management_processor>& processor() { return processor_; }
   bool has_backplanes() const { return !backplanes_.empty(); }
+  // Counted from 0, unlike the connectors' numbers; there must be one.
   backplane& backplane_at(unsigned connector) { return *backplanes_.at(connector); }
   // What disk n sits in, on a server with backplanes.
   drive_carrier& carrier(unsigned disk) { return *carriers_.at(disk); }
@@ -111,7 +112,8 @@ class Server {
   std::vector<std::unique_ptr<backplane>> backplanes_;
 };
 
-// The server's own description, as its firmware leaves it: structures of type 0 and 1.
+// The server's own description, as its firmware leaves it: structures of type 0 and 1. Returns 0
+// for any other type, or when the buffer is too short.
 uint32_t platform_record(uint32_t type, void* buffer, uint32_t* length);
 
 }  // namespace host

@@ -91,8 +91,8 @@ class ahci_controller final : private register_window {
 
   std::atomic<bool> interrupting_ = false;
   std::atomic<bool> loses_interrupt_ = false;
-  std::atomic<uint32_t> lost_ = 0;  // the ports that it told of
-  std::minstd_rand random_;         // for whoever delivers one
+  std::atomic<uint32_t> lost_ = 0;  // the ports that a lost interrupt told of
+  std::minstd_rand random_;         // only for whoever delivers an interrupt
   agenda interrupt_line_{"AHCI interrupt"};
   std::vector<std::unique_ptr<ahci_port>> ports_;  // last: their threads use the rest
 };

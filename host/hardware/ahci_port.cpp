@@ -253,7 +253,7 @@ void ahci_port::check_start() const {
 
 void ahci_port::write_link_control(uint32_t value, lock& hold) {
   const bool resets = (value & link_control_action) == link_reset;
-  // Else the drive would begin a command from before the reset after it, and remember its error.
+  // Else a command from before the reset would begin after it, and the drive remember its error.
   if (resets) await_transfer(hold);
   const bool did_reset = (link_control_ & link_control_action) == link_reset;
   if (resets && command_ & PxCMD_ST) complain("the link is reset while the command engine runs");
@@ -308,7 +308,7 @@ void ahci_port::stop() {
   next_slot_ = 0;
   halted_ = false;
   late_reads_ = std::exchange(reads_of_next_stop_, 0);
-  // Mostly it is between two transfers, and stops at once.
+  // Mostly the engine is between two transfers, and stops at once.
   const nanoseconds longest = controller_.options().longest_stop;
   if (works && longest > 0ns && random_() % 4 == 0)
     stopping_until_ = now() + longest / 1024 * static_cast<int>(random_() % 1024);
@@ -810,7 +810,7 @@ void ahci_port::finish(unsigned slot, const ata_outcome& outcome, const dma_buff
   issued_ &= ~bit(slot);  // last: a driver that looks just now reads the answer
 }
 
-// Where the data is all there is to say.
+// A programmed transfer ends with its data: no last FIS tells of it.
 void ahci_port::end_transfer(const ata_outcome& outcome, uint32_t length) {
   task_file_ = outcome.status;
   if (received_fises* const area = received()) {

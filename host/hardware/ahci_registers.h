@@ -32,7 +32,7 @@ constexpr uint32_t PxIS_DHRS = bit(0), PxIS_PSS = bit(1), PxIS_SDBS = bit(3), Px
 constexpr uint32_t PxSERR_N = bit(16), PxSERR_F = bit(25), PxSERR_X = bit(26);
 
 struct command_header {
-  uint16_t flags;  // length of the FIS in double words, and the next three
+  uint16_t flags;  // length of the FIS in double words, header_packet, header_write
   uint16_t descriptors;
   uint32_t bytes_moved;
   uint64_t table;
@@ -84,7 +84,7 @@ struct answer_fis {  // device to host, and PIO set-up
   uint8_t count;
   uint8_t count_high;
   uint8_t reserved_14;
-  uint8_t end_status;  // of PIO set-up, with the next
+  uint8_t end_status;  // only in PIO set-up, like the length
   uint16_t length;
   uint16_t reserved_18;
 };

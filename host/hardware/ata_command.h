@@ -101,6 +101,7 @@ class dma_buffer {
   // The next `most` bytes, or as many as there are.
   std::vector<uint8_t> take(size_t most);
   void append_to(std::vector<uint8_t>& data, size_t most);
+  // Compares the next bytes, which then count as moved.
   bool begins_with(std::span<const uint8_t> data);
   // Fills the next `most` bytes with what no disk holds.
   void scribble(size_t most);

@@ -46,7 +46,7 @@ class drive_carrier final : public microcontroller {
   bool stays_behind() const { return stays_; }
   // Another carrier in its place, with an empty memory.
   void renew();
-  // The bay tells the carrier its address and box.
+  // The bay tells the carrier its address.
   void put_in(uint8_t address);
 
  private:
@@ -89,11 +89,11 @@ class backplane {
 
   eeprom& memory() { return memory_; }
   tarvo_microcontroller& tarvo() { return *tarvo_; }
-  // None when the drive isn't here.
   struct place {
     unsigned number;
     uint8_t leds;  // bay_led
   };
+  // None when the drive isn't here.
   std::optional<place> find(const sata_drive& drive) const;
 
  private:

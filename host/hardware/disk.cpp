@@ -146,8 +146,8 @@ void disk::swap() {
   plug(2s);
 }
 
-// A new disk has none yet. Then its number must not be one that replace() will give the old one's
-// successors.
+// At the first swap none is kept: a new disk begins without files. Its serial number must not be
+// one that replace() will give the old disk's successors.
 void disk::take_files_of_kept_disk() {
   constexpr uint32_t most_successors = 500;
   const std::filesystem::path kept = file_.string() + ".kept", moving = file_.string() + ".moving";

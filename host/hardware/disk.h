@@ -51,7 +51,7 @@ struct disk_options {
   bool refuses_partial_repair = false;  // a damaged physical block has to be written whole
   bool misnames_bad_blocks = false;     // at times it names a good one just before the bad one
   bool logs_by_dma = true;              // false: only byte by byte
-  uint8_t link_speed = 3;               // 1.5, 3 or 6 Gbit/s
+  uint8_t link_speed = 3;               // 1, 2 or 3: 1.5, 3 or 6 Gbit/s
   bool takes_any_firmware = false;      // not only images of disk_microcode()
 };
 

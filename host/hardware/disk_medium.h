@@ -49,7 +49,8 @@ class disk_medium {
   block_ranges& unreadable() { return unreadable_; }
 
   void flush() { cached_.clear(), cached_bytes_ = 0; }
-  // The block can't be written, and isn't kept in the cache either: it is as it was before.
+  // The first block of the oldest write in the cache can't be written, and isn't kept there either:
+  // it is as it was before.
   void lose_cached_block();
   void lose_power(unflushed fate, std::minstd_rand& random);
 

@@ -115,7 +115,7 @@ uint32_t queue_receive(queue_object* queue, void* received, int32_t ticks) {
   return 0;
 }
 
-// Never full: one wake-up more or less would leave a task asleep.
+// Never full: a task whose wake-up got lost would sleep on.
 uint32_t queue_send(queue_object* queue, const void* sent, int32_t) {
   thread& self = enter_service();
   auto& record = record_of<queue_record>(queue->host, "queue");

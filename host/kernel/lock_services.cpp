@@ -4,12 +4,12 @@
 namespace host {
 namespace {
 
-// Recursive: every acquire needs its release.
-// A thread that comes by while the lock is free may take it before those that are only
-// waking up: always waiting for them would make each change of hands last as long as a wake-up. But
-// nobody is overtaken for longer than this.
+// A thread that comes by while the lock is free may take it before those that are only waking up:
+// always waiting for them would make each change of hands last as long as a wake-up. But nobody is
+// overtaken for longer than this.
 constexpr nanoseconds longest_overtaking = std::chrono::microseconds(100);
 
+// Recursive: every acquire needs its release.
 struct lock_record : kernel_object {
   const char* kind = "the stack lock";
   std::string name;
@@ -76,7 +76,7 @@ void* stack_lock_handle() {
 
 uint32_t stack_lock_not_held() { return !stack_lock.held_by(enter_service()); }
 
-// It spins, so that deferred calls may take it, too.
+// In a real kernel this lock spins, so deferred calls may take it, too.
 void enter_stack_lock(thread& self) {
   if (!self.in_stack_lock) {
     if (self.spin_locks > 0) complain_of_thread("takes the stack lock while it holds a spin lock");

@@ -39,7 +39,7 @@ class machine {
 
   const machine_options& options() const;
 
-  // The 74 services, for the library's table or a unit test's own.
+  // Fills the table of services: the library's or a unit test's own.
   void fill(os_services& table);
 
   // A thread of the test's or the host's own. The machine joins it at its end.

@@ -14,7 +14,8 @@ class wait_list {
   void add_first(thread& waiting);
   void remove(thread& waiting);
   // Takes the oldest waiter out, or the oldest whose reason has this number; null when there is
-  // none. The caller wakes it, best after leaving the mutex.
+  // none. Call let_go() with it before you leave the mutex: a waiter whose time runs out looks for
+  // itself in the list.
   thread* take();
   thread* take(int number);
 

@@ -83,7 +83,7 @@ FIELD_TABLE(dma_xfer_status, FIELD(status).bits(dma_status_names),
 // Flags of an operation; the caller may add others of its own.
 enum dma_flag : uint32_t {
   dma_xor = 0x0008,            // a move XORs into the destination instead of copying
-  dma_wait = 0x4000,           // a fill returns when the record counts nothing any more: for ever
+  dma_wait = 0x4000,           // a fill waits until the record counts nothing any more: for ever
                                // when the caller has yet to submit what else it counts
   dma_no_completion = 0x8000,  // a move leaves the record alone
 };
@@ -150,7 +150,8 @@ void hal_dma_complete(dma_xfer_status* status);
 // Suspends the calling task until the record counts nothing. The request's logical request names
 // the task in `wake_id`.
 void hal_dma_wait_physical(preq_struct* request, dma_xfer_status* status);
-// For `callback`: runs `callback_sub` with the context that the flags name.
+// For `callback`: runs `callback_sub` with the context that the flags name; drops it if they name
+// none.
 void hal_dma_completion_dispatch(dma_xfer_status* status);
 // For `callback_sub` of a physical request: wakes the task that waits for it.
 void hal_dma_wake_physical(void* request);
@@ -160,7 +161,9 @@ void hal_dma_wake_physical(void* request);
 void cache_no_dma_wait_complete(dma_xfer_status* status);
 void hal_lreq_dma_callback(void* request);
 
-// Starts the engine and the transfer heap, or starts the engine again. 0 on success.
+// Starts the engine and the transfer heap, or starts the engine again. Both times it also looks for
+// the write cache's memory and resets data_preservation_ops. 0 on success, even if the engine fails
+// its test.
 uint32_t XOR_Init(uint8_t again);
 // Tests the engine: 0 when it passed.
 uint32_t HAL_XOR_ReInit();

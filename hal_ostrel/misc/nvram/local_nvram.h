@@ -195,16 +195,22 @@ extern lockup_context last_cleared_lockup;
 // The code of the last lock-up on record, in the image or cleared; 0: none.
 uint32_t last_lockup_code();
 
-// Reads the NVRAM of a handle with its own checks. The byte count, or 0.
+// Reads the NVRAM of a handle with its own checks. The byte count, or 0. A caller in the stack lock
+// gets the cache NVRAM as it was last read, and 0.
 uint32_t load_nvram(uint32_t handle, void* buffer);
 // Bytes written; 4096 when the device already holds the image, 0, with an error line, when the
 // image isn't stored. The two copies are written one after the other, so a power cut spares one.
+// The stack lock, when the caller holds it, is left while the device works.
 uint32_t save_local_nvram(local_nvram& image);
+// Also saves the settings; false when that fails. The connector modes stay in any case, with
+// `keep_identity` also the server's serial number, the slot, the management processor's addresses
+// and write verification.
 bool local_nvram_factory_defaults(bool keep_identity);
 
-// Start-up: first sees that both NVRAMs answer and clears old flags (always 0), later takes the
-// image into use.
+// At the start, and when the cache controller starts again: sees that both NVRAMs answer, clears
+// nvram_flags and has the option ROM's data mapped. Always 0.
 uint32_t I2C_Init();
+// Later in the start: takes the image into use.
 void local_nvram_start();
 // If the device couldn't be read at the start, the factory's settings are in use and nothing is
 // saved. This looks whether it can be read now, and then takes its settings into use; what has been
@@ -216,6 +222,7 @@ bool local_nvram_moved_slot();
 
 // Boot volumes: 0xFFFF when the unit or drive isn't there.
 void boot_vol_find_units(uint16_t* primary, uint16_t* secondary);
+// False when no boot volume is chosen.
 bool boot_vol_find_drives(uint16_t* primary, uint16_t* secondary);
 void boot_vol_show_ids();
 
