@@ -5,9 +5,10 @@
 
 #include "src/base/interlocked.h"
 
-extern interlocked<uint8_t> startup_complete;  // the first half of the second start stage is done
-extern interlocked<uint8_t> stack_ready;       // the controller is ready for commands
-extern interlocked<uint8_t> stop_has_begun;    // a sleep, until the resume, or a shutdown
+// The first half of the second start stage is done. In crash mode nobody waits for that.
+extern interlocked<uint8_t> startup_complete;
+extern interlocked<uint8_t> stack_ready;     // the controller is ready for commands
+extern interlocked<uint8_t> stop_has_begun;  // a sleep, until the resume, or a shutdown
 // First the tasks come to rest. Then the drives are gone: what the stack begins with them fails at
 // once, since a disabled adapter never answers. At last the tasks leave.
 extern interlocked<uint8_t> shutdown_has_begun;

@@ -15,9 +15,10 @@ extern uint32_t last_monitor_pass_time;  // of its last step, in ticks
 // Looks at the next drive.
 void drive_monitor_pass();
 
-// Lists the blocks that a drive's own scan has found bad, from what came of its log page.
+// Lists the blocks that a drive's own scan has found bad, from what came of its log page, and notes
+// the drive's power-on time.
 void note_background_scan_results(uint32_t drive, std::span<const uint8_t> received);
 
 extern interlocked<uint8_t> seek_test_active;
-// One seek of every drive whose LED blinks for the host.
+// One seek of every drive for which the host has asked for a seek pattern, while LEDs blink.
 void drive_seek_test();

@@ -8,7 +8,7 @@ event_group idle_events;
 // Here a source of memory errors would be looked after, too; this system has none.
 void idle_task(uintptr_t) {
   constexpr uint32_t rest_ticks = 500;
-  constexpr uint32_t retry_ticks = 10;  // the save had to wait for a search for drives
+  constexpr uint32_t retry_ticks = 10;  // some writes still wait: their save was put off
   uint32_t seen;
   do {
     const uint32_t ticks = ris_serve_kept_writes() ? retry_ticks : rest_ticks;

@@ -147,8 +147,8 @@ bool has_tried_for_long(const preq_struct& read) {
          (has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4 : longest_pause);
 }
 
-// Or while a write was on its way there. Then the drive has only paused this time, and the block
-// says nothing about its neighbours.
+// An earlier read of the block failed at once, or while a write was on its way there. Then the
+// drive has only paused this time, and the block says nothing about its neighbours.
 bool has_failed_at_once(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
   const media_error* const entry =
@@ -156,7 +156,7 @@ bool has_failed_at_once(uint32_t drive, uint64_t block) {
   return entry && !(entry->flags & media_error_damaged) && !entry->refused_write;
 }
 
-// The drive does that next, or has done it. So it's too late to say that the blocks can't be read.
+// The drive writes them next, or has done so: it's too late to say that they can't be read.
 bool is_being_written(uint32_t drive, const block_run& blocks) {
   spin_guard guard(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {

@@ -33,6 +33,7 @@ void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags);
 
 // Sees every request on its way to a drive whose `media_error_count` isn't 0. True: it reads a
 // declared block and now has the status and sense of a medium error: complete it, don't send it.
+// The blocks of a write count as fixed from here on, before it has reached the drive.
 bool media_error_fail_listed_read(preq_struct& request);
 
 // The blocks were written: reads pass again, and the background tests them.

@@ -10,7 +10,8 @@
 // Call it before changing the configuration, or to get the drives quiet. Returns when the
 // background task is at rest. False: the limit was over first.
 bool bkgnd_pause_for_config(const rest_limit& limit = {});
-// Once for each pause: the background goes on when nobody needs it paused any more.
+// Once for each pause, also for one that wasn't reached: the background goes on when nobody needs
+// it paused any more.
 void bkgnd_resume_after_config();
 
 class background_rest {

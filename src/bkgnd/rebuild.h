@@ -45,8 +45,9 @@ FIELD_TABLE(rebuild_record, FIELD(rebuild_unit), FIELD(drive_rebuilding), FIELD(
             FIELD(hot_plugs), FIELD(count), FIELD(just_check), FIELD(consistency_counter),
             FIELD(start_time), FIELD(large_current_block), FIELD(big_blocks_left_to_rebuild));
 
-// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on. Only
-// the BKGND task changes these two. It holds the stack lock for what the I/O path reads.
+// The rebuild that runs while IoPathVars.rebuild_running is set, and the layout it works on. The
+// BKGND task changes these two, and holds the stack lock for what the I/O path reads. Others do so
+// under that lock: rebuild_forget_drive_locked, and REORDER_UNITS while the background rests.
 extern rebuild_record rebuild_state;
 extern logical_cfg* rebuild_cfg;
 

@@ -49,8 +49,8 @@ void open_window(const priority_row& row) {
   set_mode(throttle_window);
 }
 
-// Every 16 seconds: a rebuild that is fast enough without windows gets none until its priority is
-// applied again.
+// Every 16 seconds: a rebuild that is fast enough without windows gets none until a later check
+// finds it slower, or its priority is applied again.
 void check_rate(const priority_row& row) {
   constexpr uint32_t seconds_between_checks = 16;
   constexpr uint32_t blocks_a_second = 24576;

@@ -15,7 +15,7 @@ bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle);
 extern interlocked<uint8_t> sa_safe_to_run;           // surface analysis may go on
 extern interlocked<uint32_t> surface_wait_remaining;  // until it may, in tenths of a second
 
-// Whether a rebuild makes its steps smaller for the host's sake.
+// Whether a rebuild cuts its transfers into pieces, so that host requests can come in between.
 extern uint8_t cascaded_rebuild_active;
 enum cascaded_rebuild : uint32_t {
   cascaded_rebuild_on = 0,

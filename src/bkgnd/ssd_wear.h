@@ -18,7 +18,7 @@ void ssd_wear_update(uint32_t drive, uint16_t hours, uint16_t used);
 
 // For the periodic job.
 void ssd_wear_poll_when_due(uint32_t now);
-// In ticks. 0: the next minute step polls the drives.
+// When the drives were last polled, in ticks. 0: the next minute step polls them.
 extern interlocked<uint32_t> wear_poll_time;
 uint32_t ssd_usage_poll_interval();
 void cli_set_gas_gauge_timer(uint32_t argc, char** argv);

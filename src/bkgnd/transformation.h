@@ -98,7 +98,8 @@ bool expand_waits_for_drives();
 uint64_t expand_iteration_size(const logical_cfg& old_layout, const logical_cfg& new_layout);
 // The cache or its backup power stands in the way of a transformation.
 bool expand_cache_blockers();
-// Also sets IoPathVars.expand_needed.
+// Also sets IoPathVars.expand_needed. If the backup power is away before a queued transformation
+// has begun, its buffer goes back to the cache.
 void expand_update_disable_code();
 // Takes the transfer buffer from the cache, or gives it back, as expand_disable_code asks. One that
 // belongs to a configuration which isn't here stays until the host makes a new one, or sets the
@@ -108,7 +109,8 @@ void expand_check_buffer();
 void expand_checkpoint();
 
 // The layout that holds the request's blocks now. Waits while they are being moved; null when that
-// wait would not end.
+// wait would not end. A request that gets the old layout is listed (req_listed), and its blocks
+// don't move until expand_request_done.
 logical_cfg* logical_request_to_logical_data(lreq_struct& request);
 // Takes a request with req_listed off the list of those that use the old layout.
 void expand_request_done(lreq_struct& request);

@@ -29,9 +29,13 @@ struct flag_bit {
   uint16_t flag;
   uint16_t reported;
 };
-constexpr flag_bit connection_bits[] = {{0x0010, 0x0100}, {0x0020, 0x0200}, {0x0080, 0x0400},
-                                        {0x0400, 0x1000}, {0x1000, 0x2000}, {0x0800, 0x4000}};
-constexpr flag_bit more_connection_bits[] = {{0x0040, 0x40}, {0x0004, 0x80}};
+constexpr uint16_t box_reserved_flag = 0x1000;  // nothing here sets it
+constexpr flag_bit connection_bits[] = {
+    {box_sep_capability_1, 0x0100}, {box_sep_capability_2, 0x0200},
+    {box_io_module_errors, 0x0400}, {box_missing_phy_link, 0x1000},
+    {box_reserved_flag, 0x2000},    {box_modules_on_same_port, 0x4000}};
+constexpr flag_bit more_connection_bits[] = {{box_unsupported_upstream_phy, 0x40},
+                                             {box_has_io_modules, 0x80}};
 constexpr uint16_t connection_external = 1, connection_internal = 2;
 constexpr uint16_t connection_without_sep = 0x8000;
 

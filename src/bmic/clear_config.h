@@ -26,7 +26,7 @@ FIELD_TABLE(clear_parameters, FIELD(action_bits), FIELD(drive));
 
 enum class clear_result : uint8_t {
   cleared,
-  refused,     // nothing has changed
+  refused,     // nothing was cleared
   incomplete,  // a drive or the NVRAM could not be written
 };
 

@@ -137,6 +137,7 @@ struct command_word {
   bool is_built(uint32_t code) const {
     return handler_of(code) != (management() ? bmic_invalid_command : scsi_invalid_command);
   }
+  // As management_data: scsi_flags has the same bits for the directions.
   uint8_t data_direction(uint32_t code) const {
     return (management() ? bmic_command_table[code].flags : scsi_opcode_table[code].flags) &
            management_both_ways;
@@ -323,7 +324,7 @@ void bmic_dump_data_buffer(const lreq_struct& request, const void* buffer, bool 
   cli_hex_dump(buffer, length, dump_offset);
 }
 
-// In the PARSE task.
+// Has the PARSE task do it, and waits.
 void carry_out(lreq_struct& request) {
   request.wake_id = static_cast<uint16_t>(current_task());
   if (queue_debug_request(request)) {

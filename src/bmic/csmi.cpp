@@ -327,7 +327,7 @@ uint32_t device_of_address(const uint8_t (&address)[8]) {
   return device_count;
 }
 
-// Kept only when the device gets the frame.
+// The request is kept, and with it the exchange, only when the device gets the frame.
 handler_result send_smp_frame(lreq_struct& request, smp_exchange& exchange) {
   csmi_smp_frames& frames = exchange.frames;
   const uint32_t device = device_of_address(frames.destination);
@@ -384,6 +384,7 @@ handler_result csmi_smp_passthru(lreq_struct& request) {
 
 // SSP
 
+// The task attribute as a host's command list codes it.
 uint8_t queue_type_of(uint32_t flags) {
   constexpr uint32_t attribute_mask = 0x70, head_of_queue = 0x10, ordered = 0x20;
   const uint32_t attribute = flags & attribute_mask;

@@ -47,7 +47,8 @@ enum power_action : uint8_t {
   power_restart_cache_too = 23,
 };
 
-// A nonzero `shutdown_event` decides these two in place of the power action.
+// A nonzero `shutdown_event` decides in place of the power action whether the drives' logs are
+// saved and their motors stopped.
 constexpr uint8_t last_event_that_saves_logs = 4;
 constexpr uint8_t last_event_that_spins_down = 3;
 

@@ -15,11 +15,11 @@ struct int13_unit {
 };
 static_assert(sizeof(int13_unit) == 10);
 
-// All of these belong to the PARSE task.
+// Only the PARSE task writes these.
 extern int13_unit int13_unit_table[9];
-extern uint8_t host_facts_received;  // the table has been told
+extern uint8_t host_facts_received;  // the host has told of its BIOS units
 extern char host_driver_version[32];
 
 // Applies a list of facts, and saves those that the local NVRAM keeps. True: the host wants nothing
-// else of the block that the list stands in to be used.
+// else of the block that the list stands in to be used; then nothing is saved either.
 bool wellness_host_facts(std::span<const uint8_t> list);

@@ -12,7 +12,7 @@ void pms_forget(pms_counts& reported);
 // Ends the interval that the statistics cover; the heartbeat does so every second.
 void pms_advance_interval();
 
-// What is sampled once a second, as it is now.
+// Adds to the record what is sampled once a second, as it is now.
 void pms_take_sample(pms_record& record);
 // The host's requests to a unit that the drives or the cache have.
 uint32_t pms_active_requests(uint32_t unit);

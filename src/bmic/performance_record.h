@@ -85,7 +85,7 @@ struct pms_record {
   uint32_t free_logical_reqs;
   uint32_t free_total_xbuf_sectors;
   uint32_t free_largest_xbuf_sectors;
-  uint32_t free_total_heap_space;
+  uint32_t free_total_heap_space;  // not sampled: 0
   uint32_t locked_stripes;
   uint32_t locked_stripe_waiting;
 

@@ -66,7 +66,8 @@ void find_pending_requests(scan_state& scan, ddff_header_buffer& buffer) {
                ddff_pending_count.load());
 }
 
-// True, with the request's header, when the drive is to be flashed. Keeps the pending count.
+// True, with the request's header, when the drive is to be flashed. Brings the pending count up to
+// date, and marks a request as failed that was cut off or doesn't fit the drive any more.
 bool examine_drive(scan_state& scan, uint32_t drive, ddff_header_buffer& buffer) {
   ddff_header& header = buffer.header();
   if (!ddff_drive_is_eligible(drive)) {
@@ -93,6 +94,7 @@ bool examine_drive(scan_state& scan, uint32_t drive, ddff_header_buffer& buffer)
   return !has_bit(scan.chosen, drive);
 }
 
+// The cache first writes what it has kept over a power cut, since that would count as host I/O.
 bool drives_are_left_alone() {
   if (cache_power_up_flush()) {
     cease_cache_activity(1);

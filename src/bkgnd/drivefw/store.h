@@ -62,7 +62,8 @@ bool ddff_blocked_by_transformation();
 uint8_t ddff_read_reserved(uint32_t drive, uint32_t sector, std::span<uint8_t> buffer);
 uint8_t ddff_write_reserved(uint32_t drive, uint32_t sector, std::span<const uint8_t> data);
 
-// True when the drive holds an intact request that is meant for it.
+// True when the drive holds an intact request that is meant for it. Otherwise the buffer has what
+// was read, or zeros.
 enum class revision_test : uint8_t { make, skip };
 bool ddff_read_request_header(uint32_t drive, ddff_header_buffer& buffer, revision_test test);
 // The request is pending, and would bring the drive a revision that it may get.
@@ -99,7 +100,8 @@ ddff_header ddff_keep_copy(uint32_t drive, const ddff_header& header);
 // Staged and held requests become pending, in their copies only.
 void ddff_release_copies();
 uint32_t ddff_changed_copies();  // a bit for each drive
-// Brings the drive's request in line with its copy, and returns the copy.
+// Brings the drive's request in line with its copy, and returns the copy. A flash that the copy
+// doesn't know to have ended counts as failed.
 ddff_header ddff_write_back(uint32_t drive, ddff_header_buffer& buffer);
 // Ends the flash of this life. False while a copy is still to be written back.
 bool ddff_retire_copies();

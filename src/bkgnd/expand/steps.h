@@ -10,7 +10,7 @@ enum expand_iteration_step : uint8_t { expand_to_read = 0, expand_to_write = 1, 
 
 uint8_t expand_first_queued_unit();
 
-// The cache has left the memory, and the buffer holds an iteration of the first queued unit.
+// The cache has left the memory, and the buffer has room for an iteration of the first queued unit.
 bool expand_buffer_is_ready();
 // After a start: the record's buffer is where it can be, and still holds what it did.
 bool expand_buffer_was_preserved();

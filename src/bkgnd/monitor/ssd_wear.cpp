@@ -22,7 +22,7 @@ namespace {
 
 constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 constexpr uint32_t usual_poll_minutes = 30;
-interlocked<uint32_t> poll_interval{usual_poll_minutes * ticks_per_minute};  // interlocked
+interlocked<uint32_t> poll_interval{usual_poll_minutes * ticks_per_minute};
 
 // Wear is counted in hundredths of a percent of the drive's life.
 constexpr uint32_t one_percent = 100;

@@ -31,7 +31,8 @@ extern const std::array<periodic_timer, 6> periodic_timer_table;
 // Anybody may set it: the host is to look for its devices again.
 extern interlocked<uint8_t> host_rescan_requested;
 
-// Once, as soon as the host can tell about its platform: finds boxes and bays, starts the cache.
+// Finds boxes and bays and starts the cache, as soon as the host can tell about its platform. After
+// a minute without that it does so already, and then once more. Called every second.
 void bkgnd_host_platform_info();
 
 void bkgnd_poll_drives(uint32_t now);
@@ -39,5 +40,6 @@ void bkgnd_poll_enclosure(uint32_t now);
 void bkgnd_read_sep_logs();
 
 bool temperature_is_older_than(uint32_t drive, uint32_t ticks);
-// A drive that is spun down, or busy with a long command of the host, is left alone.
+// A drive that is spun down, or busy with a long command of the host, is left alone; the
+// temperature of the former becomes unknown.
 void bkgnd_poll_temperature(uint32_t drive);

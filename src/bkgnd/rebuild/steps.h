@@ -24,7 +24,8 @@ rebuild_record& rebuild_checkpoint();
 
 // A transfer of this many blocks is small on every kind of disk.
 constexpr uint32_t small_rebuild_transfer = 256;
-// As many whole strips as suit the disk that is being rebuilt, and the memory.
+// As many whole strips as suit the disk that is being rebuilt, and the memory; a part of one if
+// even that is too large.
 uint32_t rebuild_transfer_blocks();
 
 // Sets IoPathVars.rebuild_running if it finds a drive to rebuild.

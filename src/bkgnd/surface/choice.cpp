@@ -16,7 +16,8 @@ uint8_t allow_continuous_surface_scan;
 
 namespace {
 
-// `current_pass` counts the searches since the start of the stack; from this one on it alternates.
+// `current_pass` counts the searches since the start of the stack, and then alternates between the
+// last two.
 enum search_round : uint8_t {
   round_of_initialisations = 0,
   round_of_first_passes = 1,
