@@ -53,7 +53,7 @@ bool is_configured(uint32_t unit) {
   return global_ris && ris_unit(unit).volume_state != volume_UNUSED;
 }
 
-// The rest describes the whole record.
+// Format 105 ends before fixed_fields_length; the other two share its value.
 void describe_layout(pms_record& record, const pms_format& format) {
   record.fixed_fields_length = format_110.fixed_length;
   record.structure_version = format.version;
@@ -80,7 +80,7 @@ void describe_units_and_drives(pms_record& record) {
   }
 }
 
-// Sums of latencies, in units of 128.
+// Sums in place of averages; those of latencies in units of 128 timestamps.
 void fill_raw(pms_counts& counts) {
   constexpr uint32_t shift = 7;
   const auto shortened = [](uint64_t sum) { return static_cast<uint32_t>(sum >> shift); };

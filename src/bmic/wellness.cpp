@@ -53,7 +53,7 @@ void report_and_clear_last_lockup() {
   save_local_nvram(local_nvram_image);
 }
 
-// Prints the text as the host's firmware has, but without its carriage returns.
+// Prints the text as the host's firmware has written it, but for the carriage returns.
 void print_power_on_messages(std::span<const char> text) {
   const auto end = std::ranges::find(text, '\0');
   const without_time_prefix plain;

@@ -1,4 +1,5 @@
-// WRITE_WELLNESS: at each boot the host tells about itself and its start. The members keep it.
+// WRITE_WELLNESS: at each boot the host tells about itself and its start. The configured drives
+// keep it.
 #pragma once
 
 #include "src/parse/command_handler.h"

@@ -141,8 +141,8 @@ struct cache_control {
   uint32_t flush_volume;              // the unit that the flush selection looks at next
   uint32_t last_pwrite_configured_unit;
   uint8_t disable_flush_task;          // the FLUSH task must not start flushes
-  uint8_t cache_has_been_invalidated;  // the line it has chosen may be gone
-  uint8_t flush_using_dirty_q;         // it is choosing a line
+  uint8_t cache_has_been_invalidated;  // only shown
+  uint8_t flush_using_dirty_q;         // always 0: the task chooses a line under the stack lock
   uint8_t priority_flush;
   uint8_t flush_sleeping;       // it waits for event_flush_parked
   uint8_t flush_wait_for_post;  // it waits for event_flush
@@ -256,18 +256,19 @@ void restart_cache(bool memory_test);
 // After a power loss the cache first writes what it had kept.
 inline bool cache_power_up_flush() { return cache_has(cache_flushing_after_power_up); }
 extern uint8_t cache_board_latched;               // the board said so at start
-extern interlocked<uint8_t> cache_state_changed;  // for good: the configuration is to be saved
+extern interlocked<uint8_t> cache_state_changed;  // in the image, which is to be saved
 // Enables or disables the cache. May leave the stack lock.
 void evaluate_cache_state();
 // Waits until nothing is in flight and nothing is dirty; with `retry_activity` also until no
-// request is parked. False when data stays in the cache, other than that of failed units: they may
-// come back with their drives, and get it then.
+// request is parked. PARSE dispatches its queued requests meanwhile. False when data stays in the
+// cache, other than that of failed units: they may come back with their drives, and get it then.
+// False also when it gives up: at the rest_limit, or at once while abnormal_volume_state is set.
 bool cease_cache_activity(bool retry_activity);
 // The same under load. What it has written out stays the last posted data until the caller leaves
 // the stack lock.
 bool write_out_posted_data();
-// The same for those who need the memory: false also while data waits for the return of a failed
-// unit.
+// As cease_cache_activity, for those who need the memory: false also while data waits for the
+// return of a failed unit.
 bool vacate_cache(bool retry_activity);
 // The caller holds the stack lock.
 bool cache_holds_posted_data();

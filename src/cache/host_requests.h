@@ -21,8 +21,8 @@ uint8_t cache_io_request(lreq_struct& request, logical_cfg& unit);
 
 // The cache lines that the request's blocks lie in; notes the first of them in the request.
 uint32_t compute_cache_line_span(lreq_struct& request);
-// For a request that goes past the cache: has these lines written or dropped. False when one of
-// them is stuck.
+// For a request that goes past the cache: waits until these lines are written, and drops them for a
+// write. False when one of them is stuck.
 bool prepare_cache_bypass(lreq_struct& request, uint32_t line_count);
 // At the end of a fill: a host's read that became one gets its data.
 void complete_cache_request(lreq_struct& request);
@@ -40,6 +40,7 @@ bool cache_shutdown_occurred();
 // `retry_activity` the task also dispatches the requests that are parked in the cache, and waits
 // for them.
 void process_cache_state_change(bool retry_activity);
+// Once nothing is left to preserve: ends the power-up flush, and disarms data preservation.
 void check_power_up_flush_complete();
 // Data of the previous life is still on its way to the drives. Lines that can't be written, because
 // their unit has failed, don't count. Needs the stack lock.

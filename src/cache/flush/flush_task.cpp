@@ -73,7 +73,7 @@ void send(lreq_struct& request) {
   dispatch_beside_parse_task(request);
 }
 
-// False: no flush is due, and the request stays the caller's.
+// False: no flush is due, or it was abandoned; the request stays the caller's.
 bool start_flush(lreq_struct& request) {
   cache.cache_has_been_invalidated = 0;
   const uint32_t line = dirtyq_next_flush_line();

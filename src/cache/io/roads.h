@@ -1,5 +1,6 @@
 // The roads of host requests through the cache. Each request is decided within one hold of the
-// stack lock, which the caller has; the roads leave it only to move data and to wait inline.
+// stack lock, which the caller has; the roads leave it only to move data, and to wait: inline, or
+// for what a fill needs.
 //
 // A request is served from its lines, turned into a fill of whole lines, parked behind a busy line,
 // or sent on to the drives. Since finding a line busy and parking share the hold of the lock, no

@@ -12,7 +12,8 @@ enum class line_kind : uint8_t {
 };
 
 // Completes the first `count` entries of the request's list, which it has looked up, with lines of
-// this kind, all Locked. False, and nothing has changed, when there aren't enough.
+// this kind, all Locked. False, and the list is as before, when there aren't enough, or when a line
+// of another kind, which would have to make way, is in use.
 bool cache_make_room(lreq_struct& request, uint32_t count, line_kind kind);
 // A virtual line for a line number that the cache doesn't know, or no_line.
 uint32_t cache_add_marker(uint32_t unit, uint64_t number);

@@ -14,6 +14,6 @@ bool state_allows_flushing(uint8_t volume_state);
 bool free_cache_line(uint32_t line);
 // invalidate_unit_cache for every unit that is out of service.
 void invalidate_failed_units_cache();
-// Until no flush of the unit (or of any_unit) is in flight, no fill and no transfer. Leaves the
-// stack lock meanwhile.
+// Waits until no flush of the unit (or of any_unit) is in flight, no fill and no transfer. Leaves
+// the stack lock meanwhile; PARSE dispatches its queued requests.
 void wait_cache_activity(uint32_t unit);

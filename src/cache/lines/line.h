@@ -61,8 +61,8 @@ enum line_flag : uint16_t {
   NoNewWrt = 0x004,  // writes must wait for the flush that is under way
   FRd_Pend = 0x008,  // a flush read is filling its gaps
   F_Rd_Err = 0x010,  // that read failed: the line is flushed run by run
-  LPDirty = 0x020,
-  DMAinPro = 0x040,  // the end of a transfer is being processed
+  LPDirty = 0x020,   // never set, nor are DMAinPro and DMA_Fail
+  DMAinPro = 0x040,
   Fl_Clean = 0x080,  // a clean line that a flush made dirty to complete its span
   DMA_Fail = 0x100,
 };

@@ -43,6 +43,7 @@ bool store(void* field, const void* value, size_t size) {
 }
 bool store(uint32_t& field, uint32_t value) { return store(&field, &value, sizeof value); }
 
+// Raises dual_parity_error for an error that the memory has reported.
 bool header_is_readable() {
   return preserved_memory_is_usable() && access_succeeded(cache.dual_parity_error);
 }

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-// False when the move met an uncorrectable error.
+// Copies a part of the write region. False when the move met an uncorrectable error.
 bool read_write_region(uint32_t offset, std::span<uint8_t> into);
 // Reads all of it.
 bool write_region_is_readable();

@@ -35,5 +35,5 @@ void cache_store_expand_checkpoint(const expand_record& record);
 constexpr uint64_t no_expand_buffer = UINT64_MAX;
 uint64_t expand_reserve_buffer(uint32_t blocks);
 
-// Sets battery_count and good_battery_count.
+// Sets battery_count, good_battery_count and backup_power_status_five.
 void count_backup_power();

@@ -64,9 +64,10 @@ int32_t code_of_circumstances() {
 }
 
 bool holds_without_backup_power(int32_t code) {
-  return code == disable_foreign_data || (code >= 2 && code <= 5) || code == 8 || code == 10 ||
-         code == 11 || code == 13 || (code >= 15 && code <= 21) || code == 24 ||
-         code == disable_incompatible_module;
+  return code == disable_foreign_data ||
+         (code >= disable_by_flush_cache && code <= disable_suspended) || code == 8 ||
+         code == disable_raid_level || code == 11 || code == 13 || (code >= 15 && code <= 21) ||
+         code == disable_reserved_24 || code == disable_incompatible_module;
 }
 
 constexpr uint32_t bit_if(bool condition, cache_status_bit bit) { return condition ? bit : 0u; }

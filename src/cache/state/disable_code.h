@@ -78,5 +78,5 @@ struct cache_status_report {
 };
 // With `report_permanent`, an enabled cache still reports the permanent code that the image has.
 cache_status_report cache_status_flags(bool report_permanent);
-// What it will be once a cache that drains is disabled.
+// What it will be once a cache that drains is disabled. The caller holds the stack lock.
 cache_status_report cache_status_when_disabled();

@@ -1,4 +1,5 @@
-// SET_CACHE: disables the cache, or gives it all its memory and a map of the units it may serve.
+// SET_CACHE: disables the cache, or gives it all its memory and a map of the units that it must not
+// serve.
 #include <algorithm>
 
 #include "hal_ostrel/misc/nvram/local_nvram.h"

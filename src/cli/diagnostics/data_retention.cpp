@@ -26,7 +26,7 @@ constexpr std::string_view retention_mark =
     "Disable normal mode startup for cache power-cycling testing";
 constexpr uint8_t most_reboots = 5;
 
-// Conditions that the backend is asked for, and what is told when one isn't met.
+// What the backend is asked, and the error that is told when it says yes.
 struct backup_condition {
   uint32_t code;
   uint8_t error;
@@ -108,7 +108,7 @@ diag_result diags_cache_test(uint16_t sub_test) {
     return result;
   }
   debug_printf(0, "Data Verify Test\n");
-  // The memory belongs to a live cache then.
+  // Unless the start has found a running test, the memory belongs to a live cache.
   const bool runs = diags_retention_test_active != 0;
   result.error = runs ? check_backup_power() : uint8_t{diag_cache_in_use};
   if (result.error == diag_passed && !diags_check_ecc_counts(result)) {

@@ -6,7 +6,7 @@
 #include "src/base/interlocked.h"
 #include "src/cli/logs/io_logging.h"
 
-extern interlocked<uint8_t> malloc_log_flags;  // 0 while the log is off
+extern interlocked<uint8_t> malloc_log_flags;  // never 0 while the log is on
 
 // `pool` is a memory_pool. Each block is logged once when it is handed out and once when it comes
 // back, with the same size.

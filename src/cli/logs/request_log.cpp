@@ -123,8 +123,7 @@ void log_lreq(const lreq_struct& request) {
     debug_printf(0, "Logging stopped (max lreq latency exceeded)\n");
     if (limits.locks_up) lock_up(LOCKUP_CLI_FORCED_LOCKUP, {"log_lreq", "cli_log", 1309});
   }
-  constexpr uint8_t fatal_status = 4;
-  if (limits.stops_at_fatal && request.status == fatal_status && type & req_unit &&
+  if (limits.stops_at_fatal && request.status == logical_fatal && type & req_unit &&
       type & (req_host | req_coalesced)) {
     stop_both_logs();
     debug_printf(0, "Logging stopped (fatal host request=%p)\n", &request);

@@ -25,8 +25,9 @@ struct watched_word {
   char name[19] = {};
 };
 
-// Each begins a new log in place of its old one; 0 entries only end that. Returns 0, or -1 when
-// there is no memory for the log.
+// Each begins a new log in place of its old one; 0 entries only end that. Also starts the
+// performance statistics, which give host commands their time stamps. Returns 0, or -1 when there
+// is no memory for the log.
 int32_t cli_log_lreq_start(uint32_t entries, bool wraps, const log_limits& limits = {},
                            const watched_word& watch = {});
 int32_t cli_log_preq_start(uint32_t entries, bool wraps, const log_limits& limits = {});

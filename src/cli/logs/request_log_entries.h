@@ -26,8 +26,8 @@ struct preq_log_entry {
   uint32_t drive;
   uint8_t opcode;
   uint8_t driver_status;
-  uint32_t outstanding;  // with the drive, and in its queue
-  uint32_t queued;
+  uint32_t outstanding;  // requests that the drive has
+  uint32_t queued;       // those in its queue
   uint32_t submit_time;
   uint32_t completion_time;
   uint32_t block_count;
