@@ -14,7 +14,7 @@ struct lreq_struct;  // src/resource/lreq.h
 uint64_t cli_parse_number(const char* text);
 // For commands that destroy something: what is no number must not count as 0.
 std::optional<uint64_t> cli_try_parse_number(const char* text);
-// The same for a number that is always hexadecimal.
+// The same for a number that is always hexadecimal, and has no 0x in front.
 std::optional<uint64_t> cli_try_parse_hex(const char* text);
 // True when all the words are numbers. Commands that change something do nothing otherwise.
 bool cli_are_numbers(uint32_t count, char** words);

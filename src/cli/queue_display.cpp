@@ -136,6 +136,7 @@ void queue_show_cache_retries(const selection& wanted) {
   }
 }
 
+// Only the oldest of each unit, even for "show queues all".
 void queue_show_unit_write_retries(uint32_t now) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     char name[32];

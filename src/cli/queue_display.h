@@ -5,7 +5,8 @@
 
 // In timestamps; 0: no watch.
 extern uint32_t queue_watch_interval;
-// Reports the requests that have waited longer than the interval. Called under the stack lock.
+// Reports the oldest request of each queue, if it has waited for the interval. Called under the
+// stack lock.
 void queue_watch(uint32_t now);
 
 // The oldest request of each queue, or with `all` every one.

@@ -18,8 +18,7 @@ namespace {
 
 struct display {
   const char* name;
-  // Null: the command of that name in the group "show". A room that isn't there yet has none, and
-  // only the banner appears.
+  // Null: the command of that name in the group "show".
   const char* group = nullptr;
   const char* command = nullptr;
   char* argument = nullptr;

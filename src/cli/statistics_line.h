@@ -6,7 +6,7 @@
 // No command sets these: a debugger does.
 struct bump_settings {
   uint32_t interval;  // seconds; 0: no line
-  uint32_t* counter;  // printed, and raised with each line; may be null
+  uint32_t* counter;  // printed, and raised with each line; null: no line
   char name[16];
 };
 extern bump_settings cli_bump;

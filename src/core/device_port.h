@@ -16,5 +16,6 @@ const board_connector* get_device_connector(uint32_t device, uint32_t path,
                                             bool follow_switch_expanders);
 // The connector's index, or no_port.
 uint8_t get_device_port(uint32_t device, uint32_t path);
-// For each path its port and, unless `boxes` is null, its box.
+// For each path its port and, unless `boxes` is null, its box. The places of paths that an expander
+// doesn't have go to the further connectors of its wide links.
 void get_device_ports(uint32_t device, uint8_t (&ports)[device_path_count], uint8_t* boxes);

@@ -1,5 +1,6 @@
 // The host's direct path to drives, past the controller: which units and drives may be reached so.
-// What withdraws a unit or a drive waits up to 5 s for its commands to end, outside the stack lock.
+// What withdraws a unit or a drive waits up to 5 s for its commands to end, outside the stack lock,
+// and then has the drives reset. Tasks that a unit's commands may need to end don't wait for them.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +17,7 @@ bool aio_unit_configured(uint32_t unit);
 
 // Decides again which units and drives the host may reach directly.
 void aio_reevaluate_paths();
-// The same for one unit below 64; needs a configuration image.
+// The same for one unit below 64.
 void aio_reevaluate_unit(uint32_t unit);
 // Before the image goes away: the bypass reads it without any lock.
 void aio_forget_units();

@@ -34,13 +34,14 @@ enum class field_display : uint32_t {
   text = 2,  // at most the element's size
   pointer = 3,
   formatter_only = 4,  // the formatter prints the whole field
-  // The rest are unsigned numbers that leave elements out.
+  // The rest are unsigned numbers. All above leave out the elements of an array that are 0, these
+  // others instead:
   except_value = 5,         // those equal to hide_value
   except_index = 6,         // those equal to their own index
   drives_except_value = 7,  // and those from the controller's drive limit on
   drives_except_index = 8,
-  drives = 9,  // only those from the drive limit on
-  always = 10,
+  drives = 9,   // only those from the drive limit on
+  always = 10,  // none
 };
 
 // A plain field's bits are named by mask, those of an array by number, counted across the array.

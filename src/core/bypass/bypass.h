@@ -1,6 +1,7 @@
-// The software bypass: a read or write that lies on one drive and needs no parity goes there at
-// once, on the host's thread, without a logical request. That thread never sleeps; the most it
-// waits for is the stack lock, which a read of rotating mirrored disks takes to choose its copy.
+// The software bypass: a read or write that lies on one drive, or on one and its mirror, and needs
+// no parity goes there at once, on the host's thread, without a logical request. That thread never
+// sleeps; the most it waits for is the stack lock, which a read of rotating mirrored disks takes to
+// choose its copy.
 // What the bypass can't do, or fails to do, goes the ordinary way.
 #pragma once
 

@@ -17,7 +17,8 @@ bool host_supports_aio();
 
 // There is a configuration, and the unit is part of it.
 bool aio_unit_exists(uint32_t unit);
-// Enabling needs the permission of every unit that shares a drive with this one.
+// Enabling needs the permission of every unit that shares a drive with this one, and none of them
+// may be cached.
 void aio_set_unit_enable(uint32_t unit, bool enable);
 // Closes the direct paths of all units, and of all drives that are presented to the host
 // themselves.

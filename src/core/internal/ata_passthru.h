@@ -21,7 +21,7 @@ enum class ata_retries : uint8_t { none, usual };
 uint32_t _internal_ata_passthru_pio_in(internal_command_desc& command, lreq_struct& logical,
                                        preq_struct& physical, void* buffer, uint32_t drive,
                                        uint32_t cdb_size, ata_retries retries);
-// The command's `taskfile_filler` puts them there.
+// The command's `taskfile_filler` puts them there. Set it again before each call.
 uint32_t internal_ata_passthru_with_taskfile(internal_command_desc& command, lreq_struct& logical,
                                              void* buffer, uint32_t drive, ata_retries retries);
 

@@ -31,7 +31,8 @@ namespace {
 constexpr uint8_t enclosure_retry_count = 4;
 constexpr uint8_t informational_exceptions_page = 0x6F;  // with the control for cumulative values
 
-// The other opcodes have all of `options` in their CDB, and so no room for the flags that keep it.
+// The other opcodes have all of `options` in their CDB, and so no room for option_keep_unit and
+// option_keep_request_type.
 bool may_keep_context(const internal_command_desc& command) {
   switch (command.opcode) {
     case SCSI_READ_10:

@@ -92,8 +92,9 @@ struct internal_sense_result {
   uint32_t information;  // 0 unless valid
   uint8_t ascq;
 };
-// Up to two attempts. `buffer` goes to the drive; without one, a transfer buffer is taken
-// for the time. `copy_out` gets `length` bytes of it afterwards. Each pointer may be null.
+// Up to two attempts, or three if the drive is reset. `buffer` goes to the drive; without one, a
+// transfer buffer is taken for the time. `copy_out` gets `length` bytes of it afterwards. Each
+// pointer may be null.
 uint32_t internal_command_with_sense(uint32_t drive, lreq_struct* logical, uint8_t opcode,
                                      uint8_t options, void* copy_out, void* buffer, uint32_t length,
                                      internal_sense_result* result);

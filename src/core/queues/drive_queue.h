@@ -18,7 +18,7 @@ struct alignas(64) drive_queue_struct {
   preq_queue elev_q;                  // the current pass, then the next one, each in block order
   preq_queue lowP_q;
   preq_queue spil_q;      // what the next pass could not take
-  preq_struct* requeued;  // refused by the drive
+  preq_struct* requeued;  // goes first: the drive has refused it, or the ERROR task sends it
   uint32_t pass_count;
   uint32_t next_pass_count;
   preq_struct* pass_end;  // the last request of the current pass
@@ -52,8 +52,8 @@ void queue_drive_request(preq_struct& request, queue_as how = queue_as::arrival)
 // Issues for as long as the drive accepts. For a completion, once it has lowered `outstanding`;
 // it needs no lock, and costs one read when nothing is queued.
 void issue_queued_drive_requests(uint32_t drive);
-// The drive takes commands again. Does nothing while its port is frozen or commands are out: the
-// end of either restarts it.
+// The drive takes commands again. Issues none while its port is frozen or commands are out: the end
+// of either restarts it.
 void restart_drive_queue(uint32_t drive);
 // All reads of units but a recovery's.
 bool reads_for_unit(const preq_struct& request);
@@ -62,7 +62,8 @@ bool reads_for_unit(const preq_struct& request);
 // that ended just then would be taken for a block that can't be read. Requests of a recovery pass,
 // because the task may have to end it first.
 bool waits_for_error_task(const preq_struct& request);
-// Finishes as failed what waits for a failed drive, and gets back what the drive has.
+// Finishes as failed what waits for a failed drive, gets back what the drive has, and forgets its
+// stale block.
 void fail_outstanding_drive_requests(uint32_t drive);
 
 // At the submit, and at every completion: a request that wasn't watched costs no lock.

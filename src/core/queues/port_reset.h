@@ -5,7 +5,8 @@
 
 struct lreq_struct;
 
-// Before the root's ports are reset: its drives take no requests until the reset has ended.
+// Before the root's ports are reset: its drives take no requests until the reset has ended. Calls
+// off the resets, freezes and aborts of single devices.
 void freeze_port(uint32_t root_index);
 // Takes that back when the root refused the reset.
 void unfreeze_port(uint32_t root_index);

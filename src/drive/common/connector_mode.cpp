@@ -313,7 +313,7 @@ bool box_is_hba_exposed(uint32_t box) {
   if (controller_mode() != connector_mode_mixed) return controller_mode() == connector_mode_hba;
   if (box > box_count || !sas_enclosure[box].present) return false;
   const SAS_ENCLOSURE_DATA& record = sas_enclosure[box];
-  const uint32_t device = record.expanders().index[0];  // the first drive without expanders
+  const uint32_t device = record.expanders().index[0];  // D000 if there is none
   if (device < device_count)
     return connector_mode_of(connector_of_device(device)) == connector_mode_hba;
   log_error("box_device_index not found\n");

@@ -16,7 +16,7 @@ enum connector_mode : uint8_t {
 
 constexpr uint32_t connector_limit = sizeof(local_nvram_ctrlr_mode::connector_mode);
 
-// All three are guarded by the stack lock.
+// All guarded by the stack lock.
 extern uint8_t connector_supported_modes[connector_limit];  // bit n: mode n is allowed
 extern uint32_t connector_flags[connector_limit];           // bit 0: the boot connector
 constexpr uint32_t connector_is_boot_connector = 1;
@@ -52,7 +52,8 @@ void connector_mode_apply(const local_nvram_ctrlr_mode& modes, mode_change origi
 // Tells whether a mode changed.
 bool connector_mode_set(const local_nvram_ctrlr_mode& modes, mode_change origin);
 bool connector_mode_validate(const local_nvram_ctrlr_mode& modes);
-// The path that may become the device's active one: never one on a connector of another mode.
+// The path that may become the device's active one: `proposed`, unless its connector has another
+// mode than the current one's. Then the modes count as conflicted, and an event tells of it.
 uint32_t connector_mode_check_path_change(uint32_t device, uint32_t proposed, uint32_t current);
 bool box_is_hba_exposed(uint32_t box);
 

@@ -12,7 +12,7 @@
 
 constexpr uint32_t every_drive = 0xFFFF;
 
-// Asks for a refresh of one drive's LEDs, or every drive's. Callable from any context.
+// Asks for a refresh of one drive's LEDs, or every drive's. Any lock state.
 void drive_led_request_update(uint32_t drive);
 
 extern event_group led_events;

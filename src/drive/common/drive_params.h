@@ -22,7 +22,7 @@ enum drive_led_bit : uint8_t {
 constexpr uint8_t led_override_identify = 0x02;  // in `overrides.byte1`
 
 struct drive_led {
-  uint8_t update_needed;
+  uint8_t update_needed;    // guarded by led_update_lock (drive_leds.cpp)
   uint8_t DriveControlLed;  // drive_led_bit
   struct {
     uint8_t header;
@@ -376,9 +376,10 @@ void drive_init();
 
 enum class entry_part : uint8_t {
   presence,  // what identification finds out; counters, error log and a backplane's bay stay
-  all,       // but `acl_buffer` and `i2c_box_number`
+  all,       // but `acl_buffer`, `i2c_box_number` and a backplane's bay
 };
 enum class entry_buffers : uint8_t { release, keep };  // keep: somebody else has taken them over
+// Also forgets the drive's bad blocks and its self-test.
 void drive_params_clear_entry(uint32_t drive, entry_part part,
                               entry_buffers buffers = entry_buffers::release);
 
@@ -407,7 +408,8 @@ bool drive_is_host_side(uint32_t drive);
 bool drive_is_hba_exposed(uint32_t drive);
 bool drive_is_hba_exposed_non_sata(uint32_t drive);
 
-// The drive's carrier failed its authentication, or could not be asked.
+// The drive's carrier failed its authentication, or could not be asked. Only for the table's
+// drives.
 inline bool drive_carrier_is_suspect(uint32_t drive) {
   const uint8_t carrier = drive_params[drive].authentic_kr_yarrow_carrier;
   return carrier == carrier_unreachable || carrier == carrier_not_genuine;

@@ -35,5 +35,6 @@ known_device pal_find_known_device(const PAL_DEVICE_DESCRIPTOR& descriptor, uint
 
 bool expander_shares_parent_box_id(uint32_t expander);
 void expander_apply_board_flags(uint32_t expander);
-// Another expander, or device_not_found.
+// Another expander, or device_not_found. The first look at a new expander may wait: it asks the
+// expanders through SMP for a drive that they share. One that is found so gives it its box ID.
 uint32_t find_expander_in_same_box(uint32_t expander);

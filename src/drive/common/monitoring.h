@@ -122,7 +122,7 @@ void mp_copy_current_to_lifetime(uint32_t drive);
 void drive_update_access_time(uint32_t drive);
 
 // The monitoring log in the drives' reserved areas. As `drive`, MAX_BMIC_DRIVES means every member
-// and spare.
+// and spare that spins.
 
 void mp_write_drive_log(uint32_t drive);
 // The same, after waiting until nobody else is at the logs.
@@ -147,7 +147,7 @@ void mp_update_drive_stats(const mp_job& job);
 extern uint16_t mp_status;
 constexpr uint16_t mp_status_bae = 0x1;  // a device broadcast an asynchronous event
 
-extern interlocked<uint8_t> mp_log_busy;      // a log is being written or merged
+extern interlocked<uint8_t> mp_log_busy;      // the stack's own upkeep is at the logs
 extern interlocked<uint8_t> mp_command_busy;  // a command is at the logs: no new write starts
 // Waits until neither of the two is set, then sets one for its scope.
 class mp_busy_guard {

@@ -12,6 +12,7 @@ bool same_serial(const char* a, const char* b);
 // Counts how long the drive's motor took to start, if that was remarkably long. False: it wasn't.
 bool mp_take_spin_up_time(uint32_t drive);
 
-// Asks the drive who it is; with `count_defects` also how many blocks it has reallocated. Blocks.
+// Asks the drive who it is; with `count_defects` also how many blocks it has reallocated. Waits for
+// the answers.
 enum class identity_refresh : uint8_t { names, count_defects };
 void mp_refresh_drive_identity(uint32_t drive, identity_refresh what);
