@@ -29,7 +29,7 @@ void init_event_notifier();
 
 // A notifier begins where the other one is, or with the first event since start.
 void event_notifier_enable(uint32_t notifier);
-// The oldest event that the notifier has not read yet, or null.
+// Reads the oldest event that the notifier has not read yet; null when there is none.
 const event_record* event_notifier_next(uint32_t notifier);
 // Back to the oldest event of the configuration image; event_notifier_count: both notifiers.
 void event_notifier_sync_log_index(uint32_t notifier);
@@ -41,7 +41,7 @@ void event_notifiers_complete_pending();
 // Answers the waiting commands that were sent to this unit's device, or with any_unit all, if need
 // be with the event that the notifier is disabled.
 void event_notifiers_release(uint32_t unit);
-// With an event, for the waits whose time is over.
+// Ends the waits whose time is over, with an event that says so.
 void event_notifiers_end_waits();
 
 handler_result bmic_notify_on_event(lreq_struct& request);

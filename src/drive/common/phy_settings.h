@@ -4,6 +4,7 @@
 #include <cstdint>
 
 // Turns on those of the board's SAS phys that the map has; none is ever turned off.
+// Returns 0: failures are only logged.
 uint32_t phy_enable_sas_phys(uint32_t map);
 
 // Tells whether the limit in the local NVRAM image changed; saving it is the caller's part.

@@ -8,7 +8,7 @@
 
 struct lreq_struct;  // src/resource/lreq.h
 
-// Looks whether the drive's test, if one runs, is over.
+// If the drive tests itself and is done, stops it and marks its device failed.
 void drive_self_test_control(uint32_t drive);
 // Ends the test at once: stops the drive and marks its device failed.
 void drive_set_failed_state(uint32_t drive, lreq_struct& request);

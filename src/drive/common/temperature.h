@@ -31,7 +31,7 @@ void drive_check_temperature(uint32_t drive, lreq_struct* request = nullptr,
 // Also notes a predicted failure, wear and the power-on time in the drive's entry.
 void drive_read_ie_log_page(uint32_t drive, std::span<uint8_t> buffer, lreq_struct& request,
                             temperature_reading& reading);
-// Enters the state, and tells when it is a new one. `reading` may be null.
+// Enters the state, and logs a new one. `reading` is null only for temperature_over_reported.
 void drive_temp_update(uint32_t drive, uint32_t state, const temperature_reading* reading);
 void drive_temp_message_prefix(uint32_t drive);
 void drive_log_worn_out(uint32_t drive);

@@ -67,5 +67,5 @@ void drive_recheck_write_cache();
 // Has the drive write its cache to the medium. Returns the command's status; after a failure data
 // may still be in the cache.
 uint32_t drive_synchronize_cache(uint32_t drive);
-// The same for the members of a unit, whose caches are then set anew.
+// Does so with the members of a unit, and sets their caches anew. Ignores failures.
 void array_synchronize_member_caches(uint32_t unit);

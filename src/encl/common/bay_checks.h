@@ -67,7 +67,7 @@ enum class check_output : uint8_t { none, printed };
 uint8_t encl_ses_index_check_all(check_output output);
 // Tells the result in a line.
 void encl_report_index_check(uint8_t result);
-// Prints what is wrong.
+// Fills the record, and prints what is wrong.
 void encl_get_bay_enumeration(bay_enumeration_record& record);
 
 // Whether the expanders of each box fit together. Sets expander_check_failed for those that don't.

@@ -189,7 +189,7 @@ void encl_reset_boxes(boxes_to_reset which);
 void encl_clear_box(uint32_t box);
 void encl_release_inventory(SAS_ENCLOSURE_DATA& box);
 void encl_init_i2c_box(uint32_t box, uint32_t bay_count);
-// For the box of an expander or SEP that was just found.
+// Sets up an expander's box as one that no enclosure processor manages.
 void encl_init_expander_box(uint32_t device);
 void alloc_bay_hotplug_count(SAS_ENCLOSURE_DATA& box, uint32_t bay_count);
 
@@ -199,6 +199,8 @@ bool add_expander_to_enclosure_list(uint32_t expander, expander_set check);
 
 // Claims a module; no_io_module when it is taken.
 uint32_t get_io_module(uint32_t box, uint32_t wanted);
+// Releases a claimed module. An active one first hands the box over to the other, and waits for its
+// enclosure processor.
 void free_io_module(uint32_t box, uint32_t module);
 void encl_select_active_io_module(uint32_t box, uint32_t module);
 uint32_t encl_get_io_module_of_expander(uint32_t box, uint32_t expander);

@@ -16,7 +16,8 @@ extern interlocked<uint8_t> encl_boxes_are_known;
 // Set by a discovery: the background task runs encl_init.
 extern interlocked<uint8_t> encl_init_needed;
 
-// Boxes with and without redundant modules must not be cabled together.
+// Finds out anew where the boxes are cabled, and reports what isn't supported: boxes with and
+// without redundant modules together, both modules of a box on one port, and loops.
 void encl_check_redundant_cabling();
 // Logs every problem that it finds.
 bool encl_validate_sas_cabling();

@@ -150,7 +150,7 @@ class expander_checker {
     }
   }
 
-  // Tells of the first that is wrong.
+  // Counts all devices, but reports only the first that is wrong.
   void check_devices() {
     const uint32_t last = std::min<uint32_t>(PALMGR.MaxDriveIndex, MAX_BMIC_DRIVES - 1);
     bool goes_on = true;

@@ -212,7 +212,7 @@ void drive_added(uint32_t device) {
   may_be_left_for_later = true;
   test_unit_ready_with_retries(device, pal_event_lreq, true);
   identify_device(device, *pal_event_lreq, event_task_buffer());
-  // The background may have met its carrier meanwhile.
+  // If the background has found the drive in its bay meanwhile, a failure is reported already.
   const bool has_place = drive_params[device].drive_installed;
   if (new_drive_is_left_for_later(device)) return add_later(device);
   if (may_be_disk(device)) place_in_bay(device);

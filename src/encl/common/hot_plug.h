@@ -43,8 +43,9 @@ extern uint32_t last_expander_arrival_time;  // in ticks
 // Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up. The
 // stack lock is released whenever this waits for the drive, even if the caller holds it.
 void encl_bring_up_drive(uint32_t drive, drive_setup_buffer buffer);
-// Takes a drive back into its units, to be rebuilt, or fails it when it is no fit replacement.
+// Takes a drive back into its units, to be rebuilt. Fails it when it is no fit replacement, or may
+// have data that no other drive has.
 void encl_reintegrate_drive(uint32_t drive);
 
-// Reports a drive that sits in its bay, but has no link.
+// Fails a drive that sits in its bay, but has no link.
 void encl_report_missing_phy_link(uint32_t box, uint32_t drive, uint32_t bay);

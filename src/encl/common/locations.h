@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-// As a path, device_path_count means the device's active one.
+// `path` may be the_active_path.
 
 // 1 for the first enclosure on the path's port, 2 for the one behind it; 0 when it can't be told.
 uint32_t get_box_on_port(uint32_t device, uint32_t path);

@@ -16,7 +16,8 @@ extern uint8_t i2c_backplane_api_initialized;
 
 // Sets up the boxes of the backplanes that were found.
 void init_i2c_enclosure();
-// Looks for drives that sit in their bays without a link.
+// Looks at every bay: fails drives that sit there without a link, notices those that were pulled,
+// and turns again to microcontrollers that didn't answer.
 void i2c_check_drive_install_state(uint32_t box);
 void i2c_set_drive_led_state(uint32_t drive);
 // The drive's LEDs as a byte of backplane_led.

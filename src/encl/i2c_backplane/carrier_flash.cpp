@@ -15,7 +15,7 @@ namespace {
 
 constexpr uint32_t first_record_at = 32;
 
-// Guarded by the stack lock. Of many failures only the first is told.
+// Guarded by the stack lock. Only the first failure since the start is logged.
 bool flash_error_reported;
 bool type_1_version_shown;
 

@@ -14,6 +14,7 @@
 #include "src/encl/i2c_backplane/carrier.h"
 #include "src/encl/i2c_backplane/tarvo.h"
 #include "src/encl/i2c_backplane/transfers.h"
+#include "src/encl/ses/ses_pages.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/ris/state/drive_failure.h"
@@ -139,6 +140,7 @@ void i2c_detect_yc_carriers(uint32_t index) {
 constexpr bool shows_fault_only(uint8_t leds) {
   return (leds & ~backplane_led_locate) == backplane_led_fault;
 }
+// Marks a carrier that doesn't answer as unreachable.
 bool still_shows_fault(uint32_t drive, uint32_t index, uint32_t bay_index) {
   drive_params_entry& entry = drive_params[drive];
   uint8_t leds;
@@ -240,12 +242,12 @@ uint8_t backplane_leds_of(uint32_t drive) {
            lit(state & drive_led_rebuild, backplane_led_rebuild);
   }
   const auto& element = led.overrides;
-  return lit(element.byte2 & 0x20, backplane_led_fault) |
-         lit(element.header & 0x40, backplane_led_predictive) |
+  return lit(element.byte2 & slot_fault.mask, backplane_led_fault) |
+         lit(element.header & slot_predicted_failure.mask, backplane_led_predictive) |
          lit(blinks || element.byte1 & led_override_identify, backplane_led_locate) |
-         lit(element.byte0 & 0x80, backplane_led_online) |
-         lit(element.byte1 & 0x40, backplane_led_do_not_remove) |
-         lit(element.byte0 & 0x02, backplane_led_rebuild);
+         lit(element.byte0 & slot_ok.mask, backplane_led_online) |
+         lit(element.byte1 & slot_do_not_remove.mask, backplane_led_do_not_remove) |
+         lit(element.byte0 & slot_rebuilding.mask, backplane_led_rebuild);
 }
 
 void note_led_write(uint32_t drive, uint8_t leds, bool done) {

@@ -28,7 +28,7 @@ void init_tarvo_bkpl_enclosure(uint32_t box);
 // Takes in a backplane that was silent when its box was set up, as soon as it answers.
 void ask_silent_tarvo_again(uint32_t box);
 void tarvo_set_drive_led_state(uint32_t drive, uint8_t leds);
-// Whether the drive's bay saw activity since the last call.
+// Whether the drive's bay saw activity since this was last asked for any bay of the backplane.
 bool tarvo_read_activity_oneshot(uint32_t drive);
 void tarvo_print_registers(const tarvo_registers& registers);
 

@@ -19,7 +19,7 @@ uint32_t i2c_backplane_write(uint8_t address, uint32_t box, uint32_t offset, uin
 // The address of the EEPROM that answers, or no_i2c_address.
 uint8_t i2c_probe_backplane_eeprom(uint32_t box);
 
-// Whether a backplane has something at this address; a line in the log tells of one that it can't.
+// Whether a device on a backplane can have this address; logs one that it can't.
 bool i2c_is_valid_backplane_subsystem_addr(uint8_t address);
 
 // One register of a microcontroller; true when it was moved.

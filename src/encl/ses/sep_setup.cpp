@@ -122,7 +122,8 @@ bool read_pages(uint32_t index, uint32_t sep, ses_page_set& pages) {
 uint32_t claim_module(uint32_t index, uint32_t sep, const ses_page_set& pages) {
   constexpr uint32_t process_shift = 4, process_mask = 7;
   const uint32_t process = ses_descriptor(pages)->processes >> process_shift & process_mask;
-  const uint32_t own = process - 1;  // one that it can't tell stands for any
+  // A SEP that can't tell says 0. That becomes a number too large for a module: any will do.
+  const uint32_t own = process - 1;
   const uint32_t module = get_io_module(index, own);
   if (module != no_io_module || own >= io_modules_per_box) return module;
   const uint32_t other = get_io_module(index, no_io_module);
@@ -239,7 +240,7 @@ bool ses_initialize(uint32_t index, uint32_t sep) {
   return true;
 }
 
-// The SEP that hangs on the same expander, by its address: the entry of the one may have two paths.
+// The SEP whose parent has this expander's SAS address.
 uint32_t sep_beside(uint32_t expander) {
   for (uint32_t device = last_management_device + 1; device-- > PALMGR.MgmtDevEndIndex;) {
     if (pal_device(device).DeviceType != device_SES || pal_device(device).DevPresStatus != 1)

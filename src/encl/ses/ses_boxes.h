@@ -10,12 +10,13 @@ void ses_handle_sep_enclosure_hotplug(uint32_t sep, hotplug_action action);
 void encl_ses_refresh_box_of_sep(uint32_t sep);
 // Takes the SEP out of the box, or with device_count all SEPs that the box has.
 void encl_ses_remove_sep(uint32_t box, uint32_t sep);
-// Hands the box over to its other module.
+// Hands the box over from `module`, if that is active, to the other one. Waits for its processor;
+// if that doesn't answer, no module is active any more.
 void set_new_active_iomodule(uint32_t box, uint32_t module);
 void encl_compute_box_drive_range(uint32_t box);
 // Finds out which drive is in which bay of the box.
 void encl_update_drive_bay_info(uint32_t box);
-// It is in service, or was until it failed; false for one that was pulled.
+// The drive is in service, or was until it failed; false for one that was pulled.
 bool encl_is_drive_known(uint32_t drive);
 
 // A drive behind an expander came or went.

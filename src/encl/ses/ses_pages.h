@@ -49,7 +49,8 @@ enum ses_page_code : uint8_t {
 
 // These three return the status of the command.
 uint32_t encl_ses_get_page_length(uint8_t code, uint32_t sep, uint32_t* length);
-// The buffer must be the caller's alone, and from SHRAM. A page that is cut or another one fails.
+// The buffer must be the caller's alone, and from SHRAM. Fails if the page is cut off, or isn't the
+// one asked for.
 uint32_t encl_ses_receive_diagnostic(uint8_t code, uint32_t sep, uint8_t* page, uint32_t length);
 // Sends the page as it is now: it may change or go meanwhile.
 uint32_t encl_ses_send_diagnostic(uint32_t sep, const uint8_t* page, uint32_t length);

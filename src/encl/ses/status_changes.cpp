@@ -100,7 +100,7 @@ class status_comparison {
     set_alarm(alarm_some_fan, !all);
   }
 
-  // A failure when all parts of the group count, a warning when some do.
+  // A failure when all parts of the group count, or there are none; a warning when some do.
   severity encl_ses_check_element_group(const ses_type_header& type, uint32_t first,
                                         uint32_t group) {
     const bool fans = type.type == ses_cooling;

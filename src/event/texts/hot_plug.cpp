@@ -44,7 +44,8 @@ hot_drive_detail drive_detail_of(const event_data& data, const drive_place& plac
           .path = 0};
 }
 
-// Without a bay the drive's number stands for one.
+// Without a bay the drive's number, counted from 1, stands for one. The subtraction puts it into
+// the low byte, and no_box into the next.
 drive_place place_of_plugged(const event_data& data) {
   constexpr uint32_t no_place = no_box << 8;
   const uint32_t word =

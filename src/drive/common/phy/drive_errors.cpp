@@ -120,7 +120,8 @@ void take_baselines(PAL_DEVICE_PATH& path, uint32_t phy, const phy_counts& now) 
   path.LastErrorCheckTime[phy] = OS_time_get();
 }
 
-// These three tell whether a limit was passed.
+// These three tell whether a limit was passed. A count that has passed its limit
+// gets a new baseline.
 bool judge_dword_errors(const drive_phy& at, const phy_counts& now) {
   PAL_DEVICE_PATH& path = device_path(at.drive, at.path);
   uint32_t& limit = path.ErrorLimit[at.phy];

@@ -36,6 +36,7 @@ struct error_counter {
     baseline = count;
     baseline_time = OS_time_get();
   }
+  // Whether the count has risen by more than `limit`. Renews the baseline if so, and once a day.
   bool passes(int32_t limit) const {
     if (delta() < 0) take_baseline();
     const bool passed = delta() > limit;

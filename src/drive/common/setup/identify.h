@@ -27,7 +27,7 @@ bool names_server_maker(const drive_inquiry& inquiry);  // as its vendor
 
 void identify_device(uint32_t device, lreq_struct& request, drive_setup_buffer buffer);
 
-// Into the drive's `serial_number`. Returns the status of the command. `request` may be null.
+// Reads the drive's `serial_number`. Returns the status of the command. `request` may be null.
 uint32_t drive_read_unit_serial_number(uint32_t drive, lreq_struct* request,
                                        std::span<uint8_t> buffer);
 // Takes over a SATA drive's IDENTIFY data, or fails the drive. The buffer has at least 572 bytes.
@@ -39,7 +39,7 @@ void drive_apply_ata_security(uint32_t drive, uint16_t security);
 // The host may lock and unlock the drives that are presented to it.
 void drive_check_ata_security_all();
 
-// Listings show `why` in place of the serial number.
+// Overwrites the drive's `serial_number` with `why`, which listings then show.
 void drive_note_setup_failure(uint32_t drive, std::string_view why);
 // The same, after failing the drive for the request's last command.
 void drive_fail_setup(uint32_t drive, const lreq_struct& request, uint8_t reason,

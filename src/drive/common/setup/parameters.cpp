@@ -107,7 +107,7 @@ bool read_vendor_page(uint32_t drive, lreq_struct& request, std::span<uint8_t> b
   }
 }
 
-// The bits that it adds to `support_flags`.
+// The `support_flags` that the vendor page stands for.
 uint32_t drive_read_vendor_capabilities(lreq_struct& request, uint32_t drive,
                                         std::span<uint8_t> buffer) {
   static constexpr struct {
@@ -168,7 +168,7 @@ void read_supported_log_pages(uint32_t drive, lreq_struct& request, std::span<ui
 }
 
 void read_supported_ata_logs(uint32_t drive, lreq_struct& request, std::span<uint8_t> buffer) {
-  constexpr uint8_t solid_state_statistics = 0x06;
+  constexpr uint8_t transport_statistics = 0x06;
   drive_params_entry& entry = drive_params[drive];
   entry.support_flags &= ~uint32_t{support_solid_state_statistics};
   if (read_ata_log(drive, request, ata_statistics_log, buffer)) {
@@ -178,7 +178,7 @@ void read_supported_ata_logs(uint32_t drive, lreq_struct& request, std::span<uin
       cli_hex_dump(buffer.data(), 128, dump_offset);
     }
     const auto& list = page_in<ata_statistics_list>(buffer);
-    if (std::ranges::count(std::span(list.pages, list.count), solid_state_statistics)) {
+    if (std::ranges::count(std::span(list.pages, list.count), transport_statistics)) {
       entry.support_flags |= support_solid_state_statistics;
     }
   }
