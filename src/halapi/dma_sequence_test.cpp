@@ -171,7 +171,7 @@ bool sequence_test::copy(const void* source, uint8_t* destination) {
   });
 }
 
-// Copies with a list of pieces, the first one of any size.
+// Copies with a list of pieces, the first one of 1 to 8 blocks.
 uint32_t sequence_test::gather(const void* source, uint8_t* destination) {
   scatter_gather_element(&list)[preq_sg_elements] = physical_->transfer.sg;
   uint32_t count = 0;

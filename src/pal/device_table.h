@@ -248,7 +248,8 @@ struct pal_manager_configuration {
   uint8_t management_ratio_numerator;
   uint8_t management_ratio_denominator;
 };
-// At start, and before every full rediscovery: then it empties the table but for the controller.
+// At start, and before every full rediscovery: then it empties the table but for the controller
+// and the drives' addresses.
 void PAL_MGR_Init(const pal_manager_configuration& configuration);
 
 // The device that owns a handle on a root, or device_not_found.

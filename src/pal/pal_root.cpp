@@ -89,6 +89,6 @@ void PAL_CO_SetMemBARVirtAddr() { debug_printf(0, "Error! PAL_CO_SetMemBARVirtAd
 
 void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size) {
   void* const block = hal_mem_alloc(pool, size);
-  if (!block && pool == 1) lock_up(LOCKUP_MEM_BAD_ADDR);
+  if (!block && pool == pal_dma_pool) lock_up(LOCKUP_MEM_BAD_ADDR);
   return block;
 }

@@ -11,7 +11,7 @@
 #include "src/pal/virtual/adapter_calls.h"
 #include "src/pal/virtual_pal.h"
 
-struct PALPhyReq;  // src/resource/preq.h
+struct PALPhyReq;  // src/pal/pal_request.h
 struct pal_manager;
 struct VM_TASK;
 

@@ -57,7 +57,8 @@ struct drive_place {
 };
 // All zeros, with no_connector, for a number that isn't a drive's.
 drive_place place_of_drive(uint64_t drive);
-// The place in a data word, which the raiser took from the drive before it went.
+// The drive's place, but with the bay and the box index of an event's data word: the raiser took
+// those before the drive went.
 drive_place place_in_word(uint64_t drive, uint32_t word);
 
 // "<what>, Port=1I Box=1 Bay=3".

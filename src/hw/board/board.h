@@ -200,6 +200,7 @@ const board_connector* board_get_connector_by_index(uint32_t index);
 uint32_t board_physical_phys(const board_connector& connector);
 // The first connector whose physical phys meet the bits; clears those it owns.
 uint8_t board_take_connector_for_phys(uint32_t* phys);
-// Two characters, "??" without a connector.
+// Two characters, "??" without a connector: the first two of its name, or under another brand than
+// the server's the first and the third.
 void board_get_connector_name(char* name, const board_connector* connector);
 uint8_t board_get_i2c_sideband_type();

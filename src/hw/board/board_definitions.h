@@ -4,5 +4,5 @@
 // Completes hw_board. After HAL_API_Init.
 void board_define();
 
-// Also true, with a warning, for a board that isn't known.
+// Always true: a board that isn't known only gets a warning.
 bool board_has_sna_device();

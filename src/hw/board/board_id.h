@@ -50,5 +50,5 @@ extern const board_id_entry board_id_table[board_id_count];
 const board_id_entry* board_find_id(uint32_t board_id);
 
 extern uint32_t board_architecture;  // board_architecture_code
-// The AHCI ports of such a board, on both controllers if there are two.
+// The AHCI ports of a board with this architecture, on both controllers if there are two.
 uint32_t board_ahci_ports();

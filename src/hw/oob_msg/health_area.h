@@ -13,7 +13,7 @@
 enum class health_kind : uint8_t { once = 0x30, periodic = 0x09 };
 enum health_class : uint32_t { health_at_start = 0x5C, health_while_running = 0x4C };
 
-// Record types of the first kind that need no table.
+// Some record types of the first kind; `record_types` in health_schema.cpp has them all.
 constexpr uint32_t health_last_lockup = 17, health_drive_errors = 18, health_log_lines = 19;
 
 struct health_record_header {

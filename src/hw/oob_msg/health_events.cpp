@@ -86,7 +86,7 @@ const event_message* message_of(uint16_t event_class, uint16_t subclass, uint16_
   return found == std::end(quorm_event_map) ? nullptr : found;
 }
 
-// The last place is kept for the news that texts are missing.
+// The last place is kept for the news that texts are missing, which the first refusal queues.
 bool has_place_for(uint16_t code) {
   if (entry_count < last_ordinary_entry) {
     if (code != overflow_code) overflowed = false;

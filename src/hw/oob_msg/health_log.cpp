@@ -49,7 +49,7 @@ struct schedule_record {
 };
 static_assert(sizeof(schedule_record) == 28);
 
-// Tells the periods, and makes every row due. False: the area is full.
+// Announces the periods, and makes each announced row due. False: the area is full.
 bool announce_periods(health_area& area, uint32_t now) {
   for (; announced_rows < std::size(periodic_rows); announced_rows++) {
     const periodic_row& row = periodic_rows[announced_rows];

@@ -6,10 +6,10 @@
 
 #include "src/cli/print/format.h"
 
-struct event_data;  // src/event/event_text.h
+struct event_data;  // src/event/event_codes.h
 
 void quorm_text_ring_init();
-// Every event goes to the health log, too.
+// For every event. The health log takes those that have a message code.
 void quorm_log_event(uint16_t event_class, uint16_t subclass, uint16_t detail,
                      const event_data& data);
 

@@ -226,7 +226,7 @@ HEALTH_RECORD(health_unit_record, HEALTH_FIELD(controller, health_number, "Contr
               HEALTH_FIELD(direct_path, health_text, "Accelerated IO Status"),
               HEALTH_FIELD(unique_id, health_bytes, "Unique ID"),
               HEALTH_FIELD(spare_state, health_number, "Spare State"),
-              // The record has room for as many drives as the map of members.
+              // Declared with 4 bytes, though this map is as long as the other two.
               health_field{"Active Spare Map", health_number, 4});
 
 struct health_drive_record {

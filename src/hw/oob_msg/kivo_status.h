@@ -21,7 +21,7 @@ enum kivo_option : uint32_t {
   kivo_internal_drives = 1u << 20,
   kivo_external_drives = 1u << 21,
   kivo_health_log = 1u << 22,
-  kivo_leave_channel = 1u << 25,  // as it is, and its polling
+  kivo_leave_channel = 1u << 25,  // the request changes neither the channel nor its polling
   kivo_compact = 1u << 26,        // format 10
   kivo_options = 0x077FFFFF,      // all that are kept
 };

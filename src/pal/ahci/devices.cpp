@@ -245,7 +245,7 @@ bool has_failed_device(AhciPort& port) {
          (device_is(device, DevState::FAILED) || (link_lost && dst_running[device]));
 }
 
-// A device is there and ready, but the stack has no handle for it.
+// A device is there and ready, but the stack has no handle for it. Starts the port to find out.
 bool is_unknown_device(AhciPort& port) {
   if (port.reported) return lacks_handle(port);
   if (!has_drive_number(port) || !port.link().up()) return false;

@@ -8,7 +8,8 @@
 
 #include "src/pal/ahci/state.h"
 
-// Reports every device that is there, also those that it has reported before.
+// Reports every device that is there, also those that it has reported before. Waits for ports that
+// haven't settled.
 uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter);
 // 0, or 1 when no port has this handle any more.
 uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);

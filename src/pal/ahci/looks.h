@@ -24,7 +24,7 @@ constexpr uint32_t longest_pause = 500 * ms;
 constexpr uint32_t reset = 1 * ms;
 // The engine stops: the standard allows it so long. Then only the end of its link stops it.
 constexpr uint32_t stop = 500 * ms;
-// A device is busy that hasn't begun anew. Then it is reset.
+// A device is busy that hasn't begun anew. Then it is reset when somebody wants it.
 constexpr uint32_t busy = 500 * ms;
 // The link is back after a reset. One that is away for longer may have been without power, too.
 constexpr uint32_t link_after_reset = 1 * seconds;
@@ -53,7 +53,7 @@ inline uint32_t time_since(uint32_t moment) { return OS_timestamp() - moment; }
 void enter_state(AhciPort& port, port_state state);
 // The port wants a look after a pause, or sooner if it did before.
 void look_later(AhciPort& port);
-// For whoever has created the timers.
+// Sets the two timers for the ports that are due next.
 void set_timers(AhciPalState& state);
 
 void look_at_due_ports(AhciPalState& state);
@@ -63,6 +63,6 @@ void CommandListTimerRoutine(uintptr_t controller_index);
 
 // Somebody will wait for the port to settle, see any_is_awaited().
 void await_port(AhciPort& port);
-// Some port that is awaited still waits for its device. Ends for each port, and isn't fooled by one
-// that settles only for moments.
+// Some port that is awaited hasn't settled. Each is awaited for port_limits::settling at most, also
+// one that settles only for moments.
 bool any_is_awaited(AhciPalState& state);

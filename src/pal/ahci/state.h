@@ -1,8 +1,9 @@
 // What the AHCI driver knows of an adapter, its ports and their command slots.
 //
-// The adapter lock guards all of it but what set-up fills once, and every function that takes a
-// port needs it held. The stack lock comes before it, so nothing calls up into the stack under it:
-// requests that have ended wait in `finished` until the lock is released.
+// The adapter lock guards all of it but what set-up fills once. Every function that takes a port
+// needs it held, unless it takes the lock itself, calls up into the stack or waits. The stack lock
+// comes before it, so nothing calls up into the stack under it: requests that have ended wait in
+// `finished` until the lock is released.
 //
 // A slot is free, pending or active, and only a running port has active slots. Stopping the engine
 // makes them pending again, and they are issued anew or failed only after the drive has dropped
@@ -102,7 +103,7 @@ enum class port_recovery : uint8_t {
   read_log,        // after a queued command has failed, the drive takes nothing else
   identify,        // the device is in doubt
   turn_cache_off,  // it is the same, but has lost that setting with its power
-  replace_device,  // it is another; settled before the adapter lock is released
+  replace_device,  // it is another, or has lost writes; done before the lock is released
 };
 
 using finished_requests = intrusive_queue<PALPhyReq, &PALPhyReq::NextComplete>;

@@ -5,7 +5,8 @@
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 
-// The device's index, or device_not_found when it is not entered.
+// The device's index, or device_not_found when it is not entered. After the discovery that includes
+// a device that is there already.
 uint32_t PAL_MGR_AddDevice(PAL_DEVICE_DESCRIPTOR& descriptor);
 // The new path, or device_path_count when the entry has no free one.
 uint32_t PAL_MGR_AddPath(uint32_t device, const PAL_DEVICE_DESCRIPTOR& descriptor);

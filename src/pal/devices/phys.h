@@ -31,7 +31,7 @@ void PAL_API_PostPhyStatusEvent(uint32_t device, uint32_t phy, phy_link_status s
 // An expander on the controller uses one of three groups of eight phys.
 constexpr uint32_t no_phy_group = 3;
 uint32_t PAL_API_ExpanderPhyGroup(uint32_t expander);
-// To the phys of its group that have link.
+// To the phys of its group that have link, or without any to the first four.
 void PAL_API_NarrowExpanderPhyMap(PAL_DEVICE_INFO& expander);
 
 constexpr uint64_t handle_of_controller = 0xFFFFFFFE;

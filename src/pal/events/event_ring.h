@@ -5,6 +5,7 @@
 
 #include "src/pal/event_task.h"
 
+// At the start, before any event can come. Takes no lock.
 void create_event_ring();
 
 // While the task doesn't run, at the start and in a rescan, events wait and hold no host I/O.

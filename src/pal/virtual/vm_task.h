@@ -1,5 +1,5 @@
-// An adapter's worker thread. It takes host I/O off the submitting task, which holds the stack
-// lock, and hands it to the adapter's driver in batches.
+// An adapter's worker thread. It takes host I/O off the submitting thread, and hands it to the
+// adapter's driver in batches.
 #pragma once
 
 #include <cstdint>

@@ -7,9 +7,10 @@
 // refused without one.
 bool build_first_command(AhciPort& port, preq_struct& request, AhciSlot& slot);
 
-// When the slot's command has ended well.
+// Once the slot's command has ended well: copies what a read has staged to its request.
 void deliver_staged_data(const AhciPort& port, AhciSlot& slot);
-// After that, if it was only a piece. With the result of build_first_command.
+// After deliver_staged_data: builds the next command of a request whose last one was only a piece.
+// Returns the same as build_first_command.
 bool build_next_command(const AhciPort& port, AhciSlot& slot);
 
 // Makes the command in the slot, a read or write, one that isn't queued.
