@@ -16,7 +16,7 @@ extern event_group management_events;
 void management_task(uintptr_t);
 
 // For handlers in the PARSE task: has `rest` carried out by the MANAGEMENT task. The request may be
-// gone when this returns. Any other task carries it out itself.
+// gone when this returns. Any other task, and PARSE while the stack stops, carries it out itself.
 handler_result leave_to_management_task(lreq_struct& request, command_handler rest);
 
 // A whole handler that the MANAGEMENT task runs.

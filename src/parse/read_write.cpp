@@ -119,7 +119,8 @@ lreq_struct* offer_to_cache(lreq_struct& request, logical_cfg& unit) {
   return fill;
 }
 
-// The first write since the stack started, to any unit, or to new ground.
+// The first write since the stack started, to any unit, or to new ground, or one that the unit's
+// surface analysis waits for. Lets that begin on all units that wait so.
 void note_new_write(uint32_t unit_number, logical_cfg& written, uint16_t zones) {
   stack_lock_guard lock;
   // A rebuild skips the zones that the saved image calls unwritten.

@@ -26,8 +26,8 @@ struct alloc_wait_ring {
   bool remove(uint32_t task);
 };
 
-// Who takes a request leaves some to the tasks that it may have to wait for in turn: the host's
-// commands and whoever can do without most, a task that waits for a request less.
+// Whoever takes a request leaves some to the tasks that it may have to wait for in turn. The host's
+// commands, and whoever can do without a request, leave the most; a task that waits for one less.
 // ARCHITECTURE.md has the table of who waits for whom.
 constexpr uint32_t most_requests_left_to_others = 16;
 uint32_t requests_left_to_others(uint32_t task);

@@ -43,7 +43,7 @@ constexpr uint32_t phys_off_time = 15;  // seconds
 
 constexpr uint64_t sectors(uint64_t size) { return (size + block_size - 1) / block_size; }
 
-// `take` and `wait` give what `release` gets; only the latter may wait.
+// `take` and `wait` give what `release` gets; `take` never waits.
 struct tested_pool {
   const char* name;
   uint8_t leak_parameters::*selected;

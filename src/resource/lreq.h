@@ -187,9 +187,10 @@ NAMED_FIELD_TABLE(lreq_short_table, lreq_struct, FIELD(unit), FIELD(command),
                   FIELD(transfer).printed_by(lreq_print_transfer));
 
 int32_t lreq_pool_init();
-// Never null: the calling task waits while the pool is empty.
+// Never null: the calling task waits while only those are free that it leaves to others
+// (alloc_waiters.h).
 lreq_struct* lreq_alloc();
-// Null when the pool is empty.
+// Null when only those are free that are kept for others.
 lreq_struct* lreq_alloc_no_wait();
 void lreq_free(lreq_struct* request);
 void lreq_free_sg_buffer(lreq_struct& request);
@@ -213,7 +214,8 @@ void lreq_count_as_flagged(lreq_struct& request);
 void lreq_uncount_flagged(lreq_struct& request);
 uint32_t lreq_count_in_use_flagged();
 
-// Answers the host part of a request: command status 0 success, 1 sense data, 2 no sense data.
+// Answers the host part of a request. Neither command_success nor command_underrun is an error; any
+// other command status comes with the sense data.
 void lreq_set_sense(lreq_struct* request, uint16_t command_status, uint32_t residual, uint8_t key,
                     uint8_t asc, uint8_t ascq);
 

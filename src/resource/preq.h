@@ -310,9 +310,10 @@ FIELD_TABLE(
     FIELD(pHostCissObj), FIELD(pVolumeData));
 
 int32_t preq_pool_init();
-// Never null: the calling task waits while the pool is empty.
+// Never null: the calling task waits while only those are free that it leaves to others
+// (alloc_waiters.h).
 preq_struct* preq_alloc();
-// Null when the pool is empty.
+// Null when only those are free that are kept for others.
 preq_struct* preq_alloc_no_wait();
 // A request that belongs to an owner stays with it.
 void preq_free(preq_struct* request);

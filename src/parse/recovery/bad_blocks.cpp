@@ -56,7 +56,7 @@ struct marking {
 
   const preq_struct& outcome() const { return *owner.physical; }
 
-  // Tries again unless the drive has said why not.
+  // Tries again unless the drive reports a medium error.
   uint8_t run(internal_command_desc command, uint32_t attempts) const {
     command.drive = drive;
     command.lba = block;

@@ -43,11 +43,12 @@ internal_command_desc drive_read_command(uint32_t drive, uint64_t block, void* b
 internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* buffer,
                                           uint32_t length);
 
-// With the ERROR task's own requests, in up to three attempts.
+// With the ERROR task's own requests, in up to three attempts. After a time-out it searches the run
+// for the bad block, as find_time_out_cause does, and lists that.
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer);
 
-// One block between the drive and `recovery().buffer`, with the ERROR task's own requests and up to
-// three attempts.
+// One block between the drive and `recovery().buffer`, in the same way; what is XORed comes by way
+// of `recovery().area`. A write that has timed out gets three more attempts.
 enum class block_read : uint8_t { into_buffer, xor_into_buffer };
 uint8_t drive_read_block(uint32_t drive, uint64_t block, block_read how = block_read::into_buffer);
 uint8_t drive_write_block(uint32_t drive, uint64_t block);

@@ -44,8 +44,8 @@ void open_drive_error_logs();
 // The drive has reported that it will fail.
 void drive_predictive_failure_sense(uint32_t drive, uint8_t ascq);
 
-// The error is one of a failing head or servo, and the drive's log shows an earlier one: the block
-// is treated as bad although the sense key does not say so.
+// The error is one of a failing head or servo, and the drive's log, which may have it already,
+// shows such a one: the block is treated as bad although the sense key does not say so.
 bool drive_error_in_table(uint32_t drive, uint8_t key, uint8_t asc, uint8_t ascq);
 
 // After all tries the drive has refused the write, and it stays: a unit needs what it holds. Each

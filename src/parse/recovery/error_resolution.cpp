@@ -125,9 +125,7 @@ void reset_after_sense(uint32_t drive, const decoded_sense& sense, uint32_t lock
 }
 
 next_step resolve_no_sense(preq_struct& request) {
-  constexpr uint8_t xor_by_processor = 1;
-  constexpr uint8_t xor_by_adapter = 2;
-  if (request.xor_read & xor_by_adapter) request.xor_read = xor_by_processor;
+  if (request.xor_read & xor_read_in_flight) request.xor_read = xor_read_when_done;
   return settle(request);
 }
 
@@ -358,7 +356,9 @@ bool drive_may_serve(const preq_struct& request, const logical_cfg* unit) {
   return state != drive_failed && !(state == drive_rebuilding && reads_unit_data);
 }
 
-bool is_worth_another_try(preq_struct& request, const logical_cfg* unit) {
+// Does what the error asks for: starts or resets the drive, say, or gives it up. False: the command
+// isn't sent again, and `driver_status` is its outcome.
+bool prepare_another_try(preq_struct& request, const logical_cfg* unit) {
   request.driver_status = FATAL_ERROR;
   if (is_refused_as_before(request) && refusing_drive_stays(request)) return false;
   return drive_may_serve(request, unit) && resolve_completion_code(request) == next_step::reissue &&
@@ -403,7 +403,7 @@ bool reissue_settles(preq_struct& request, preq_struct& own) {
 drive_error judge_error(preq_struct& request, const logical_cfg* unit) {
   stack_lock_guard lock;
   if (request.retry_count != sent_by_error_task) request.recover_retry_count = 0;
-  if (is_worth_another_try(request, unit)) {
+  if (prepare_another_try(request, unit)) {
     request.recover_retry_count++;
     request.retry_count = sent_by_error_task;
     return drive_error::may_pass;
@@ -414,6 +414,6 @@ drive_error judge_error(preq_struct& request, const logical_cfg* unit) {
 drive_error process_errors(preq_struct& request, const logical_cfg* unit, preq_struct& own) {
   stack_lock_guard lock;
   request.recover_retry_count = 0;
-  while (is_worth_another_try(request, unit) && !reissue_settles(request, own)) continue;
+  while (prepare_another_try(request, unit) && !reissue_settles(request, own)) continue;
   return outcome_of(request);
 }

@@ -165,7 +165,8 @@ bool is_too_slow(const resolution& work) {
 }
 
 // A disk may try for long to read a bad block, and serve nobody meanwhile. That is no reason to
-// give it up, unless the repair doesn't last: then it has worse trouble.
+// give it up, unless the repair doesn't last: then it has worse trouble. To find out, the request's
+// blocks are read, so it may be settled afterwards.
 bool may_have_waited_for_bad_block(preq_struct& request) {
   constexpr uint32_t most_time_outs = 3;  // a dead disk has reads, too
   const bool beside_read = request.abort_on_timeout & preq_beside_read;

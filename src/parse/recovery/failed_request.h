@@ -19,7 +19,7 @@ inline bool was_not_answered(const preq_struct& failed) {
 enum class progress : uint8_t {
   done,
   postponed,   // somebody else holds blocks that it needs, and may need this task to get on
-  sent_again,  // nobody else has to wait for its drive
+  sent_again,  // the caller sends it, and the task doesn't wait for its drive
 };
 
 // For the ERROR tasks, under the stack lock, which it leaves while it waits. `driver_status` is the

@@ -79,7 +79,7 @@ bool is_slow_again(uint32_t drive) {
   return true;
 }
 
-// One that the drive reports itself is listed as it deserves. If the read has ended early, for the
+// A bad block that the drive reports itself is listed by then. If the read has ended early, for the
 // sake of the link or the drive, it says nothing about the block.
 time_out_cause judge_failed_piece(preq_struct& request, uint64_t block, bool has_had_its_time) {
   const uint32_t drive = request.actual_drive;

@@ -94,7 +94,7 @@ void use_buffer(preq_struct& request, void* data, xrram_node* node) {
 }
 
 void xor_on_completion(preq_struct& read, void* target) {
-  read.xor_read = 1;
+  read.xor_read = xor_read_when_done;
   read.parity_buffer_address = target;
 }
 

@@ -13,8 +13,8 @@
 preq_struct& take_physical(lreq_struct& owner, preq_originator originator = ORIG_HOST_IO);
 // What take_physical does to its request, for one that preq_reset() has cleared already.
 void clear_physical(preq_struct& request, lreq_struct& owner, preq_originator originator);
-// Copies all but the fields that say whom the record belongs to. A list in a block of its own is
-// shared, and the caller counts the new holder.
+// Copies all but `collected`, of which the copy keeps `pre_allocated` alone. A list in a block of
+// its own is shared, and the caller counts the new holder.
 void copy_physical(preq_struct& copy, const preq_struct& original);
 
 // `command` is BMIC_READ or BMIC_WRITE.

@@ -61,7 +61,8 @@ struct raid_methods {
                                logical_cfg& unit, preq_struct* pending_writes);
   // Names the drives in rebuild_state; drive_rebuilding is no_rebuild_drive when there are none.
   void (*choose_rebuild_drives)(logical_cfg& unit);
-  // Rebuilds the blocks that rebuild_state names. Returns row_result_bits.
+  // Rebuilds the blocks that rebuild_state names, or with `just_check` only compares them. Returns
+  // row_result_bits.
   uint32_t (*rebuild_step)();
   // Checks, repairs or initialises the redundancy of a member range that lies within one strip.
   // Returns 0 or range_check_failed.

@@ -11,7 +11,7 @@
 void recover_redundant_write(preq_struct& failed, const logical_cfg& unit, bool& redundant_write);
 
 // Sends reads that the ERROR task has prepared in its own requests for the sake of `failed`, and
-// waits for them.
+// waits for them. For one that times out it finds the cause, and maybe its data.
 void run_recovery_reads(const request_chain& reads, const preq_struct& failed, uint32_t unit_number,
                         logical_cfg& unit);
 

@@ -1,4 +1,5 @@
-// Steps that the changes of the configuration share. All need an image and the stack lock.
+// Steps that the changes of the configuration share. All but units_at_rest, which waits, need an
+// image and the stack lock.
 //
 // Another task may save the image whenever the lock is left, and logging an event can leave it. So
 // the image must be one that the load accepts at every such point.
@@ -17,7 +18,8 @@ struct logical_cfg;
 
 // For whoever changes what units consist of: while one exists that is reached, no host command but
 // `own` is under way, the background rests, and the unit, or any_unit, has no direct path. In this
-// order: a host's write may wait for a save, and the background's work for a write.
+// order: a host's write may wait for a save, and the background's work for a write. Its end also
+// saves the local NVRAM, which names the units to boot from.
 class units_at_rest {
  public:
   units_at_rest(const lreq_struct* own, uint32_t unit);

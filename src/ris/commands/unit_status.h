@@ -1,4 +1,5 @@
-// The management commands that describe a unit. They only read.
+// The management commands that describe a unit. They only read, but for SENSE_UNIT_STATUS, which
+// first updates what the units' records say about redundant paths.
 #pragma once
 
 #include <cstdint>

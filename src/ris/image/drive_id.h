@@ -23,4 +23,5 @@ constexpr uint32_t driveid_failed = 4;
 // Brings the live image's section and the two maps in line with the present, configured drives.
 uint32_t driveid_ris_check();
 uint32_t driveid_add_drive(ris_driveid& section, uint32_t drive);
+// Takes out the present drives that aren't configured any more, and adds those that are now.
 uint32_t dot_delete_drive_at_offset(ris_driveid& section);

@@ -20,18 +20,18 @@
 extern uint8_t ris_is_valid_for_saving;        // set by the load and by SET_CONFIG
 extern interlocked<uint8_t> ris_save_pending;  // the image has changed; the background will save it
 extern interlocked<uint8_t> ris_save_in_progress;
-extern uint8_t ris_save_redo;                     // the running save has to write once more
-extern uint32_t ris_lacks_second_copy;            // by drive; the load's, the repair's or a save's
-extern interlocked<uint32_t> ris_last_save_time;  // in ticks; 0: never
+extern uint8_t ris_save_redo;           // the running save has to write once more
+extern uint32_t ris_lacks_second_copy;  // by drive; the load, the repair and the saves note it
+extern interlocked<uint32_t> ris_last_save_time;  // in ticks: the latest call of save_ris; 0: none
 
 // Takes the buffers and requests of the save; once, at the start.
 void ris_save_init();
 
 // Call it after changing the image, inside or outside the stack lock; it leaves the lock while it
 // waits. When it returns the change is on the drives, with these exceptions. A task that must not
-// block, and any task while a removal is being dealt with, only sets ris_save_pending. If a save is
-// running, only PARSE, MANAGEMENT and BKGND wait for it: it may itself wait for any other task. See
-// src/ris/image/write_hold.h for what must not wait.
+// block, and any task during a discovery or while a removal is being dealt with, only sets
+// ris_save_pending. If a save is running, only PARSE, MANAGEMENT and BKGND wait for it: it may
+// itself wait for any other task. See src/ris/image/write_hold.h for what must not wait.
 //
 // A drive's two copies are written one after the other, so a power cut spoils one at most; the next
 // load mends it (src/ris/image/repair.h).

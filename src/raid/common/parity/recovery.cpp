@@ -286,8 +286,8 @@ uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const
   return status;
 }
 
-// Parity that is not known must not be read later, nor what the drive has instead of it. False: the
-// drive doesn't have the block's parity.
+// Parity that is not known must not be read later, nor what the drive has instead of it. False: it
+// is not known, or the drive doesn't take it.
 bool store_parity_block(const logical_cfg& unit, uint32_t drive, uint64_t block, bool known) {
   if (unit.drive_state[drive] == drive_failed) return known;
   if (known && !command_failed(drive_write_block(drive, block))) return true;
@@ -336,8 +336,8 @@ bool is_written(const preq_struct& parity_write, uint64_t block) {
   return is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address);
 }
 
-// Many solid-state disks can't mark a block unreadable. Found out before anything is written, that
-// costs the write and not the drive.
+// Marks the blocks whose parity can't be had. Many solid-state disks can't do that: found out
+// before anything is written, it costs the write and not the drive.
 bool drive_refuses_mark(const preq_struct& parity_write, logical_cfg& unit, uint32_t began) {
   const uint32_t drive = ris_drive_for(parity_write.drive);
   const block_run range = blocks_of(parity_write);
