@@ -86,8 +86,8 @@ enum drive_state : uint8_t {
 
 // Bits of unit_flags.
 enum unit_flag : uint8_t {
-  unit_rebuild_read_error = 0x01,  // ended the last rebuild, like the next
-  unit_rebuild_write_error = 0x02,
+  unit_rebuild_read_error = 0x01,   // has ended the last rebuild
+  unit_rebuild_write_error = 0x02,  // the same
   unit_media_exchanged = 0x04,
   unit_transformation_skipped_zones = 0x08,
   unit_rebuild_skipped_blocks = 0x10,  // zones never written, or blocks marked bad

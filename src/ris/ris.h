@@ -11,7 +11,7 @@ struct ris_metadata;  // src/ris/image/ris_metadata.h
 
 extern interlocked<ris_metadata*> global_ris;                 // null without a configuration
 extern interlocked<interlocked<uint16_t>*> global_spare_map;  // the image's; null without one
-extern ris_metadata* ris_metadata_buffer;  // the memory for an image, kept across loads
+extern ris_metadata* ris_metadata_buffer;  // the memory for an image, until ris_free_metadata
 
 // At the start of the array stack, before the drives are searched for an image.
 void ris_restart();

@@ -254,7 +254,8 @@ bool unit_went_on_without(const branch& from, const logical_cfg& theirs, uint32_
   return false;
 }
 
-// Gives the unit's number in the image, or no_unit when nothing has changed.
+// Gives the number in the image of a unit whose data the branch's drives have from now on, else
+// no_unit.
 uint32_t merge_unit(const branch& from, uint32_t origin) {
   const ris_logical& theirs = from.copy.array.logical[origin];
   uint32_t unit = find_same_unit(theirs.cfg);
@@ -297,7 +298,7 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   return unit;
 }
 
-// Gives a bit for each unit of the image that it has added or replaced.
+// Gives a bit for each unit of the image whose data the branch's drives have from now on.
 uint64_t alloc_and_init_new_array(const branch& from, uint32_t left_out) {
   if (from.copy.array.expand_unit_count) return 0;
   uint64_t merged = 0;
@@ -323,8 +324,8 @@ uint32_t unknown_units(const branch& from) {
   return units;
 }
 
-// Only whole units come along, and only into free space. Some members of this one are missing, have
-// missed writes, or have the place of a missing member.
+// Only whole units come along, and only into free space. False: some members of this one are
+// missing, have missed writes, or have the place of a missing member.
 bool can_come_along(const branch& from, const logical_cfg& theirs) {
   member_indexes members;
   return find_members(from, theirs, no_unit, members) && has_room(theirs, no_unit, members);

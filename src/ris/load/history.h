@@ -15,7 +15,7 @@
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
 //    those that share a unit with them and may be later. If neither of two copies is later, the
 //    first of these decides: one lists a drive of the other, and has more saves; fewer of the
-//    drives that it counts on are missing; more drives carry it.
+//    drives that it counts on are missing; more drives carry it; it has more saves.
 // 4. A drive of another copy holds the data that the elected one expects there, if the elected copy
 //    counts on this drive, and the drive's own copy counts on a drive of the elected one, or has it
 //    as a spare. Then the power went during a save, and a write that the drive has missed was never
@@ -50,7 +50,7 @@ using drive_records = std::span<const drive_ris_data>;
 bool is_same_unit(const logical_cfg& a, const logical_cfg& b);
 // Another drive has the same serial number, which then tells nothing.
 bool shares_its_name(uint32_t drive);
-// By rule 1, or no_such_drive.
+// The index under which the copy lists the drive, or no_such_drive.
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);
 // By its own copy, which it must have.
 bool has_part_of(const logical_cfg& unit, const drive_ris_data& record);

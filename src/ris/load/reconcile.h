@@ -25,8 +25,8 @@ struct config_load {
   // The index under which the adopted image knows each drive, or no_such_drive.
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
   drive_standing standing[MAX_BMIC_DRIVES] = {};
-  uint64_t merged_units = 0;  // whose records came from a copy that lost the vote
-  uint32_t latest_save = 0;   // of those copies: the next save has to count as later than it
+  uint64_t merged_units = 0;  // those that this load takes over, or back into service
+  uint32_t latest_save = 0;   // of copies that lost the vote: the next save must count as later
   uint64_t units_to_evaluate = 0;
 
   bool holds_data(uint32_t drive) const { return standing[drive] == drive_standing::holds_data; }

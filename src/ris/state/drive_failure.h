@@ -81,11 +81,13 @@ void fail_next_flush_of_units_of(uint32_t drive);
 // to go: its copy is stale there, and nothing else would tell.
 bool flush_spoils_copy(const preq_struct& request);
 // Any task, inside or outside the stack lock, which it may leave. `request` is the one that failed,
-// or null. The drive's requests are failed, its units evaluated, and the image is saved.
+// or null. The drive's requests are failed, its units evaluated, and the image is saved; an ERROR
+// task leaves the save to others.
 void fail_device(uint32_t drive, const preq_struct* request, uint8_t reason);
 // Logs the event of a failure. fail_device does so if the drive's bay is known by then.
 void log_drive_failure(uint32_t drive, uint8_t reason);
-// The boxes have been found: tells of the drives that failed before, with their bays.
+// The boxes have been found: sets encl_boxes_are_known, and tells of the drives that failed before,
+// with their bays.
 void log_failures_of_start();
 // A configured drive was pulled unseen, and the one that has its index now is set up already. Only
 // the units learn of a failure; the new drive stays in service, and may be reintegrated.

@@ -15,5 +15,6 @@ enum unit_attention : uint8_t {
 // Units that don't exist give 4, others 0.
 uint32_t set_unit_attention(uint32_t unit, uint8_t attentions);
 uint32_t clear_unit_attention(uint32_t unit);
-// True when the command is answered with the unit's attention and goes no further.
+// True when the command is answered and goes no further: with the unit's attention, or because no
+// unit can have this number.
 bool report_unit_attention(lreq_struct& request);

@@ -166,6 +166,7 @@ handler_result continue_verify(lreq_struct& request) {
   give_share_back(read);
   const bool miscompared = read.status == SMGR_ERR_DATA_SPOILED;
   if (!miscompared && lreq_begin_second_try(read)) return send_read(request, read);
+  // The host is told the same of a first part that can't be read.
   if (miscompared || (read.failed() && read.block == request.block)) {
     return refuse_with_status(request, sense_miscompared, FATAL_ERROR);
   }

@@ -13,6 +13,7 @@ void count_host_read(lreq_struct& request);
 void count_host_write(lreq_struct& request);
 
 callback_result host_read_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
+// The cache also drops its clean copies of the blocks.
 callback_result host_write_done_accounting(lreq_struct* request, void* ignored, uint8_t status);
 
 // Takes a counted host request off the count before it is dispatched again.

@@ -32,7 +32,7 @@ struct [[gnu::packed]] CommandList_struct {
   uint64_t tag;       // names the command to the host
   uint8_t lun[8];     // all 0: the controller; a unit: its number, 0, 0, 40h, and four times 0
   uint8_t cdb_length;
-  uint8_t type;  // bits 0-2 type, 3-5 task attribute; 6-7 direction, not read
+  uint8_t type;  // bits 0-2 type, 3-5 task attribute; 6-7 direction, read only for an adapter
   uint16_t timeout;
   uint8_t cdb[16];
   uint64_t error_address;  // not read: the error buffer is found by the tag

@@ -13,7 +13,8 @@ enum class cached_writes : uint8_t { keep, flush };
 
 // For handlers, which keep the PARSE task from taking in further commands. While one exists that is
 // at rest, no host command is under way but `own`, which may be null: neither in the ordinary way
-// nor on the bypass, nor as the second try of what failed there.
+// nor on the bypass, nor as the second try of what failed there. Only the host's commands to
+// physical devices go on, and those that were excluded from the outstanding ones.
 class host_io_drain {
  public:
   host_io_drain(const lreq_struct* own, cached_writes cached, const rest_limit& limit = {});

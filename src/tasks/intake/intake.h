@@ -17,13 +17,13 @@ void take_mailbox_command();
 void begin_put_off_commands();
 // Answers them with an error instead.
 void abort_put_off_commands();
-extern uint32_t alloc_logical_stall_c2;  // commands left queued for lack of a free request
+extern uint32_t alloc_logical_stall_c2;  // looks that left a command queued for lack of a request
 // Takes in only what the bypass has handed back, for a handler that waits for earlier commands, as
 // long as there is a request for each.
 void dispatch_second_tries();
 bool has_second_tries();
-// For the halt loop after a lock-up: takes host commands in and serves CLI_PASS_THRU, nothing else.
-// The PARSE task may be the one that is halted, or wait for the stack lock for ever.
+// For the halt loop after a lock-up: serves a CLI_PASS_THRU, and leaves all other host commands in
+// the queue. The PARSE task may be the one that is halted, or wait for the stack lock for ever.
 void parse_after_lockup();
 
 // Host commands handed on and not yet completed.

@@ -3,8 +3,8 @@
 // until all drives have answered a question and the MANAGEMENT task has nothing to do, for 80
 // seconds at most. A drive that hasn't answered once by then is given up, unless a unit needs it,
 // and beside one that answers slowly, or that the event task still sets up, a scan is refused. The
-// commands keep their order; all others go on, a shutdown ends the waiting, and a reset of all
-// drives the commands. All of this is for the PARSE task.
+// commands keep their order; all others go on. A shutdown ends the waiting, and a reset of all
+// drives has the commands fail. All of this is for the PARSE task.
 #pragma once
 
 struct lreq_struct;

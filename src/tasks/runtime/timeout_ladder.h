@@ -34,7 +34,8 @@ uint32_t time_outs_in_a_row(uint32_t drive);
 // The drive's latest time-out is put down to a long command of the host or to a bad block. Whatever
 // else timed out then has only waited behind that.
 bool time_out_is_excused(uint32_t drive);
-// The drive's time-outs so far were all for one block that it can't read: they count no more.
+// The drive's time-outs so far were all for one block that it can't read: they count no more, and
+// note_unreadable_block is called.
 void excuse_time_outs(uint32_t drive);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
