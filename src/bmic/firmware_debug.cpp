@@ -172,6 +172,8 @@ memory_statistics with_percentage(memory_statistics segment) {
   return segment;
 }
 
+// Tools expect the free bytes of the shared heap (1) as its size, with nothing available, and the
+// largest free block of the transfer buffers (3) as their fragments.
 memory_statistics statistics_of(uint32_t segment) {
   const auto count = [](size_t records) { return static_cast<uint32_t>(records); };
   switch (segment) {

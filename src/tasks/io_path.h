@@ -30,7 +30,7 @@ enum diags_option : uint32_t {
   diags_override_queue_depth = 1u << 26,  // the limit may exceed what a drive supports
   diags_complete_everything = 1u << 28,   // host commands are completed without being looked at
   diags_use_unusable_members = 1u << 29,  // the levels plan as if every member were good
-  diags_complete_reads = 1u << 30,        // the same for READ(10)
+  diags_complete_reads = 1u << 30,        // READ(10) is answered good without being done
 };
 
 constexpr uint32_t max_parse_suspend_reqs = 20;
@@ -51,7 +51,7 @@ struct io_path_vars {
   interlocked<uint8_t> abnormal_volume_state;
   interlocked<uint8_t> stop_background_bs;  // background work must stop
   interlocked<uint8_t> expand_needed;
-  interlocked<uint8_t> connectors_all_hba;  // the host's task attribute is honoured, too
+  interlocked<uint8_t> connectors_all_hba;  // the host has all drives to itself: no units
   interlocked<uint8_t> connectors_all_raid;
   interlocked<uint8_t> ua_support;
   interlocked<uint32_t> PendingUA_Actions;

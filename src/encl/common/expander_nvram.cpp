@@ -144,6 +144,7 @@ class nvram_reader {
 }  // namespace
 
 void encl_read_expander_bp_nvram(uint32_t box, uint32_t sep, expander_backplane kind) {
+  // Requests wait for these tasks, which therefore leave out the many reads that this takes.
   if (has_own_memory(current_task())) return;
   stack_lock_guard lock;
   if (sep == 0 || sep >= device_count || pal_device(sep).DeviceType != device_SES) {

@@ -163,7 +163,8 @@ void build_switch_errors(event_record& record, const event_data& data) {
   constexpr uint8_t expander_type = device_EXP;
   phy_detail detail = {.phy = static_cast<uint8_t>(data.data3)};
   board_get_connector_name(detail.connector.character, board_get_int_connector_for_phy(data.data3));
-  detail.expander = 0xFE;  // the two together name the controller
+  // Fixed bytes that tools expect. The last two look swapped by their names, but must stay so.
+  detail.expander = 0xFE;  // with the next byte 0xFFFE: the controller
   detail.phy_kind = 0xFF;
   detail.device_kind = kind_connector;
   detail.no_bay_26 = 0xFF;

@@ -9,6 +9,6 @@ void cmplt_task(uintptr_t);
 
 [[gnu::noinline]] void queue_for_cmplt_task(preq_struct& request);
 
-// A drive has answered the TEST UNIT READY after a bus reset, or failed to: it takes requests
-// again, unless that happens too often in a row.
+// The TEST UNIT READY after a bus reset has ended, well or not: the drive takes requests again. A
+// drive that is gone, or fails this too often in a row, is failed.
 void count_consecutive_drive_errors(preq_struct& request);

@@ -13,7 +13,8 @@ namespace {
 constexpr service_desc task_management = {
     .name = "Task Management", .flags = 0, .period = 100, .periodic = tmf_service_tick};
 
-spin_lock services_lock;  // guards `running` and the fields of the delay
+// Keeps starts and stops apart. The SERVICES task reads and ends a delay without it.
+spin_lock services_lock;
 
 }  // namespace
 
