@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstring>
 
+#include "src/base/byte_order.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
@@ -17,11 +18,11 @@ struct shown_management_cdb {
   uint8_t cmd;
   uint8_t more_parameters[9];
 };
-struct [[gnu::packed]] shown_inquiry_cdb {
+struct shown_inquiry_cdb {
   uint8_t opcode;
   uint8_t Evpd;
   uint8_t PageCode;
-  uint16_t AllocationLength;
+  be16 AllocationLength;
   uint8_t Control;
   uint8_t unused[10];
 };
