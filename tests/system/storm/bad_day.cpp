@@ -294,8 +294,18 @@ bool BadDay::can_be_had(const owned_array& each) {
   return can_be_had(each, disks);
 }
 
+// The host's writes may have filled a disk long before its rebuild ends. But nobody can know that,
+// so it doesn't count if the unit is lost meanwhile.
 void BadDay::note_losses() {
-  for (owned_array& array : arrays_) array.can_be_had &= can_be_had(array);
+  for (owned_array& array : arrays_) {
+    const uint32_t unfinished = array.written_since_whole ? status_of(array).rebuilding : 0;
+    drive_set disks;
+    for (unsigned disk = 0; disk < all_disks; disk++) {
+      const bool is_plugged = bay_of_[disk] != nowhere;
+      if (!is_plugged || !(unfinished >> bay_of_[disk] & 1)) disks.push_back(disk);
+    }
+    array.can_be_had &= can_be_had(array, disks);
+  }
 }
 
 void BadDay::expect_data_kept() {
