@@ -30,7 +30,7 @@ bool StormRun::wear_out(disk_array& array) {
   };
   const bool is_alone = std::ranges::none_of(arrays_, shares_disks);
   if (array.level == raid_level::raid5 || !array.hurt_disks.empty() || !is_alone) return false;
-  if (arrays_.size() == 1) return false;  // it will have to be deleted
+  if (!has_unit_beside(array)) return false;  // then nobody deletes it
 
   note("units with worn-out disks", array.name());
   array.unit.may_fail = true;  // its writes
