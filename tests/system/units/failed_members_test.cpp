@@ -397,6 +397,33 @@ TEST_F(DriveFailureTest, AWriteThatWaitsWhileItsMemberIsExchangedReadsNoOtherUni
   EXPECT_TRUE(holds(16, 16, 2));
 }
 
+// The write needs the rest of its row for the parity, which is then made block by block.
+TEST_F(DriveFailureTest, AWriteBesideALostBlockIsKeptThoughAMemberIsExchangedMeanwhile) {
+  for (const unsigned pulled : {0, 3}) {
+    SCOPED_TRACE(pulled == 0 ? "one that the write goes to" : "the one with the parity");
+    create_with_exchange(
+        {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .spares = {4}, .strip = 16});
+    write(0, 48);
+    server.drive(2).add_rule({.opcodes = ata_reads, .count = 16, .action = rule_action::hold});
+    const pending_reply reply =
+        controller->begin(unit().write_command(8, buffer(pattern(8, 28, 2))));
+    while (server.drive(2).held() == 0) sleep_for(10ms);
+    server.drive(2).make_unreadable(block{5});
+    server.drive(pulled).unplug();
+    while (unit().layout()->members[pulled] != 4) sleep_for(10ms);
+    server.drive(2).clear_rules();
+    server.drive(2).release();
+    EXPECT_TRUE(controller->await(reply).good());
+    EXPECT_TRUE(holds(8, 28, 2));
+    EXPECT_TRUE(holds(0, 5));
+    EXPECT_TRUE(holds(38, 10));
+    wait_for_rebuild(4);
+    ASSERT_TRUE(unit().remove().good());
+    server.drive(pulled).replace();
+    sleep_for(20s);
+  }
+}
+
 TEST_F(DriveFailureTest, ReadsOfAPulledSpareAreRightWhileTheirRowsAreWritten) {
   constexpr uint64_t strip = 16, three_rows = 6 * strip, area = 4 * three_rows;
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .strip = strip});

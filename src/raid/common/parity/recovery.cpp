@@ -237,10 +237,27 @@ void let_write_overwrite_bad_block(const preq_struct& failed) {
   debug_printf(0, "RRP: URE overwrite handling triggered\n");
 }
 
+bool is_member(const logical_cfg& unit, uint32_t drive) {
+  return std::ranges::count(unit.members(), drive) != 0;
+}
+
+// A spare may take a lost member's place in the unit at any time. The writes keep the old name.
+bool is_written_to_member(const logical_cfg& unit, const preq_struct* writes, uint32_t member,
+                          uint64_t block, uint64_t& address) {
+  uint32_t name = member;
+  if (!service_of(unit, member).has_data()) {
+    for (const preq_struct* write = writes; write; write = write->next_request) {
+      if (!is_member(unit, write->drive)) name = write->drive;
+    }
+  }
+  return is_block_in_write_sequence(name, block, writes, address);
+}
+
 // False: the chain writes no such block.
-bool xor_pending_data(const preq_struct* writes, uint32_t member, uint64_t block) {
+bool xor_pending_data(const logical_cfg& unit, const preq_struct* writes, uint32_t member,
+                      uint64_t block) {
   uint64_t address;
-  if (!writes || !is_block_in_write_sequence(member, block, writes, address)) return false;
+  if (!is_written_to_member(unit, writes, member, block, address)) return false;
   const bool bus_address = writes->transfer.host_sg_flags != 0;
   HalDmaSoftXor(recovery().buffer,
                 bus_address ? OS_phys_to_virt(address) : reinterpret_cast<void*>(address),
@@ -261,7 +278,7 @@ uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t b
   uint8_t status = drive_read_block(drive, block);
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
-    if (!command_failed(status) && xor_pending_data(writes, member, block)) {
+    if (!command_failed(status) && xor_pending_data(unit, writes, member, block)) {
       status = xor_stored_data(unit, member, block);
     }
   }
@@ -272,9 +289,9 @@ uint8_t modify_old_parity(const logical_cfg& unit, uint32_t position, uint64_t b
 uint8_t regenerate_parity_sector_using_bow(uint32_t drive, uint64_t block, const logical_cfg& unit,
                                            const preq_struct* writes) {
   const uint32_t position = raid_member_position(unit, drive);
+  if (position == no_position) return FATAL_ERROR;  // a spare has just taken its place
   const uint64_t row = (block - unit.offset_to_data) / unit.strip_size;
-  if (position == no_position ||
-      position % unit.drives_per_parity_group != get_parity_drive_index(unit, row)) {
+  if (position % unit.drives_per_parity_group != get_parity_drive_index(unit, row)) {
     debug_printf(0, "RPSUBOW: Didn't find drive in volume!!\n");
     lock_up(LOCKUP_UNEXPECTED_PROGRAM_ERROR,
             {"regenerate_parity_sector_using_bow", "src/raid/common/parity", __LINE__});
@@ -304,7 +321,7 @@ bool writes_to_lost_member(const logical_cfg& unit, const preq_struct* writes, u
   return std::ranges::any_of(unit.members(), [&](uint16_t member) {
     uint64_t address;
     return !service_of(unit, member).has_data() &&
-           is_block_in_write_sequence(member, block, writes, address);
+           is_written_to_member(unit, writes, member, block, address);
   });
 }
 
@@ -331,9 +348,11 @@ uint8_t obtain_parity_block(const preq_struct& parity_write, logical_cfg& unit, 
   return regenerate_parity_sector_using_bow(member, block, unit, writes);
 }
 
-bool is_written(const preq_struct& parity_write, uint64_t block) {
+// A spare that has taken the place of the parity's drive gets the parity when it is rebuilt.
+bool needs_parity(const preq_struct& parity_write, const logical_cfg& unit, uint64_t block) {
   uint64_t address;
-  return is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address);
+  return is_member(unit, parity_write.drive) &&
+         is_block_in_write_sequence(any_drive_of_sequence, block, parity_write.sequence, address);
 }
 
 // Marks the blocks whose parity can't be had. Many solid-state disks can't do that: found out
@@ -342,7 +361,7 @@ bool drive_refuses_mark(const preq_struct& parity_write, logical_cfg& unit, uint
   const uint32_t drive = ris_drive_for(parity_write.drive);
   const block_run range = blocks_of(parity_write);
   for (uint64_t block = range.first; block < range.end(); block++) {
-    if (is_written(parity_write, block) &&
+    if (needs_parity(parity_write, unit, block) &&
         command_failed(obtain_parity_block(parity_write, unit, block, began)) &&
         command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) {
       return drive_params[drive].drive_present;
@@ -426,7 +445,7 @@ uint8_t regen_sector_parity(uint32_t drive, uint64_t block, uint8_t, logical_cfg
   uint8_t status = 0;
   for (const uint32_t other : other_group_positions(unit, position)) {
     const uint16_t member = unit.drive_map[other];
-    if (xor_pending_data(pending_writes, member, block)) continue;
+    if (xor_pending_data(unit, pending_writes, member, block)) continue;
     status = xor_stored_data(unit, member, block);
     if (command_failed(status)) break;
   }
@@ -446,7 +465,7 @@ void raid5_regenerate_parity_range(preq_struct& parity_write) {
   const uint64_t end = is_refused ? first : first + count;
   uint8_t status = 0;
   for (uint64_t block = first; block < end && unit.volume_state != volume_FAILED; block++) {
-    if (is_written(parity_write, block)) {
+    if (needs_parity(parity_write, unit, block)) {
       status |= rewrite_parity_block(parity_write, unit, block, began);
     }
   }
