@@ -227,8 +227,12 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   const uint32_t drive = request.actual_drive;
   // The drive was silent after its reset, too. Only the ordinary road can have it given up: the
   // bypass would send it one command after the other. But the second reset may have helped, and the
-  // ERROR task reads slowly: so later commands go.
-  if (is_bypass(request)) return time_outs_in_a_row(drive) > 1 && has_just_timed_out(drive);
+  // ERROR task reads slowly: so later commands go, until it has to be reset once more.
+  if (is_bypass(request)) {
+    const uint32_t time_outs = time_outs_in_a_row(drive);
+    return time_outs > 2 ? has_timed_out_lately(drive)
+                         : time_outs == 2 && has_just_timed_out(drive);
+  }
   return is_drive_read(request) && is_second_try(request) &&
          request.retry_count != sent_by_error_task && has_timed_out_lately(drive) &&
          !drive_is_gone(drive) && !removal_loses_data(drive);

@@ -198,6 +198,17 @@ TEST_F(BypassTest, ADiskThatTwoResetsHaveCuredIsSoonAskedOnceForEachRead) {
   EXPECT_EQ(blocks_read(0).size() + blocks_read(1).size() + blocks_read(2).size(), 64u);
 }
 
+// The direct road gives no disk up: the unit would stand half of the time.
+TEST_F(BypassTest, ADiskThatHangsAgainAfterEachResetIsGivenUp) {
+  start_with(raid_level::raid1, {0, 1});
+  for (int hangs = 0; hangs < 5; hangs++) {
+    const host::nanoseconds next = host::now() + 50s;
+    server.drive(1).hang(host::sata_drive::cure::link_reset);
+    for (; host::now() < next; host::sleep_for(100ms)) write(0, 8);
+  }
+  EXPECT_EQ(unit().state(), host::unit_state::degraded);
+}
+
 TEST_F(BypassTest, BothCopiesTakeOverlappingWritesInTheSameOrder) {
   start_with(raid_level::raid1, {0, 1});
   std::vector<host::pending_reply> writes;
