@@ -164,10 +164,15 @@ class BadSectors : public UnitTest {
     const auto position = static_cast<unsigned>(dice_.below(array_->members.size()));
     const uint64_t first = dice_.among(sore_);
     if (array_->impaired().contains(position)) return;
-    note("bad sectors", "disk " + std::to_string(array_->members[position]) + " block " +
-                            std::to_string(unit_->layout.first_block + first));
-    member(position).make_unreadable(block{unit_->layout.first_block + first});
-    spoilt_.insert(array_->members[position]);
+    const unsigned number = array_->members[position];
+    const block place{unit_->layout.first_block + first};
+    // The place that a disk takes for a bad sector in its repair lasts for a while.
+    const bool is_repaired =
+        !spoilt_[number].insert(first).second && member(position).readable(place);
+    if (is_repaired) sleep_for(10s);
+    note("bad sectors",
+         "disk " + std::to_string(number) + " block " + std::to_string(place.number));
+    member(position).make_unreadable(place);
     account_for_sector(first);
     account_for_disks_to_be_given_up();
   }
@@ -262,8 +267,8 @@ class BadSectors : public UnitTest {
   unit_model* unit_ = nullptr;
   std::optional<disk_array> array_;
   std::vector<uint64_t> sore_;  // offsets of the sectors that go bad, on any member
-  std::set<unsigned> spoilt_;   // the disks that have had one
-  std::set<uint64_t> lost_;     // the unit's blocks, until they are written again
+  std::map<unsigned, std::set<uint64_t>> spoilt_;  // those that have gone bad, by disk
+  std::set<uint64_t> lost_;  // the unit's blocks, until they are written again
   storm_load load_;
   std::string story_;
 };
