@@ -221,8 +221,8 @@ uint8_t test_paths(const place_on_drive& place, test_memory& memory) {
   return error;
 }
 
-// A disk may come from elsewhere, so it gets back what it had there. That happens before anybody
-// else may go on: a rescan can find another disk in its place.
+// A disk may come from elsewhere, so it gets back what it had there. No diags_may_go_on() before
+// that: it lets a rescan go on, which can find another disk in its place.
 uint8_t test_drive(uint32_t drive, test_memory& memory) {
   const std::optional<place_on_drive> place = test_place_of(drive);
   if (!place) return diag_passed;

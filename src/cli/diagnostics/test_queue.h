@@ -22,7 +22,8 @@ FIELD_TABLE(diag_test_entry, FIELD(test_id).suffix(diags_test_id_formatter), FIE
 // Keeps the request until its list has run.
 handler_result diags_queue_execute(lreq_struct& request);
 
-// Runs the queued lists. In the background task only.
+// Runs the queued lists. In the background task, or in the heartbeat for a debug line that is
+// forced to run there.
 void diags_run_queue();
 
 // For tests that take long, between two passes: others may need the background task to rest, and

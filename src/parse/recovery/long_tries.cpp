@@ -23,10 +23,11 @@
 
 namespace {
 
-// In seconds: what a disk takes for a good block if it ends its latest try first, because it
-// doesn't obey a reset before; and once it answers. It may pause, and gets the time for that unless
-// another copy can stand in for the block. If nothing can, that is as long as for any read.
+// How long a disk may take for a good block, in seconds. The first read may have to wait until the
+// disk has ended its latest try, since some obey no reset before.
 constexpr uint32_t after_try = 20;
+// For the reads that follow it depends on what can stand in for the block: nothing, so the disk
+// gets as long as for any read; parity, so it gets the time for a pause; or another drive's copy.
 constexpr uint32_t without_redundancy = 20;
 constexpr uint32_t prompt_or_paused = 7;
 constexpr uint32_t prompt = 2;
@@ -102,6 +103,7 @@ time_out_cause read_pieces(preq_struct& request) {
   for (uint64_t block = asked.first, end; block < asked.end(); block = end, pieces++) {
     if (!time_is_left_for(request)) {
       const uint32_t taken = OS_time_get() - began;
+      // More than half of the shorter limit, and about half a second for each piece.
       const bool is_slow =
           taken > all_if_served_elsewhere / 2 && taken / ticks_per_second > pieces / 2;
       return is_slow && is_slow_again(drive) ? time_out_cause::drive : time_out_cause::many_blocks;

@@ -85,6 +85,8 @@ class piece_counter {
   // The blocks of the request that were served in earlier parts.
   uint32_t begin() const { return begin_; }
   // Call it before the piece's requests are started. `done` blocks of the request are planned then.
+  // The part ends there if it has used up what one may take from the pools: so go by complete(),
+  // not by the request's length.
   void announce(uint32_t requests, uint32_t done);
   // The last piece was announced. Once it is started, the request may be gone.
   bool complete() const { return complete_; }

@@ -89,9 +89,9 @@ uint32_t members_with_data(const ris_data_holders& record) {
 }
 
 // For a unit that has failed under the last release. Its record tells too little if a spare may
-// have the data. It orders the disks at an accept, but the log promises nothing: other firmware may
-// have served the unit since, and the last release forgets a disk once another one has been tried
-// in its place.
+// have the data. And it may be too old: other firmware may have served the unit since, and the last
+// release forgets a disk once another one has been tried in its place. So an accept leaves out
+// disks by it, but the log doesn't say that the newest data is there.
 ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
   const logical_cfg& cfg = image.array.logical[unit].cfg;
   if (!cfg.members_with_data || spare_bitmap(cfg) || cfg.fault_tolerance_mode == raid_0) return {};
@@ -175,8 +175,9 @@ void for_each_holder(Visit visit) {
   }
 }
 
-// The last member with data that all units with this index have lost there, if the image lists
-// another disk in its place; or unknown_disk.
+// The disk whose data the units miss at this index, if the image lists another disk there.
+// unknown_disk unless that holds for all units that have the index as a member or a spare at work,
+// and all of them have failed.
 disk_name missed_at(const ris_metadata& stored, uint32_t index) {
   const disk_name listed = name_in(stored, index);  // by other firmware perhaps nobody
   disk_name missed = unknown_disk;

@@ -46,7 +46,7 @@ bool ris_knows_our_units(const drive_ris_data& own);
 
 enum class held_data : uint8_t {
   newest,
-  perhaps_newest,  // several disks share a serial number
+  perhaps_newest,  // several disks share a serial number, or the record may be too old
   earlier,
   perhaps_earlier,  // a spare has stood in for the member since
   none,

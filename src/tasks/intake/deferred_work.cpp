@@ -69,7 +69,8 @@ void dispatch_debug_request() {
 
 void dispatch_those_of_last_tick() {
   const uint32_t now = OS_time_get();
-  if (now == last_tick && !threads_stop_requested) return;  // then there is no other tick
+  // Once the tasks are to stop, there may be no later tick to wait for.
+  if (now == last_tick && !threads_stop_requested) return;
   last_tick = now;
   auto requests = for_next_tick.take_all();
   while (lreq_struct* request = requests.pop_front()) {
