@@ -279,6 +279,16 @@ void disk::lose_power() {
   if (medium_->unreadable() != labelled_unreadable_) save_label();
 }
 
+// The disk has a write already that comes first. What that leaves of a damaged physical block is
+// reported at once.
+bool disk::is_written_first(uint64_t number) const {
+  if (options_.refuses_partial_repair) return waiting_writes_.find(number, 1) == number;
+  const uint64_t each = blocks_of_physical();
+  const uint64_t end = ((number + options_.alignment) / each + 1) * each - options_.alignment;
+  const uint64_t first = end - std::min(end, each);
+  return waiting_writes_.find(first, end - first) != end;
+}
+
 nanoseconds disk::effort_for(const ata_command& command) const {
   const bool reads = command.reads_blocks() || command.opcode == ata_read_verify;
   if (!reads) return {};
@@ -288,7 +298,7 @@ nanoseconds disk::effort_for(const ata_command& command) const {
   const nanoseconds effort = slow_.each * static_cast<int>(slow_ones);
   if (options_.read_effort == nanoseconds{}) return effort;
   const uint64_t bad = medium_->unreadable().find(command.lba, command.blocks());
-  const bool tries = bad < end && waiting_writes_.find(bad, 1) != bad && !knows_as_marked(bad) &&
+  const bool tries = bad < end && !is_written_first(bad) && !knows_as_marked(bad) &&
                      is_damaged((bad + options_.alignment) / each);
   return tries ? effort + options_.read_effort : effort;
 }
@@ -327,7 +337,8 @@ chosen_command disk::choose(std::span<const waiting_command> waiting) {
   std::vector<timed_command> work;
   for (const auto& [command, since] : waiting) work.push_back(work_of(*command, since));
   const chosen_command chosen = rotating_timing_.choose(work);
-  return {chosen.index, delayed(std::max(chosen.end, busy_until_))};
+  const nanoseconds begin = now() < busy_until_ ? busy_until_ + 1ms : 0ns;  // see end_of_odd()
+  return {chosen.index, delayed(std::max(chosen.end, begin))};
 }
 
 timed_command disk::work_of(const ata_command& command, nanoseconds since) const {

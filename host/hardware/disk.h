@@ -130,6 +130,7 @@ class disk final : public sata_drive {
   };
 
   nanoseconds end_of(const ata_command& command) override;
+  bool is_written_first(uint64_t number) const;
   nanoseconds effort_for(const ata_command& command) const;
   nanoseconds end_of_odd(const ata_command& command);
   timed_command work_of(const ata_command& command, nanoseconds since) const;
