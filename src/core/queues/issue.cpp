@@ -205,10 +205,11 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
       latency_matters(request, type)) {
     drive_latency_watch(request);
   }
-  arm_timeout(request, type, queue_timeout_for_request(request, type, to.params), to.queue);
+  const uint32_t timeout = queue_timeout_for_request(request, type, to.params);
   if (write_verify_enabled && to.device.DeviceType == device_SATA && is_drive_write(request)) {
     convert_to_write_verify(request);
   }
+  arm_timeout(request, type, timeout, to.queue);  // from now on others may look at its command
   OS_atomic_increment(&IoPathVars.physicals_outstanding);
 
   PAL_ROOT* const root = request.PALPhyReq.PALRootPtr;
