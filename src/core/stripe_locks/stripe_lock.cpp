@@ -198,6 +198,11 @@ stripe_waiters take_granted(unit_stripe_locks& locks) {
   schedule_granted(locks);
 }
 
+bool operation_waits_for(const block_range& range, uint32_t unit) {
+  spin_guard guard(stripe_lock_spin_lock);
+  return earlier_operation_waits(stripe_locks_of_unit[unit].waiters, nullptr, range);
+}
+
 std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,
                                         lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
@@ -248,7 +253,10 @@ std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t le
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
                                 lreq_struct& owner) {
   uint16_t handle;
-  while (try_lock_stripe_range(start, length, unit, owner, handle)) {
+  // A write that waits may name a member that a spare has replaced since. A rebuild that overtook
+  // it would leave the spare without its data.
+  while (operation_waits_for({start, length}, unit) ||
+         try_lock_stripe_range(start, length, unit, owner, handle)) {
     stack_lock_pause outside;
     if (IoPathVars.rebuild_running) rebuild_suspend_throttle();
     sleep_serving_deferred_work();

@@ -45,11 +45,12 @@ struct stripe_conflict {
   const lreq_struct* owner;
 };
 // Locks the range, or returns the lock that somebody has on blocks of it. `handle` gets the new
-// lock, with one unlock owed. The layout is the owner's `volume_data`. Neither this nor the next
-// function queues behind the requests that already wait for a lock.
+// lock, with one unlock owed. The layout is the owner's `volume_data`. It may overtake the requests
+// that already wait for a lock.
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle);
-// Sleeps between its tries, outside the stack lock; returns the handle.
+// Lets the operations go first that already wait for blocks of the range. Sleeps between its tries,
+// outside the stack lock; returns the handle.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 
 // Somebody holds a lock on blocks of the range.

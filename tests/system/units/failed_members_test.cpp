@@ -424,6 +424,40 @@ TEST_F(DriveFailureTest, AWriteBesideALostBlockIsKeptThoughAMemberIsExchangedMea
   }
 }
 
+// Solid-state disks are rebuilt in small steps.
+class SolidStateFailureTest : public DriveFailureTest {
+ protected:
+  SolidStateFailureTest() : DriveFailureTest({.solid_state = true}) {}
+};
+
+// The second write waits for the first one, and that for the ERROR task, which has the reads to
+// deal with. Meanwhile the rebuild comes to the second one's first blocks.
+TEST_F(SolidStateFailureTest, AWriteThatWaitsWhileItsMemberIsExchangedReachesTheNewMember) {
+  create_with_exchange({.level = raid_level::raid1, .members = {0, 1}, .spares = {4}});
+  write(0, 4096);
+  controller->cli("set diags_options 0x1000000");  // reads go to drive 1
+  server.drive(1).delay(20ms);
+  server.drive(0).unplug();
+  const buffer data(512);
+  std::vector<pending_reply> reads;
+  for (uint64_t at = 1000; at < 4000; at += 50) {
+    server.drive(1).make_unreadable(block{at});
+    reads.push_back(controller->begin(unit().read_command(at, data)));
+  }
+  sleep_for(1s);
+  server.drive(1).add_rule(
+      {.opcodes = ata_writes, .first = 260, .count = 1, .times = 3, .error = error_uncorrectable});
+  const pending_reply first = controller->begin(unit().write_command(260, buffer(pattern(260, 8))));
+  const pending_reply second =
+      controller->begin(unit().write_command(250, buffer(pattern(250, 16, 2))));
+  EXPECT_TRUE(controller->await(first).good());
+  EXPECT_TRUE(controller->await(second).good());
+  for (const pending_reply& read : reads) controller->await(read);
+  EXPECT_EQ(server.drive(1).dump(block{250}, 10), pattern(250, 10, 2));
+  wait_for_rebuild(4);
+  EXPECT_EQ(server.drive(4).dump(block{250}, 10), pattern(250, 10, 2));
+}
+
 TEST_F(DriveFailureTest, ReadsOfAPulledSpareAreRightWhileTheirRowsAreWritten) {
   constexpr uint64_t strip = 16, three_rows = 6 * strip, area = 4 * three_rows;
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .strip = strip});
