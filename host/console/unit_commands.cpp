@@ -86,7 +86,7 @@ void switch_cache_on(Controller& controller) {
   if (!state.data()[is_off_at]) return;
 
   constexpr uint8_t map_offset_at = 9, map_length_at = 20;
-  constexpr uint8_t map_at = 32, units_in_map = 32;  // of the units that it doesn't serve
+  constexpr uint8_t map_at = 32, units_in_map = 32;  // of the units that the cache doesn't serve
   std::vector<uint8_t> settings(map_at + units_in_map / 8);
   settings[map_offset_at] = map_at;
   settings[map_length_at] = units_in_map;

@@ -396,7 +396,7 @@ std::string Controller::cli(std::string_view line, nanoseconds limit) {
   };
   while (!wait_until(printed_, done, 250ms) && now() < deadline && !waits_are_over()) {
   }
-  // This one is there to keep a processor for too long.
+  // `test hang` is there to keep a processor for too long: the complaint about it is expected.
   if (line.starts_with("test hang") && was_innocent) server_.kernel().forget_complaints();
 
   // Leave out the echoes of both lines.

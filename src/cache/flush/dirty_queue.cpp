@@ -134,7 +134,7 @@ void remove_sorted(uint32_t line) {
   cache.unit[unit].sorted_dq_len--;
 }
 
-// No deeper than twice the logarithm of the lines.
+// The recursion is no deeper than twice the logarithm of the number of lines.
 void release_tree(dirtyq_node* node) {
   if (node == nil) return;
   release_tree(node->left);

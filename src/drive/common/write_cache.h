@@ -16,8 +16,8 @@ inline bool drive_cache_is_on(uint32_t drive) {
   return drive_params[drive].write_cache_status & write_cache_is_enabled;
 }
 
-// While a command is under way that may turn it on, and once more when that has ended: somebody may
-// have read the old state meanwhile, and flushes must not skip the drive.
+// Call it before a command that may turn the cache on, and once more when that has ended: somebody
+// may have read the old state meanwhile, and flushes must not skip the drive.
 inline void drive_expect_cache_on(drive_params_entry& drive) {
   drive.write_cache_status |= write_cache_is_enabled;
 }
@@ -54,9 +54,9 @@ class write_cache_turn {
 bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer = {},
                            lreq_struct* request = nullptr);
 void drive_set_write_cache_all();
-// Call it under the stack lock, right before new drive_cfg_flags are stored. A flush is good while
-// posted writes are in the controller's cache. So they must be on the drives before these get
-// caches of their own, which lose their data with the power.
+// Call it under the stack lock, right before new drive_cfg_flags are stored. A host's flush
+// succeeds while its data is still in the controller's cache. In a drive's own cache, a power cut
+// would take that data later: so it is written out before the drives' caches are turned on.
 void drive_prepare_for_cfg_flags(uint32_t flags);
 // The same before the host sets a drive's mode pages itself, or a drive gets new firmware. Flushes
 // go to the drive from now on.

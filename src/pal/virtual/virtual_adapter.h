@@ -28,6 +28,6 @@ PAL_ROOT* RemoveVirtualPal(PAL_ROOT* adapter);
 // Returns when no interrupt can be using what was taken out of its reach before the call.
 void await_running_interrupts();
 
-// Completes a request that names the stack's root and handle again. Completions of one device never
-// nest.
+// Completes a request whose root and handle are the stack's again, no longer the adapter's.
+// Completions of one device never nest.
 void complete_in_turn(PALPhyReq& request);

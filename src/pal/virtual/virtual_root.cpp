@@ -170,6 +170,7 @@ uint32_t not_implemented(const char* operation) {
 }
 
 uint32_t PAL_VM_AbortTaskSet(uint32_t root_index, uint64_t handle, uint32_t tag) {
+  // Only the function ends: the commands stay outstanding, and nobody may take them for aborted.
   not_implemented("AbortTaskSet");
   PAL_API_CompleteDeviceTaskMgmt(root_index, handle, tag, DevState::ABORT_TS_COMPLETED);
   return pal_success;

@@ -17,7 +17,7 @@
 
 namespace {
 
-// What names no drive stays too large for one.
+// UINT32_MAX, which no drive has, for a text that isn't a number or is too large.
 uint32_t parse_drive(const char* text) {
   return static_cast<uint32_t>(
       std::min<uint64_t>(cli_try_parse_number(text).value_or(UINT32_MAX), UINT32_MAX));

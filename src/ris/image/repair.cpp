@@ -89,7 +89,8 @@ bool repair(uint32_t drive, uint16_t index, const original& winner, ris_metadata
     ris_lacks_second_copy |= 1u << drive;
     return false;
   };
-  // With neither intact it was an old layout's second copy, which lies within our first.
+  // When neither copy is intact, the load has used the second copy of an old layout, which our
+  // first one would overwrite.
   const bool second_is_in_use = second_is_intact && ris_intact_length(found) == 0;
   return second_is_in_use ? mend_first() && mend_second() : mend_second() && mend_first();
 }

@@ -14,7 +14,7 @@ bool has_single_path(uint32_t drive) {
   return drive_params[drive].drive_present && pal_device(drive).PathsPresent < 2;
 }
 
-bool is_out_of_service(const logical_cfg& unit) {
+bool keeps_path_flags(const logical_cfg& unit) {
   const uint8_t state = unit.volume_state;
   return state == volume_FAILED || state == volume_UNUSED || state == volume_WRONG_REPLACE ||
          state == volume_LOOSE_CABLE || state == volume_NOT_AVAILABLE;
@@ -28,7 +28,7 @@ bool update_flags(logical_cfg& unit, path_check when) {
     return true;
   }
   if (!(flags & paths_redundant)) return false;
-  flags = paths_redundancy_lost;
+  flags = paths_redundancy_lost;  // the load needn't save that: the next one finds it again
   return when == path_check::when_asked_for;
 }
 
@@ -54,7 +54,7 @@ bool ris_update_redundant_paths(path_check when, uint32_t unit) {
 
   bool changed = false;
   for (uint32_t each = 0; each < unit_count; each++) {
-    if ((unit != any_unit && unit != each) || is_out_of_service(ris_unit(each))) continue;
+    if ((unit != any_unit && unit != each) || keeps_path_flags(ris_unit(each))) continue;
     changed |= update_flags(ris_unit(each), when);
   }
   if (changed && when == path_check::when_asked_for) ris_save_pending = 1;

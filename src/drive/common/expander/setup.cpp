@@ -27,9 +27,9 @@ class smp_storage {
   std::span<uint8_t> buffer() const { return buffer_.bytes(); }
 
  private:
-  const bool reserved_ = current_task() == task_PAL_EVENT;
-  lreq_struct* const request_ = reserved_ ? pal_event_lreq : get_thread_logical();
-  const transfer_buffer buffer_{{pal_event_buffer.transfer, reserved_ ? smp_buffer_size : 0},
+  const bool is_event_task_ = current_task() == task_PAL_EVENT;
+  lreq_struct* const request_ = is_event_task_ ? pal_event_lreq : get_thread_logical();
+  const transfer_buffer buffer_{{pal_event_buffer.transfer, is_event_task_ ? smp_buffer_size : 0},
                                 smp_buffer_size};
 };
 
@@ -46,7 +46,7 @@ uint8_t slot_of_bay(const PAL_EXP_INFO& block, const smp_discover_response& phy)
       std::min<uint32_t>(phy.connector_element_index + adjustment, no_slot));
 }
 
-// Tells whether a number could be derived.
+// Tells whether a slot number could be derived.
 bool note_slot(uint32_t expander, uint32_t number, const smp_discover_response& phy,
                slot_numbers wanted) {
   PAL_EXP_INFO& block = expander_info(expander);
