@@ -1196,10 +1196,10 @@ TEST_F(DisksWithAPast, MixedUpDisksKeepTheirPlacesThoughOnlyAnotherUnitsDiskKnow
   expect_to_keep(1);
 }
 
-// A mirror beside the RAID 0 on the same disks has got a new one meanwhile.
-TEST_F(DisksWithAPast, ARaid0sDiskServesAgainInItsOwnBayThoughAMirrorHasReplacedIt) {
-  for (const bool lay_elsewhere : {false, true}) {
-    SCOPED_TRACE(lay_elsewhere);
+// A mirror and a RAID 0 lie on the same disks, and the mirror has got a new one in place of disk 1.
+class DiskOfTwoUnits : public DisksWithAPast {
+ protected:
+  void replace_disk_of_mirror() {
     start_with({{0, 0}, {1, 1}});
     make(0, {.level = raid1, .members = {0, 1}}, 1);
     make(1, {.members = {0, 1}, .first_block = blocks}, 2);
@@ -1209,11 +1209,8 @@ TEST_F(DisksWithAPast, ARaid0sDiskServesAgainInItsOwnBayThoughAMirrorHasReplaced
     sleep_for(5s);
     wait_for(unit_state::ok, 0);
     write(0, blocks, 9, 0);
-    if (lay_elsewhere) {
-      start_with({{0, 0}, {1, 5}});
-      EXPECT_TRUE(holds(0, blocks, 9, 0));
-    }
-    start_with({{0, 0}, {1, 1}});
+  }
+  void expect_both_units_whole() {
     if (unit(1).state() == unit_state::failed) unit(1).accept_media();
     EXPECT_TRUE(holds(0, blocks, 2, 1));
     wait_for(unit_state::ok, 0);
@@ -1222,30 +1219,29 @@ TEST_F(DisksWithAPast, ARaid0sDiskServesAgainInItsOwnBayThoughAMirrorHasReplaced
     EXPECT_TRUE(holds(0, blocks, 9, 0)) << "the returned disk wasn't rebuilt";
     wipe_all_disks();
   }
+};
+
+TEST_F(DiskOfTwoUnits, ARaid0sDiskServesAgainInItsOwnBayThoughAMirrorHasReplacedIt) {
+  for (const bool lay_elsewhere : {false, true}) {
+    SCOPED_TRACE(lay_elsewhere);
+    replace_disk_of_mirror();
+    if (lay_elsewhere) {
+      start_with({{0, 0}, {1, 5}});
+      EXPECT_TRUE(holds(0, blocks, 9, 0));
+    }
+    start_with({{0, 0}, {1, 1}});
+    expect_both_units_whole();
+  }
 }
 
-// The same, but the mirror's new disk goes into a free bay. The way back is to take it out again.
-TEST_F(DisksWithAPast, ARaid0sDiskServesAgainOnceItsSuccessorInAMirrorIsTakenOut) {
+// The mirror's new disk goes into a free bay. The way back is to take it out again.
+TEST_F(DiskOfTwoUnits, ARaid0sDiskServesAgainOnceItsSuccessorInAMirrorIsTakenOut) {
   for (const unsigned bay : {1, 4}) {
     SCOPED_TRACE(bay);
-    start_with({{0, 0}, {1, 1}});
-    make(0, {.level = raid1, .members = {0, 1}}, 1);
-    make(1, {.members = {0, 1}, .first_block = blocks}, 2);
-    server.drive(1).unplug();
-    sleep_for(5s);
-    server.drive(2).move_to(server.bay(1));
-    sleep_for(5s);
-    wait_for(unit_state::ok, 0);
-    write(0, blocks, 9, 0);
+    replace_disk_of_mirror();
     start_with({{0, 0}, {1, 1}, {2, 4}});
     start_with({{0, 0}, {1, bay}});
-    if (unit(1).state() == unit_state::failed) unit(1).accept_media();
-    EXPECT_TRUE(holds(0, blocks, 2, 1));
-    wait_for(unit_state::ok, 0);
-    server.drive(0).unplug();
-    sleep_for(5s);
-    EXPECT_TRUE(holds(0, blocks, 9, 0)) << "the returned disk wasn't rebuilt";
-    wipe_all_disks();
+    expect_both_units_whole();
   }
 }
 

@@ -389,6 +389,16 @@ TEST_F(SilentDisksTest, AUnitIsMadeBesideOneWhoseDisksRefuseAllWrites) {
 class ShortQueuesTest : public EveryWaitEndsTest {
  protected:
   ShortQueuesTest() : EveryWaitEndsTest(server_with_disks(2, 16384, {.queue_places = 4})) {}
+
+  void expect_many_writes_to_end() {
+    const nanoseconds begun = now();
+    std::vector<pending_reply> writes;
+    for (uint64_t at = 0; at < 500 * 32; at += 32) {
+      writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
+    }
+    for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
+    EXPECT_LT(now() - begun, 100s);
+  }
 };
 
 // The disk's queue could let hundreds of them fail three times before it is given up.
@@ -397,13 +407,7 @@ TEST_F(ShortQueuesTest, ManyWritesToAMirrorWhoseDiskHangs) {
   for (uint64_t zone = 0; zone < 16; zone++) write(zone * 1024, 8);
   sleep_for(10s);
   server.drive(1).hang();
-  const nanoseconds begun = now();
-  std::vector<pending_reply> writes;
-  for (uint64_t at = 0; at < 500 * 32; at += 32) {
-    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
-  }
-  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
-  EXPECT_LT(now() - begun, 100s);
+  expect_many_writes_to_end();
 }
 
 // The direct road could let them time out, a few at a time.
@@ -412,13 +416,7 @@ TEST_F(ShortQueuesTest, ManyWritesToAnUncachedMirrorWhoseDiskTakesNone) {
   write(0, 8);
   sleep_for(10s);
   server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
-  const nanoseconds begun = now();
-  std::vector<pending_reply> writes;
-  for (uint64_t at = 0; at < 500 * 32; at += 32) {
-    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 8)))));
-  }
-  for (const pending_reply& each : writes) EXPECT_TRUE(controller->await(each).good());
-  EXPECT_LT(now() - begun, 100s);
+  expect_many_writes_to_end();
 }
 
 class NoQueuesTest : public EveryWaitEndsTest {
