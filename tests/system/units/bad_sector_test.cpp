@@ -146,6 +146,15 @@ TEST_F(BadSectorTest, CostsNoneOfItsNeighbours) {
   EXPECT_TRUE(holds(784, 16));
 }
 
+TEST_F(BadSectorTest, IsTriedHardlyMoreThanOnceAmongOthersThatTheParityHas) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
+  server.drive(0).make_unreadable({16}, 5 * in_sector);
+  const nanoseconds begun = now();
+  EXPECT_TRUE(holds(0, 128));
+  EXPECT_LT(now() - begun, 7 * 7s);
+}
+
 // The background tests the sector later.
 TEST_F(BadSectorTest, CostsNoUnitItsLastCopyWhenItTakesNoWrite) {
   for (const bool degraded : {false, true}) {

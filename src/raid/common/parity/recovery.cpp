@@ -135,7 +135,12 @@ bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, 
       block++;
       continue;
     }
-    const uint64_t end = bad && *bad > block ? *bad : all.end();
+    uint64_t end = bad && *bad > block ? *bad : all.end();
+    // Bad blocks often lie side by side, and may take the drive long. Asked for one physical block,
+    // it surely names the right one.
+    if (skipped.count && skipped.end() == block) {
+      end = std::min(end, physical_block_of(drive, block).end());
+    }
     const block_run run = {block, std::min(static_cast<uint32_t>(end - block), most)};
     if (drive != service_of(unit, failed.drive).reader() ||
         !serves_blocks(unit, drive, failed.drive, run.first, run.count)) {
