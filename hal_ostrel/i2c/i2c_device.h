@@ -20,14 +20,16 @@ enum i2c_offset_width : uint32_t {
 enum i2c_bus_type : uint32_t {
   i2c_bus_unspecified = 0,
   i2c_bus_local = 1,
-  i2c_bus_switched = 3,  // buses 5 to 8: the SATA backplanes'
-  i2c_bus_port_map = 4,  // buses 20 to 40
+  i2c_bus_switched = 3,  // the SATA backplanes'
+  i2c_bus_port_map = 4,
   i2c_bus_numbered = 5,  // by a select code
 };
 
 constexpr uint8_t i2c_local_bus = 1;
 constexpr uint8_t i2c_first_switched_bus = 5;
 constexpr uint8_t i2c_last_switched_bus = 8;
+constexpr uint8_t i2c_first_port_map_bus = 20;
+constexpr uint8_t i2c_last_port_map_bus = 40;
 constexpr uint8_t i2c_no_bus = 0xFF;
 constexpr uint32_t i2c_all_buses = 254;  // to be reset
 

@@ -272,7 +272,7 @@ i2c_device_entry* i2c_find_device(uint8_t bus, uint8_t address) {
 i2c_bus_type i2c_bus_type_of(uint8_t bus) {
   if (bus == i2c_local_bus) return i2c_bus_local;
   if (bus >= i2c_first_switched_bus && bus <= i2c_last_switched_bus) return i2c_bus_switched;
-  if (bus >= 20 && bus <= 40) return i2c_bus_port_map;
+  if (bus >= i2c_first_port_map_bus && bus <= i2c_last_port_map_bus) return i2c_bus_port_map;
   return i2c_bus_unspecified;
 }
 

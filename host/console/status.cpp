@@ -27,18 +27,17 @@ uint64_t little_endian(const buffer& data, size_t at, size_t bytes) {
 }
 
 std::vector<known_unit> all_units(Controller& controller) {
-  constexpr size_t surface_status = 1230;
-  buffer surface(4210);
-  if (!controller.read_management(BMIC_SENSE_SURFACE, surface).good()) {
-    throw failure{"the controller doesn't answer"};
-  }
   std::vector<known_unit> units;
   for (uint8_t number = 0; number < most_units; number++) {
     Unit unit(controller, number);
     const unit_status status = unit.status();
-    if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
-    const bool synced = surface.data()[surface_status + number] & 1;
-    if (const auto layout = unit.layout()) units.push_back({number, *layout, status, synced});
+    const std::optional<scan_report> scans = unit.scans();
+    if (status.state == unit_state::no_answer || !scans) {
+      throw failure{"the controller doesn't answer"};
+    }
+    if (const auto layout = unit.layout()) {
+      units.push_back({number, *layout, status, scans->initialised});
+    }
   }
   return units;
 }

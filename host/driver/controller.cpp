@@ -8,6 +8,7 @@
 #include "host/kernel/memory.h"
 #include "host/kernel/race_watch.h"
 #include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 
 namespace host {
 
@@ -353,14 +354,15 @@ reply Controller::await(const pending_reply& pending) {
 reply Controller::read_management(uint8_t code, buffer& data, std::vector<uint8_t> cdb_2_to_5) {
   cdb_2_to_5.resize(4);
   const size_t length = data.size();
-  return run({.cdb = {0x26, 0, cdb_2_to_5[0], cdb_2_to_5[1], cdb_2_to_5[2], cdb_2_to_5[3], code,
-                      static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length), 0},
-              .data = data});
+  return run(
+      {.cdb = {SCSI_BMIC_DATA_IN, 0, cdb_2_to_5[0], cdb_2_to_5[1], cdb_2_to_5[2], cdb_2_to_5[3],
+               code, static_cast<uint8_t>(length >> 8), static_cast<uint8_t>(length), 0},
+       .data = data});
 }
 
 reply Controller::write_management(uint8_t code, const std::vector<uint8_t>& data) {
-  return run({.cdb = {0x27, 0, 0, 0, 0, 0, code, static_cast<uint8_t>(data.size() >> 8),
-                      static_cast<uint8_t>(data.size()), 0},
+  return run({.cdb = {SCSI_BMIC_DATA_OUT, 0, 0, 0, 0, 0, code,
+                      static_cast<uint8_t>(data.size() >> 8), static_cast<uint8_t>(data.size()), 0},
               .data = buffer(data)});
 }
 

@@ -6,6 +6,7 @@
 #include <ostream>
 
 #include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 
 namespace host {
 
@@ -120,7 +121,7 @@ std::ostream& operator<<(std::ostream& out, unit_state state) { return out << na
 command management_command(uint8_t code, uint8_t unit, std::optional<buffer> data,
                            bool to_controller) {
   std::vector<uint8_t> cdb = {
-      to_controller ? uint8_t{0x27} : uint8_t{0x26}, unit, 0, 0, 0, 0, code};
+      to_controller ? SCSI_BMIC_DATA_OUT : SCSI_BMIC_DATA_IN, unit, 0, 0, 0, 0, code};
   append_big_endian(cdb, data ? data->size() : 0, 2);
   cdb.push_back(0);
   return {.cdb = cdb, .data = data};

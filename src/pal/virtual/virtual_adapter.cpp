@@ -222,7 +222,7 @@ PAL_ROOT* RemoveVirtualPal(PAL_ROOT* adapter) {
     write_interlocked(link_to(root, adapter), following);
     virtual_adapter_count--;
   }
-  await_running_interrupts();
+  await_adapter_walks();
   root.FreeMemory(pal_general_pool, adapter);
   return following;
 }

@@ -25,8 +25,8 @@ inline PAL_ROOT* next_adapter(const PAL_ROOT& adapter) { return read_interlocked
 
 // Frees the record. The adapter that followed it, or null.
 PAL_ROOT* RemoveVirtualPal(PAL_ROOT* adapter);
-// Returns when no interrupt can be using what was taken out of its reach before the call.
-void await_running_interrupts();
+// Returns when no interrupt or timer can be using what was taken out of its reach before the call.
+void await_adapter_walks();
 
 // Completes a request whose root and handle are the stack's again, no longer the adapter's.
 // Completions of one device never nest.

@@ -15,7 +15,7 @@
 namespace {
 
 std::atomic<bool> virtual_pal_initialised;
-std::atomic<uint32_t> interrupts_running;
+std::atomic<uint32_t> adapter_walks;  // under way, of interrupts and timers
 
 [[gnu::cold, gnu::noinline]] void answer_nobody_there(PALPhyReq& request) {
   preq_struct& owner = *request.UserCmdPtr;
@@ -52,10 +52,10 @@ uint32_t PAL_VM_SubmitRequest(PAL_ROOT*, PALPhyReq* request) {
 // No adapter is cleaned up meanwhile.
 template <class Call>
 void for_each_ready_adapter(const PAL_ROOT& root, Call call) {
-  interrupts_running++;
+  adapter_walks++;
   for (PAL_ROOT* adapter = first_adapter(root); adapter; adapter = next_adapter(*adapter))
     if (adapter->ready) call(adapter);
-  interrupts_running--;
+  adapter_walks--;
 }
 
 uint32_t PAL_VM_Interrupt(PAL_ROOT* root, uint64_t message) {
@@ -115,7 +115,7 @@ void PAL_VM_ShutdownAdapter(uint32_t root_index) {
   withdraw_handles(root);
   for (PAL_ROOT* adapter = first_adapter(root); adapter; adapter = RemoveVirtualPal(adapter)) {
     adapter->ready = 0;
-    await_running_interrupts();
+    await_adapter_walks();
     if (adapter->vCallIn.clean_up) adapter->vCallIn.clean_up(adapter);
   }
 }
@@ -272,8 +272,8 @@ void share_adapters(PAL_ROOT* root) {
 
 }  // namespace
 
-void await_running_interrupts() {
-  while (interrupts_running.fetch_add(0) != 0) sleep_ticks(1);
+void await_adapter_walks() {
+  while (adapter_walks.fetch_add(0) != 0) sleep_ticks(1);
 }
 
 uint32_t PALInit_VM(PAL_ROOT* root, uint32_t) {
