@@ -38,9 +38,8 @@ struct ts_interface {
   void (*ts_resume_after_flush)();
   // Copies the CISS configuration table, at most 196 bytes.
   void (*ts_get_cfg_table)(void* buffer, uint32_t length);
-  // In interrupt context, for the logic device (the server's I2C and interrupt chip): 1 if it was
-  // the source. The context is the one of the adapter's record in host_adapter_table; the other
-  // arguments are ignored.
+  // In interrupt context, for the logic device (the server's I2C and interrupt chip): not 0 if it
+  // was the source. The first serves nothing unless `a` is 0; all other arguments are ignored.
   uint32_t (*hal_msix_interrupt)(void* host_context, uint64_t a, uint64_t b, uint64_t c);
   uint32_t (*hal_line_interrupt)(void* host_context, uint64_t a, uint64_t b, uint64_t c);
   // In interrupt context, for the disks' controllers: 1 if one of them was the source. `root_index`

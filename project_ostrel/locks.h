@@ -6,7 +6,7 @@
 #include "src/base/interlocked.h"
 #include "src/tasks/runtime/lockup.h"
 
-// 1 while the stack runs; every lock-up clears it, and from then on nobody leaves the stack lock.
+// 0 after a lock-up, and during the dump of LOCKUP_DROP_DEAD: then nobody leaves the stack lock.
 extern interlocked<uint8_t> stack_lock_enabled;
 
 // Enters the stack lock if the caller is outside it, and leaves it again at the end of the scope.
@@ -48,7 +48,7 @@ inline void sleep_ticks(uint32_t ticks) {
   OS_thread_sleep(ticks);
 }
 
-// Guards lists and counters shared with interrupt-time code. Never hold one across a wait, a wake
+// Guards lists and counters shared with deferred calls. Never hold one across a wait, a wake
 // or a call into the device layer.
 class spin_guard {
  public:

@@ -238,7 +238,8 @@ constexpr uint32_t command_error_buffer = 2;
   SERVICE(uint32_t, HOST_platform_info_ready, (), ()) \
   /* Comes before the first HOST_get_platform_record. */ \
   SERVICE(void, HOST_platform_info_prepare, (), ()) \
-  /* Not 0: OS_phys_to_virt now knows the address. */ \
+  /* The host brings the option ROM's data from this address to the start of memory segment 0. Not \
+     0 on success, which is only logged. */ \
   SERVICE(uint32_t, HOST_map_orom_region, (uint64_t address), (address)) \
   /* The structure of type 0 or 1 of the system's own description, cut to `length` bytes. Not 0 \
      on success. */ \

@@ -107,7 +107,7 @@ struct [[gnu::packed]] host_adapter_table {
   uint64_t logic_device_registers;
   uint32_t driver_interface_version;
   uint32_t reserved_23c;
-  uint32_t board_value;  // the logic device's row of the board ID table
+  uint32_t board_value;  // the logic device's ID (src/hw/board/board_id.h)
   uint32_t reserved_244;
   pci_header second_pci;
   uint8_t secondary_count;

@@ -46,5 +46,5 @@ static_assert(offsetof(pci_config_info, link_status2) == 60);
 
 void hal_get_pci_info(pci_config_info* info);
 
-// Subsystem ID in the upper half, subsystem vendor ID in the lower; read once.
+// Subsystem ID in the upper half, subsystem vendor ID in the lower.
 uint32_t hal_get_board_id();

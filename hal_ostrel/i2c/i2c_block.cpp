@@ -57,7 +57,8 @@ class burst_counter {
   bool full_ = false;
 };
 
-// Puts the offset into the window, in front of the data, and returns how many bytes it takes there.
+// Puts the offset into the window, in front of the data, and its length into the write count.
+// Returns the length.
 uint32_t i2c_bte_set_offset(const i2c_device_entry& entry, uint32_t offset) {
   const uint8_t low = offset & 0xFF;
   const bool wants_check_byte = entry.address >= 0x80 && entry.address <= 0x8F;

@@ -5,7 +5,7 @@
 
 // 0, or 1 when the engine can't be used.
 uint32_t i2c_engine_init();
-// Sets the engine up again out of any state, with a dump of its registers as they were.
+// Resets the engine out of any state, dumps its registers and sets it up again.
 void i2c_engine_restart();
 
 // Tries ever stronger means until the engine and the bus are healthy. The path to the device stays

@@ -43,7 +43,7 @@ bool hal_i2c_mux_select(const i2c_device_entry& mux, uint8_t channel_mask);
 
 // The known device, or null when there is none or more than one.
 i2c_device_entry* i2c_find_device(uint8_t bus, uint8_t address);
-// How a bus is reached when its devices aren't known.
+// How a bus is reached when its devices aren't known. Needs no mutex, like the next.
 i2c_bus_type i2c_bus_type_of(uint8_t bus);
 // On some boards the controller's own EEPROMs answer on every bus.
 bool i2c_hidden_by_local_eeprom(uint8_t bus, uint8_t address);

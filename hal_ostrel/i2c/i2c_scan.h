@@ -5,7 +5,8 @@
 
 #include "hal_ostrel/i2c/i2c_device.h"
 
-// Bus -2 (also 254): every setting of the bus-select register. 0, or 1 when it couldn't be done.
+// Bus -2 (also 254): every setting of the bus-select register. 0, or 1 when it couldn't be done; if
+// the host refuses the mutex, -2 gives 0, too.
 uint32_t hal_i2c_scan(int8_t bus);
 
 // The rest is for callers that hold the DOZ_I2C mutex and have selected the path.

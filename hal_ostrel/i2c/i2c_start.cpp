@@ -40,7 +40,7 @@ const char* device_name() {
   }
 }
 
-// I2C start itself runs requests while it holds the mutex.
+// HAL_API_I2C_UpdateTopology runs requests while it holds the mutex.
 bool mutex_nests() {
   debug_printf(0, "Nested mutex enabled: Sanity check: ");
   const mutex_guard hold(hal_i2c.doz_i2c_mutex);

@@ -105,7 +105,7 @@ constexpr i2c_device_entry memory_device(uint8_t address, uint32_t tag) {
           .offset_width = i2c_two_offset_bytes,
           .bus_type = i2c_bus_local,
           .tag = tag,
-          .bus = 1,
+          .bus = i2c_local_bus,
           .detail = {'U', 'n', 'k', 'n', 'o', 'w', 'n'}};
 }
 
@@ -187,7 +187,8 @@ uint32_t qvd4_navigate_to_device(HAL_ADAPTER& adapter, const i2c_device_entry* e
 
 void qvd4_revert_bus_selection(HAL_ADAPTER& adapter, const i2c_device_entry* entry) {
   const auto select_bus = adapter.operations.select_bus;
-  if ((!entry || entry->bus_type == i2c_bus_switched) && select_bus) select_bus(adapter, 1);
+  if ((!entry || entry->bus_type == i2c_bus_switched) && select_bus)
+    select_bus(adapter, i2c_local_bus);
 }
 
 void qvd4_update_topology(HAL_ADAPTER& adapter) {

@@ -55,8 +55,8 @@ class session {
   std::string unread_log_;
 };
 
-// Ctrl-C, or a request to terminate, ends the running command, whatever that waits for, and the
-// reading of input.
+// Ctrl-C and a request to terminate end the running command, whatever it waits for, and the reading
+// of a line. Either counts as an interrupt until both are forgotten.
 void catch_interrupts();
 bool interrupted();
 void fail_if_interrupted();

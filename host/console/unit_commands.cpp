@@ -78,7 +78,7 @@ void configure(session& session, uint8_t number, unit_layout layout) {
   throw failure{reason.empty() ? sense_in_words(answer) : reason};
 }
 
-// Until the next start the controller leaves its cache off, unless it is told to use it.
+// A new configuration has its cache off until the next start, or until somebody switches it on.
 void switch_cache_on(Controller& controller) {
   constexpr size_t sense_length = 293, is_off_at = 8;
   buffer state(sense_length);

@@ -25,7 +25,7 @@ class Controller {
  public:
   // Loads a fresh copy of the library and fills its service tables; start() does the rest.
   explicit Controller(Server& server);
-  // Cuts the power when the controller wasn't stopped.
+  // Cuts the power, also after a clean stop.
   ~Controller();
   Controller(const Controller&) = delete;
   Controller& operator=(const Controller&) = delete;

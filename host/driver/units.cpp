@@ -68,7 +68,7 @@ void append_big_endian(std::vector<uint8_t>& cdb, uint64_t value, int bytes) {
 
 std::vector<uint8_t> data_cdb(bool writes, uint64_t block, uint64_t count) {
   const bool is_short = block <= UINT32_MAX && count <= UINT16_MAX;
-  const uint8_t read_opcode = is_short ? 0x28 : 0x88;
+  const uint8_t read_opcode = is_short ? SCSI_READ_10 : SCSI_READ_16;
   std::vector<uint8_t> cdb = {static_cast<uint8_t>(read_opcode + (writes ? 2 : 0)), 0};
   append_big_endian(cdb, block, is_short ? 4 : 8);
   append_big_endian(cdb, count, is_short ? 3 : 4);
@@ -162,7 +162,7 @@ reply Unit::accept_media() {
 reply Unit::synchronize() { return controller_.run(synchronize_command()); }
 
 command Unit::synchronize_command() const {
-  return {.lun = unit_lun(number_), .cdb = {0x35, 0, 0, 0, 0, 0, 0, 0, 0, 0}};
+  return {.lun = unit_lun(number_), .cdb = {SCSI_SYNC_CACHE_10, 0, 0, 0, 0, 0, 0, 0, 0, 0}};
 }
 
 std::optional<unit_layout> Unit::layout() {

@@ -139,7 +139,7 @@ class ahci_port {
   // Read without the guard: drivers wait for them to change.
   std::atomic<uint32_t> queued_ = 0;  // PxSACT
   std::atomic<uint32_t> issued_ = 0;  // PxCI
-  uint32_t lost_ = 0;                 // issued to a drive that went
+  uint32_t lost_ = 0;                 // issued before the link went down
   unsigned current_slot_ = 0;
   unsigned next_slot_ = 0;  // where the search for the next command begins
 

@@ -53,8 +53,8 @@ class machine {
   // Without power cuts, code may also call services outside call_stack().
   bool call_stack(const std::function<void()>& code);
 
-  // Every thread leaves the stack at its next service call and never comes back; pending timers,
-  // deferred calls and events are dropped; pools are freed. Returns when no thread is left inside.
+  // Every thread leaves the stack at its next service call and never comes back; pending timers
+  // and deferred calls are dropped; pools are freed. Returns when no thread is left inside.
   // A caller inside the stack leaves it, too, and somebody outside has to call this again.
   void cut_power();
   bool powered() const;

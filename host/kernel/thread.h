@@ -122,7 +122,7 @@ bool wait_in(wait_list& list, std::mutex& guard, nanoseconds end, const wait_rea
 // The first act of every service: lets others run, or leaves the stack for good. So whoever calls
 // it holds no lock and owns nothing that needs a destructor.
 thread& enter_service();
-// Until then the thread has no processor.
+// The thread has no processor until `end`.
 void hold_up(thread& self, nanoseconds end);
 // Counts what the thread spends on a device: a stall or an access to a register.
 void pass_device_time(thread& self, nanoseconds time);

@@ -14,7 +14,7 @@ using namespace std::chrono;
 constexpr nanoseconds timestamp_unit = microseconds(10);
 constexpr uint32_t processors = 8;
 
-// Unless a test has the counts begin later, every life sees them wrap.
+// Unless a test has the counts begin later, they wrap 5 seconds after the server was made.
 uint32_t ticks_since_start(nanoseconds unit, nanoseconds time) {
   constexpr nanoseconds left_until_wrap = seconds(5);
   return the_kernel().options.first_timestamp + static_cast<uint32_t>(time / unit) -

@@ -25,9 +25,9 @@ enum dma_status : uint16_t {
 enum dma_xfer_flags : uint16_t {
   CACHE_DMA_WAIT = 0x0001,          // the submitter waits for the end
   CACHE_DMA_NO_WAIT = 0x0002,       // the completion returns the request to the host
-  CACHE_DMA_ISR_COMPLETE = 0x0004,  // the host part went back while the transfer was still counted
+  CACHE_DMA_ISR_COMPLETE = 0x0004,  // the completion has ended: the dispatcher frees the request
   CACHE_DMA_LAST_XFER = 0x0008,     // one contiguous piece
-  CACHE_DMA_ISR_WAIT = 0x0010,      // the completion frees the request
+  CACHE_DMA_ISR_WAIT = 0x0010,      // the dispatcher has ended: the completion frees the request
   CACHE_DMA_PCI_WC = 0x0020,        // the cache side lies in the write region
   DMA_CALLBACK_PTR_IS_PHYSICAL = 0x0040,  // callback_sub gets pal_sequence_request
   DMA_CALLBACK_PTR_IS_NULL = 0x0080,      // callback_sub gets null
@@ -115,7 +115,7 @@ struct dma_sg_move_request {
   uint32_t kind;  // 1
   uint32_t flags;
   uint32_t byte_count;
-  uint32_t source_count;  // 0: the list is as long as its bytes
+  uint32_t source_count;  // 0: an element of length 0 ends the list
   scatter_gather_element* source;
   uint32_t destination_count;
   scatter_gather_element* destination;
@@ -123,7 +123,7 @@ struct dma_sg_move_request {
 };
 static_assert(sizeof(dma_sg_move_request) == 48);
 
-// Between a list and a linear buffer. A list that ends before `byte_count` is a dma_fatal_error.
+// Between a list and a linear buffer. A short list or an unmapped buffer is a dma_fatal_error.
 uint32_t HAL_API_DMA_SgMove(const dma_sg_move_request* request);
 
 // This engine can't do this: it says so in the log, touches nothing and returns 1.

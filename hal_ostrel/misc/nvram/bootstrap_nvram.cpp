@@ -107,7 +107,7 @@ int32_t bootstrap_write_entry_data(const void* data, uint32_t length, uint8_t id
   memcpy(entry + bootstrap_header_size, data, length);
   uint8_t& checksum = entry[offsetof(entry_header, checksum)];
   checksum = 0;
-  checksum = static_cast<uint8_t>(-sum_bytes8(entry, whole));
+  checksum = checksum_byte(entry, whole);
   return board_nvram_write(nvram_bootstrap, entry, position, whole) == whole ? bootstrap_ok
                                                                              : bootstrap_short_read;
 }
