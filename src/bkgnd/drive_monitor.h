@@ -12,7 +12,7 @@ extern interlocked<uint8_t> monitor_pass_due;
 extern interlocked<uint8_t> monitor_pass_in_progress;
 extern uint32_t last_monitor_pass_time;  // of its last step, in ticks
 
-// Looks at the next drive.
+// Looks at the next drive; after the last one, has the drives' logs written.
 void drive_monitor_pass();
 
 // Lists the blocks that a drive's own scan has found bad, from what came of its log page, and notes

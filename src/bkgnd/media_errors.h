@@ -23,7 +23,9 @@ enum media_error_flags : uint8_t {
   // the drive has named it among others, and is asked once more for this one alone.
   media_error_damaged = 0x80,
 };
-constexpr uint8_t media_error_given_flags = 0xBC;
+constexpr uint8_t media_error_given_flags = media_error_from_scan | media_error_unfixable |
+                                            media_error_fails_reads | media_error_marked |
+                                            media_error_damaged;
 
 void media_error_list_init();
 

@@ -51,7 +51,7 @@ enum hotplug_hold : uint8_t {
   hotplug_event_missed = 0x80,  // an event was dropped
 };
 extern interlocked<uint8_t> disable_hotplug_events;
-extern uint32_t sep_scan;  // the host had the enclosures scanned meanwhile
+extern uint32_t sep_scan;  // a scan has made the rescan needless; nothing here sets it
 
 handler_result host_background_suspend(lreq_struct& request);
 handler_result host_background_resume(lreq_struct& request);

@@ -28,7 +28,7 @@ struct rebuild_record {
   uint16_t spare_replaced_drive;  // that member
   uint16_t read_err_drive;        // could not be read, which ended the rebuild
   uint32_t hot_plugs;             // of the drive, when the rebuild began
-  uint32_t count;                 // blocks of a step
+  uint32_t count;                 // blocks of a transfer
   uint32_t just_check;
   uint32_t consistency_counter;
   uint32_t start_time;
@@ -59,7 +59,7 @@ extern interlocked<uint8_t> manual_rebuild_forced;  // the host asked for it
 
 // Goes on with the rebuild that the last stop interrupted.
 void rebuild_resume();
-// One step of the running rebuild, or the start of the next one.
+// One step of the running rebuild, or the first one of the next.
 void rebuild();
 // For a clean stop, when the host's I/O and the background rest for good: the next start goes on
 // from the position that the image has now. The caller saves it.

@@ -14,9 +14,9 @@ enum rebuild_throttle_mode : uint32_t {
 
 struct rebuild_throttle_record {
   interlocked<uint32_t> mode;           // rebuild_throttle_mode
-  interlocked<uint32_t> window_start;   // OS_timestamp
+  interlocked<uint32_t> window_start;   // OS_timestamp; host requests that end in it move it on
   interlocked<uint32_t> window_length;  // of 10 microseconds
-  uint8_t suspended;                    // somebody waits for memory, or the background is paused
+  uint8_t suspended;                    // somebody waits for memory, a stripe, a save or a pause
   uint32_t blocks_total;                // rebuilt since the last rate check
   uint32_t blocks_in_window;            // of these, while a window was open
   uint64_t blocks_accumulated;
@@ -30,7 +30,7 @@ extern rebuild_throttle_record rebuild_throttle;
 // The heartbeat's part, once a second while a rebuild runs.
 void rebuild_throttle_tick();
 
-// Lets the queued requests of the rebuilding drives go.
+// Lets the queued requests of the rebuilding drives go. Leaves the stack lock, as the next two do.
 void rebuild_suspend_throttle();
 // Does that if a rebuild runs that holds other requests back. For the background task before it
 // waits: what it waits for may be behind those requests.

@@ -111,7 +111,7 @@ void take_surface_turn(uint32_t now, uint32_t delay) {
 // False: it is to wait.
 bool analyse_surface(uint32_t now, const host_load& host) {
   const uint32_t delay = ris_surface_time_delay();
-  const uint32_t idle = host.idle_ticks * 10 / 100;
+  const uint32_t idle = host.idle_ticks * 10 / ticks_per_second;
   const bool off = delay == 0 || IoPathVars.diags_options & diags_no_surface_analysis ||
                    IoPathVars.abnormal_volume_state;
   sa_safe_to_run = !off && (delay == 1 || surface_analysis_is_due(now, delay, idle));
@@ -141,7 +141,7 @@ bool surface_analysis_is_due(uint32_t now, uint32_t delay, uint32_t idle) {
   }
   // A host that is never quiet and shut down every evening would put off a due pass for ever.
   constexpr uint32_t longest_initialisation_delay = 30;
-  const uint32_t since_step = (now - last_surface_step_time) * 10 / 100;
+  const uint32_t since_step = (now - last_surface_step_time) * 10 / ticks_per_second;
   if (sa.initialization_pass) return since_step >= std::min(delay, longest_initialisation_delay);
   return since_step >= delay && (since_scan > 72 * hours || surface_pass_is_due());
 }

@@ -70,7 +70,7 @@ extern uint8_t expand_suspend_code;  // stays 0: no cache of ours asks for a sus
 extern interlocked<uint8_t>
     expand_step_forced;  // a host request waits for blocks that are being moved
 
-// One step of the running transformation, or the start of the next one.
+// One step of the running transformation, or the first one of the next.
 void expand_step();
 // At the start: goes on with one that the last power loss interrupted, or fails its unit.
 void expand_resume();

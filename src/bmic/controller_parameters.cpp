@@ -321,6 +321,6 @@ handler_result bmic_set_ctlr_params(lreq_struct& request) {
 
   if (!nvram_is_saved || !image_is_saved) return refuse(request, sense_medium_failed);
   good(request);
-  if (!has_image) request.status = SMGR_ERR_ABORTED;  // no failure
+  if (!has_image) request.status = SMGR_ERR_ABORTED;  // good, too: no image has them yet
   return handler_result::done;
 }

@@ -15,7 +15,7 @@ struct int13_unit {
 };
 static_assert(sizeof(int13_unit) == 10);
 
-// Only the PARSE task writes these.
+// Written under the stack lock.
 extern int13_unit int13_unit_table[9];
 extern uint8_t host_facts_received;  // the host has told of its BIOS units
 extern char host_driver_version[32];

@@ -7,7 +7,7 @@
 
 void pms_clear();
 void pms_copy_counts(pms_counts& copy);
-// Takes away what `reported` has, which loses its largest values; what was counted since stays.
+// Subtracts what `reported` has: what was counted since stays. All maxima, also its own, become 0.
 void pms_forget(pms_counts& reported);
 // Ends the interval that the statistics cover; the heartbeat does so every second.
 void pms_advance_interval();

@@ -164,7 +164,6 @@ uint32_t pms_active_requests(uint32_t unit) {
 uint32_t pms_volume_flags(uint32_t unit) { return volume_flags[unit]; }
 
 void pms_take_sample(pms_record& record) {
-  constexpr uint32_t blocks_per_line = 32;
   stack_lock_guard lock;
   record.free_physical_reqs += preq_free_count();
   record.free_logical_reqs += lreq_free_count();

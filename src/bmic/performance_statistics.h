@@ -22,7 +22,7 @@ void pms_set_unit_lba_shift();
 // at intake. `held` counts the host commands held, the new one included.
 [[gnu::cold, gnu::noinline]] void pms_command_taken(uint32_t held);
 [[gnu::cold]] void pms_command_done(const host_object& object);
-[[gnu::cold]] void pms_host_idle();  // adds up the busy time: no host command is held any more
+[[gnu::cold]] void pms_host_idle();  // adds the busy time up to now, also while the host is busy
 [[gnu::cold]] void pms_unit_request(const lreq_struct& request, const logical_cfg& unit);
 [[gnu::cold]] void pms_account_request(const lreq_struct& request);
 [[gnu::cold]] void pms_dma_waited(uint32_t time);  // in units of OS_timestamp

@@ -69,7 +69,7 @@ struct cache_unit {
   uint32_t flush_span;                // lines that one flush may gather
   uint16_t strip_line_mask;
   uint16_t flush_reqs;     // in flight
-  uint32_t acc_flush_lat;  // smoothed latency per line, in units of OS_timestamp
+  uint32_t acc_flush_lat;  // 32 times the smoothed latency per line, in units of OS_timestamp
   uint32_t flush_done_count;
   flush_limit flush_threshold[flush_threshold_levels];  // by the write lines that are available
   uint32_t disable_DPW;  // penalty for writes that met a line under flush
@@ -214,7 +214,7 @@ struct cache_control {
   uint32_t dirtyq_unsorted;
   uint32_t dirtyq_sorted;
   uint32_t big_block_bypass_limit;          // lines
-  interlocked<uint8_t> non_blocking_flush;  // the host has asked for one, and it is not over
+  interlocked<uint8_t> non_blocking_flush;  // one is under way; nothing here starts one
 };
 extern cache_control cache;
 extern spin_lock cache_lock;  // around changes of cache_flags
@@ -255,7 +255,7 @@ extern void (*cache_module_start)();  // null until the module registers it
 void restart_cache(bool memory_test);
 // After a power loss the cache first writes what it had kept.
 inline bool cache_power_up_flush() { return cache_has(cache_flushing_after_power_up); }
-extern uint8_t cache_board_latched;               // the board said so at start
+extern uint8_t cache_board_latched;               // a latch of the board; nothing here sets it
 extern interlocked<uint8_t> cache_state_changed;  // in the image, which is to be saved
 // Enables or disables the cache. May leave the stack lock.
 void evaluate_cache_state();

@@ -6,7 +6,7 @@
 // True when the cache's tables contradict each other.
 bool cache_integrity_check(bool abortable);
 
-// The cache watch repeats the check every interval, in timestamps; 0: never.
+// The cache watch repeats the check every interval, in timestamps; 0: never. Nothing sets these.
 extern uint32_t cache_watch_interval;
 extern bool cache_watch_locks_up;  // on a fault
 void cli_cache_watch();

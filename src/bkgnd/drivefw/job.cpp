@@ -223,7 +223,7 @@ bool ddff_redundancy_is_whole(uint32_t drive) {
   return true;
 }
 
-// For a drive that has failed, the change of status is refused.
+// The request of a flash that has failed keeps that status: this change is refused.
 void ddff_end_job(ddff_job* job, ddff_header_buffer& buffer) {
   const uint32_t drive = job->drive;
   const bool list_only = job->list_only;

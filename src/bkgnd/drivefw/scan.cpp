@@ -183,7 +183,7 @@ void ddff_scan_drives() {
   }
   ddff_state |= ddff_scanned | ddff_running;
   run_passes(scan, buffer);
-  // The host has been told that its changes were made, also of those that no pass followed.
+  // The host has been told that its changes were made, also those that came after the last pass.
   while (!ddff_retire_copies()) {
     for (const uint32_t drive : set_bits(ddff_changed_copies())) ddff_write_back(drive, buffer);
   }

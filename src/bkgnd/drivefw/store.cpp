@@ -36,7 +36,7 @@ constinit header_copy copies[MAX_BMIC_DRIVES] = {};  // guarded by the stack loc
 
 constinit std::atomic<bool> header_is_being_changed;
 
-// Keeps the two tasks from undoing each other's change between reading a header and writing it.
+// Keeps two tasks from undoing each other's change between reading a header and writing it.
 class header_change_guard {
  public:
   header_change_guard() {

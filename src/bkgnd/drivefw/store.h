@@ -1,5 +1,5 @@
-// The firmware requests on the drives: reading, checking, and changing their status. The PARSE task
-// and the background's flash both come through here.
+// The firmware requests on the drives: reading, checking, and changing their status. The host's
+// commands and the background's flash both come through here.
 #pragma once
 
 #include <atomic>

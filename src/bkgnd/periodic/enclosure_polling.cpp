@@ -131,22 +131,21 @@ bool has_hot_drive(uint32_t box) {
 }
 
 void update_temperature_alarm(uint32_t index, SAS_ENCLOSURE_DATA& box) {
-  constexpr uint32_t temperature_alarm_number = 1;
-  constexpr uint8_t temperature_alarm = 1 << temperature_alarm_number;
+  constexpr uint32_t alarm_number = std::countr_zero(uint8_t{alarm_temperature});
   auto& alarm = box.alarm_data;
   if (has_hot_drive(index)) {
     box.flags |= box_has_hot_drive;
-    if ((alarm.alarm_status | alarm.temp_status) & temperature_alarm) return;
-    alarm.alarm_status |= temperature_alarm;
-    alarm.temp_status |= temperature_alarm;
+    if ((alarm.alarm_status | alarm.temp_status) & alarm_temperature) return;
+    alarm.alarm_status |= alarm_temperature;
+    alarm.temp_status |= alarm_temperature;
     alarm.alarm_count++;
-    alarm.specific_alarm_counts[temperature_alarm_number]++;
+    alarm.specific_alarm_counts[alarm_number]++;
     _log_event(event_box_overheating, {0, 0, index});
   } else if (box.flags & box_has_hot_drive) {
     box.flags &= ~box_has_hot_drive;
     if (box.flags & box_is_hot) return;
-    alarm.alarm_status &= ~temperature_alarm;
-    alarm.temp_status &= ~temperature_alarm;
+    alarm.alarm_status &= ~alarm_temperature;
+    alarm.temp_status &= ~alarm_temperature;
     _log_event(event_box_temperature_normal, {0, 0, index});
   }
 }

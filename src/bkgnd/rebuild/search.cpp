@@ -47,7 +47,7 @@ uint32_t largest_transfer() {
   return drive_is_ssd(rebuild_state.drive_rebuilding) ? small_rebuild_transfer : on_rotating_disks;
 }
 
-// Leaves the drives in rebuild_state.
+// Leaves the drives in rebuild_state, and the unit's layout in rebuild_cfg.
 bool choose_drives_locked(uint32_t number) {
   rebuild_state.drive_rebuilding = no_rebuild_drive;
   if (expand_unit_is_half_moved(number)) return false;  // no layout has all of its blocks

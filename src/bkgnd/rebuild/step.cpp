@@ -46,7 +46,7 @@ void set_unit_state_locked(uint8_t state) {
   if (rebuild_cfg != &ris_unit(rebuilt_unit())) rebuild_cfg->volume_state = state;
 }
 
-// False: the unit was being rebuilt already.
+// False: the unit was being rebuilt already, or its target is lost.
 bool announce_start() {
   {
     stack_lock_guard lock;

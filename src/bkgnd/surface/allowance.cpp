@@ -18,7 +18,7 @@ constexpr uint32_t smallest_worthwhile_size = 64;
 struct share {
   uint32_t unit;
   uint32_t strip_size;
-  uint32_t buffers;  // of `size` blocks each, that one operation takes
+  uint32_t buffers;  // of `size` blocks each, that one check takes
   uint32_t size;
 
   uint32_t smallest() const { return std::min(strip_size, smallest_worthwhile_size); }

@@ -159,7 +159,7 @@ uint32_t blocks_at_once_locked(const logical_cfg& unit, uint64_t offset, uint32_
   return whole * static_cast<uint32_t>(std::min<uint64_t>(surface_pieces_at_once_locked(), left));
 }
 
-// A drive may try for seconds to read a bad one, and then names it.
+// Those in front of the first that is listed as bad: a drive may try for seconds to read it.
 uint32_t blocks_to_bad_one(const logical_cfg& unit, uint64_t block, uint32_t count) {
   uint64_t end = block + count;
   for (const uint16_t member : unit.members()) {

@@ -40,12 +40,12 @@ constexpr uint32_t no_unit_to_scan = unit_count;
 // Also begins the pass in the unit's records. Reads from the unit's drives, so it may wait.
 uint32_t surface_pick_next_unit(uint32_t now);
 
-// The most blocks of each drive that one operation on the unit may take.
+// The most blocks of each drive that one check of the unit may take.
 uint32_t largest_iteration_size(const logical_cfg& unit);
 // After a unit has started or stopped: shares the background's transfer memory among the running.
 void surface_balance_iteration_sizes_locked();
 void surface_apply_iteration_size_locked(surface_unit_record& scan);
-// How many pieces of that size the operation of each running unit may have.
+// How many checks, each of a strip at most, the operation of each running unit may have.
 uint32_t surface_pieces_at_once_locked();
 
 constexpr int32_t never_scanned = INT32_MAX;  // as a period
