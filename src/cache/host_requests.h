@@ -12,7 +12,7 @@ enum cache_result : uint8_t {
   cache_failed = 0x01,
   cache_finished = 0x02,
   cache_keeps_request = 0x04,
-  cache_issues_fill = 0x08,  // the request's cache_fill_req goes on to the drives
+  cache_issues_fill = 0x08,  // not in use: the request's cache_fill_req would go to the drives
 };
 
 // The cache has to see the unit's requests, if only to let them pass.

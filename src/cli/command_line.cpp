@@ -46,7 +46,7 @@ bool cli_line_ready;  // current_line waits to be run; no input is read meanwhil
 uint32_t cli_line_time;
 bool cli_line_warned;
 bool cli_line_executing;
-char cli_exec_buffer[line_size];
+char cli_exec_buffer[line_size];  // the running line, which its task reads without the lock
 
 enum key : uint32_t {
   key_none = 0,
@@ -169,8 +169,8 @@ void warn_of_slow_start() {
   cli_line_warned = true;
 }
 
-// Lines that begin with "!" run in the heartbeat, all others in the background task; after a
-// lock-up the halt loop runs every line.
+// Lines that begin with "!" run in the heartbeat, others in the background task, and all in the
+// halt loop after a lock-up. Sets cli_heartbeat_line.
 bool line_runs_here() {
   if (lockup_code != 0) {
     cli_heartbeat_line = true;

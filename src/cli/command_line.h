@@ -10,8 +10,7 @@ struct lreq_struct;  // src/resource/lreq.h
 
 // Set to stop a long listing; every listing tests it after each element.
 extern interlocked<uint8_t> cli_abort_output;
-// A command is running: log lines carry no time prefix. Long listings outside of commands set it
-// too.
+// A command is running: log lines carry no time prefix.
 extern std::atomic<bool> cli_command_running;
 // The running line was taken by the heartbeat or after a lock-up.
 extern bool cli_heartbeat_line;

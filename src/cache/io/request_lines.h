@@ -45,7 +45,8 @@ enum class obstacle : uint8_t {
 // These look at the request's real lines, and note the line in its cache_line_waiting.
 // Data is on its way into a line.
 obstacle find_incoming_data(lreq_struct& request);
-// The drives lack data that the cache has: of the request's blocks, or anywhere in its lines.
+// The drives lack data that the cache has: of the request's blocks, or anywhere in its lines. Stuck
+// lines that can be flushed again become dirty.
 enum class extent : uint8_t { blocks, whole_lines };
 obstacle find_unwritten_data(lreq_struct& request, extent range);
 // The cache_result for it: none goes on to the drives, a stuck line fails, all else is parked.

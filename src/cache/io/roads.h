@@ -8,15 +8,15 @@
 // read followed another, and a read that has to wait for a fill starts a read-ahead.
 //
 // A write that goes through invalidates its blocks before it starts and again when it ends, and
-// tells a fill in flight to leave them invalid. The second time holds whatever state the cache is
-// in.
+// tells a fill in flight to leave them invalid. At its end it does so whatever the cache's state.
 #pragma once
 
 #include <cstdint>
 
 #include "src/cache/host_requests.h"
 
-// Results with cache_failed, by where it happened. Unless memory failed, a line was stuck.
+// Results with cache_failed, by where it happened. Unless memory failed or virtual lines ran out, a
+// line was stuck.
 enum cache_failure : uint8_t {
   failed_bypass = 0x03,
   failed_hit_memory = 0x13,
@@ -55,11 +55,11 @@ void cache_read_missing_lines(const lreq_struct& request, const logical_cfg& uni
 void cache_mark_next_line(const lreq_struct& request);
 // A virtual line with this stream depth, or more, is filled when it is asked for.
 constexpr uint8_t cached_stream_depth = 5;
-// A real line with this one starts no read-ahead.
+// A real line with this stream depth, or more, starts no read-ahead.
 constexpr uint8_t spent_stream_depth = 2;
 
 // The host's commands that are outstanding, on average.
 uint32_t averaged_host_queue_depth();
-// While such a write is in flight, the drives and the clean blocks of a line may differ. Count it
+// While a write goes past the cache, the drives and the clean blocks of a line may differ. Count it
 // before its first line is invalidated; its completion counts it off.
 void count_write_through(lreq_struct& request);

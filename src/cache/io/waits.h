@@ -24,8 +24,8 @@ void wake_flush_task();
 // Parked and ready requests.
 uint32_t cache_queued_retries();
 
-// `reasons` has a bit for each wait_reason; those of the highest one that names lines find their
-// lines in line_wake_up_list. Doesn't leave the lock.
+// `reasons` has a bit for each wait_reason. Of those that name a line only the highest counts, for
+// the lines in line_wake_up_list. Doesn't leave the lock.
 void wake_cache_waiters(uint32_t reasons);
 
 // Collects what one completion releases:

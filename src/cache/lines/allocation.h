@@ -1,4 +1,4 @@
-// Gives lines to requests. Nothing here waits; the caller holds the stack lock.
+// Gives lines to requests, under the stack lock. Only cache_remove_damaged_lines may wait.
 #pragma once
 
 #include <cstdint>

@@ -12,7 +12,7 @@ bool state_allows_flushing(uint8_t volume_state);
 // Forgets the line's data, dirty or not, and wakes those who wait for its flush. The caller holds
 // the stack lock. True when requests wait for write lines and this is one.
 bool free_cache_line(uint32_t line);
-// invalidate_unit_cache for every unit that is out of service.
+// As invalidate_unit_cache, for all units out of service; their withheld data stays.
 void invalidate_failed_units_cache();
 // Waits until no flush of the unit (or of any_unit) is in flight, no fill and no transfer. Leaves
 // the stack lock meanwhile; PARSE dispatches its queued requests.

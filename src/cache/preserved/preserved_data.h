@@ -3,7 +3,8 @@
 // The start decides by them whether what it finds is ours, obsolete or another configuration's.
 // While a part of the module's memory is missing, the units that have data in it aren't available.
 // Even a disabled cache may hold dirty lines, so on a board with a write region every host request
-// is shown to it. SYNCHRONIZE CACHE drains it only when a drive of the unit has its own cache on.
+// is shown to it. SYNCHRONIZE CACHE drains it only when a drive of the unit has its own cache on,
+// or soon will.
 #pragma once
 
 #include <cstdint>
@@ -18,7 +19,7 @@ void examine_preserved_data(bool memory_test);
 // disarms when there is none.
 void restore_preserved_data();
 
-// The header names the image's configuration.
+// The header names the image's configuration, or there is no image.
 bool cache_data_matches_config();
 // Both do nothing without a write region.
 void write_cache_preserved_header();

@@ -47,7 +47,7 @@ int32_t compute_cache_disable_code();
 int32_t current_cache_disable_code();
 // Where the cache may do without backup power, the codes for its lack become disable_none.
 int32_t filter_cache_disable_code(int32_t code);
-// The image or the diagnostics allow write caching without backup power.
+// There is an image, and it or the diagnostics allow write caching without backup power.
 bool cache_write_through_forced();
 // Sources are there, but too few of them are good, and the cache may not do without.
 bool cache_lacks_good_backup_power();

@@ -28,7 +28,7 @@ constexpr uint32_t lfsr_piece = 8 << 20;
 
 using pattern = std::array<uint64_t, 2>;
 
-// False when the operation failed; then the result has the error.
+// False, with the error in the result, when the operation failed or the memory corrected errors.
 bool judge(uint32_t returned, const dma_xfer_status& status, uint8_t error, diag_result& result) {
   if (returned == 0 && status.status == 0 && corrected_ecc_message_count == 0) return true;
   result.error = error;

@@ -35,7 +35,7 @@ constexpr uint32_t test_bytes = 8192;
 constexpr uint32_t test_words = test_bytes / 4;
 constexpr uint32_t high_frequency_word = 0x4A4A4A4A;
 
-// Written so that the link, which scrambles everything, carries the pattern itself.
+// The link's own scrambling: a pattern that is XORed with it crosses the link as it is.
 class link_scrambler {
  public:
   explicit link_scrambler(uint32_t words_before) {

@@ -40,7 +40,7 @@ struct postmsg_test_row {
 
 constexpr uint8_t with_type = row_needs_type, listed = row_listed;
 
-// The host never shows a message from some of these replies here: such a test changes nothing.
+// Nothing alters SENSE_CACHE and SENSE_BUS_PARAMS: tests with these replies are only stored.
 constexpr postmsg_test_row postmsg_test_table[] = {
     {0x1703, 0, "Memory Self-Test Error", BMIC_ID_CTLR, listed},
     {0x1705, 0, "Replace Cache Module Backup Power Source", BMIC_SENSE_CACHE, listed},

@@ -1,5 +1,5 @@
-// How the requests of a host's diagnostics program are laid out, and refused. Each family of them
-// numbers its functions and keeps the outcome of the last one for a function that reads it.
+// How the requests of a host's diagnostics program are laid out, and refused. Carriers, cables and
+// Tarvo backplanes keep the outcome of their last function for another one that reads it.
 #pragma once
 
 #include <bit>

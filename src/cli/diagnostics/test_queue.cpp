@@ -37,8 +37,8 @@ intrusive_queue<test_list, &test_list::next> diag_queue;  // guarded by the stac
 
 bool must_end() { return stop_has_begun; }
 
-// For what needs the drives or the configuration at rest. The host's own pause holds nothing up: it
-// may be there so that the tests have the drives for themselves.
+// Something needs the drives or the configuration at rest; its pause is acknowledged here. The
+// host's own holds nothing up: it may be there so that the tests have the drives for themselves.
 bool must_wait() {
   bkgnd_acknowledge_pause();
   return background_paused_by_kx || rescan_under_way;
@@ -186,7 +186,7 @@ bool diags_may_go_on() {
   constexpr uint32_t passes_between_rests = 4;
   static uint32_t passes;
   if (++passes % passes_between_rests == 0) sleep_ticks(1);
-  // A rescan doesn't wait for a test that the debug line runs.
+  // No pause waits for a test that a forced debug line runs in the heartbeat.
   while (current_task() == task_BKGND && !must_end() && must_wait()) sleep_ticks(2);
   return !must_end();
 }

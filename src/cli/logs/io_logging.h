@@ -1,4 +1,4 @@
-// What the request, DMA and allocation logs do from a start on.
+// What the request, DMA and allocation logs do, now and from the next start on.
 #pragma once
 
 #include "src/cli/print/field_desc.h"

@@ -13,7 +13,7 @@ void log_lreq(const lreq_struct& request);
 // The same for prequest_log_enabled; the time is an OS_timestamp.
 void log_preq(const preq_struct& request, uint32_t completion_time);
 
-// When a log stops by itself.
+// When a log stops by itself, and the other one with it.
 struct log_limits {
   uint32_t max_latency = 0;     // stops at a slower request; in units of OS_timestamp, 0: never
   bool locks_up = false;        // at such a request the whole stack locks up

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+// A refused command that is no read counts as a write.
 enum bypass_count : uint32_t { bypassed_read, bypassed_write, refused_read, refused_write };
 
 void count_bypassed(bypass_count which, uint32_t unit, uint32_t drive);

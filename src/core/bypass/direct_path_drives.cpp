@@ -31,7 +31,7 @@ void change_present_drives(Change change) {
   if (changed) aio_notify_host(aio_change::other);
 }
 
-// The firmware's share gives way quickly to a busy host, and comes back slowly.
+// The firmware's share gives way quickly on a busy drive, and comes back slowly.
 uint32_t next_firmware_depth(uint32_t current, uint32_t busy, uint32_t depth) {
   constexpr uint32_t least = least_firmware_depth;
   constexpr uint32_t step = 4;

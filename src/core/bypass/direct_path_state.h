@@ -29,9 +29,9 @@ void aio_host_reevaluate(uint32_t unit);
 // Nothing stands in the way of aio_update_hba_drives.
 bool aio_hba_updates_are_on();
 bool aio_drive_eligible(uint32_t drive);
-// True: the drive's access has changed.
+// Waits for the drive's commands before it withdraws the access. True: the access has changed.
 bool aio_set_drive_access(uint32_t drive, bool grant);
-// The same without waiting for its commands.
+// The same without the wait.
 bool aio_mark_drive_access(uint32_t drive, bool grant);
 // Has the heartbeat reset a drive whose commands don't end.
 void aio_reset_stuck_drive(uint32_t drive);

@@ -80,7 +80,8 @@ bool begin_internal_command(uint8_t opcode, uint32_t drive,
 uint32_t internal_test_unit_ready(uint32_t drive, lreq_struct* logical);
 // Asks once more if the drive first reports its reset.
 uint32_t test_unit_ready_after_reset(uint32_t drive, lreq_struct* logical);
-// Resets the drive before the last try; `retry` allows two more tries, 5 s apart, before that.
+// Resets the drive before the last try; `retry` allows two more tries, 5 s apart, before that. A
+// SAS drive that only waits to be started counts as ready.
 uint32_t test_unit_ready_with_retries(uint32_t drive, lreq_struct* logical, bool retry);
 uint32_t internal_request_sense(uint32_t drive, lreq_struct* logical);
 

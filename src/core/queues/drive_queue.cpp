@@ -136,7 +136,7 @@ void count_queued(const spin_guard&, drive_queue_struct& queue) {
   REQUIRE_IN_TESTS(!request.elevator_down, LOCKUP_REQ_ALREADY_OUTSTANDING);
   spin_guard guard(drive_queue_lock);
   if (request.retry_count == sent_by_error_task) {
-    // The drive's other failed requests wait until it has dealt with this one.
+    // The drive's other failed requests wait until the ERROR task has dealt with this one.
     preq_struct* const other = std::exchange(queue.requeued, &request);
     if (other) elevator_insert(guard, queue, *other);
   } else if (request.logical && is_boostable(*request.logical)) {
