@@ -12,7 +12,7 @@ enum sg_copy_option : uint32_t {
   copy_from_list = 0,     // from the host
   copy_to_list = 1,       // to the host
   copy_by_processor = 2,  // else by the DMA engine
-  // Neither works on a list with the host's addresses (req_host_addresses): that is copied at once.
+  // Ignored for a list with the host's addresses (req_host_addresses), which is copied at once:
   copy_asynchronously = 4,  // counted on the caller's completion record
   copy_by_xor = 0x20,       // XOR into the destination
 };

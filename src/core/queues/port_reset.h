@@ -19,7 +19,8 @@ void update_port_freeze_state();
 // The countdown of the root on the device's active path runs.
 bool device_port_frozen(uint32_t device);
 
-// Once a second for each device while any I/O freeze is on.
+// Counts a device's I/O freeze down, once a second and at each of its events. In the end the device
+// takes requests again, or is failed. May leave the stack lock.
 void io_freeze_timer_tick(uint32_t device);
 
 // Owns the commands that ask drives after a bus reset whether they are ready.

@@ -49,8 +49,8 @@ struct stripe_conflict {
 // that already wait for a lock.
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle);
-// Lets the operations go first that already wait for blocks of the range. Sleeps between its tries,
-// outside the stack lock; returns the handle.
+// Lets the operations go first that already wait for blocks of the range. Between its tries it
+// leaves the stack lock, and the PARSE task serves its deferred work. Returns the handle.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 
 // Somebody holds a lock on blocks of the range.

@@ -20,7 +20,7 @@ constexpr uint32_t connector_limit = sizeof(local_nvram_ctrlr_mode::connector_mo
 extern uint8_t connector_supported_modes[connector_limit];  // bit n: mode n is allowed
 extern uint32_t connector_flags[connector_limit];           // bit 0: the boot connector
 constexpr uint32_t connector_is_boot_connector = 1;
-inline uint8_t boot_connector_enabled;  // off: no connector counts as that
+inline uint8_t boot_connector_enabled;  // off: no connector counts as the boot connector
 inline bool is_boot_connector(uint32_t connector) {
   return boot_connector_enabled && connector < connector_limit &&
          connector_flags[connector] & connector_is_boot_connector;

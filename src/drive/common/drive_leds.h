@@ -38,7 +38,8 @@ enum class predictive_led : uint8_t {
 };
 predictive_led drive_predictive_led(uint32_t drive);
 
-// What the host last asked to blink, and drives that seek meanwhile. Times are in ticks.
+// What the host last asked to blink, and drives that seek meanwhile. Times are in ticks, and in the
+// host's buffers in tenths of a second.
 enum blink_flag : uint8_t { blink_led = 0x01, blink_full_stroke = 0x02, blink_sweep = 0x04 };
 struct blink_record {
   uint32_t duration;  // 0: nothing blinks

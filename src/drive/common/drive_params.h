@@ -33,13 +33,13 @@ struct drive_led {
 };
 static_assert(sizeof(drive_led) == 6);
 inline constexpr bit_name drive_led_names[] = {
-    {"Fault", 0x01, "Fault LED is on"},
-    {"Predictive", 0x02, "Predictive Failure LED is on"},
-    {"Configured", 0x04, "Configured LED is on"},
-    {"Do_Not_Remove", 0x08, "Do Not Remove LED is on"},
-    {"Inactive", 0x20, "LED is inactive"},
-    {"Rebuild", 0x40, "Rebuilding LED is on"},
-    {"Initialize", 0x80, "Has been initialized"},
+    {"Fault", drive_led_fault, "Fault LED is on"},
+    {"Predictive", drive_led_predictive, "Predictive Failure LED is on"},
+    {"Configured", drive_led_configured, "Configured LED is on"},
+    {"Do_Not_Remove", drive_led_do_not_remove, "Do Not Remove LED is on"},
+    {"Inactive", drive_led_inactive, "LED is inactive"},
+    {"Rebuild", drive_led_rebuild, "Rebuilding LED is on"},
+    {"Initialize", drive_led_initialize, "Has been initialized"},
 };
 FIELD_TABLE(decltype(drive_led::overrides), FIELD(header), FIELD(byte0), FIELD(byte1),
             FIELD(byte2));
@@ -375,7 +375,7 @@ inline bool drive_is_ssd(uint32_t drive) { return drive_params[drive].rpm == rpm
 void drive_init();
 
 enum class entry_part : uint8_t {
-  presence,  // what identification finds out; counters, error log and a backplane's bay stay
+  presence,  // identification's findings; `drive_present`, counters, logs, a backplane's bay stay
   all,       // but `acl_buffer`, `i2c_box_number` and a backplane's bay
 };
 enum class entry_buffers : uint8_t { release, keep };  // keep: somebody else has taken them over
@@ -436,6 +436,7 @@ serial_number_text drive_serial_number_trimmed(uint32_t drive);
 
 // Link rates, as link_rate_code; 0: unknown.
 
+// While no limit is known, the negotiated rate.
 uint8_t drive_get_phy_rate_limit(uint32_t drive, uint32_t phy);
 void drive_set_phy_rate_limit(uint32_t drive, uint32_t phy, uint8_t rate);
 // Makes room for the limits of that many phys.

@@ -197,7 +197,7 @@ bool add_expander_to_enclosure_list(uint32_t expander, expander_set check) {
     return false;
   }
   SAS_ENCLOSURE_DATA& box = sas_enclosure[info.DefaultBoxIndex];
-  if (std::ranges::count(box.exp_dev_index, expander)) return true;  // by another task
+  if (std::ranges::count(box.exp_dev_index, expander)) return true;  // another task has added it
   if (box.num_expanders >= expanders_per_box) return false;
   box.num_expanders++;
   const uint32_t per_module = std::max<uint32_t>(info.expanders_per_io_module, 1);

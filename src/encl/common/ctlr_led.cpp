@@ -59,7 +59,7 @@ const char* ctlr_led_name(const void* id, uint32_t size, uint32_t) {
 }
 
 const char* ctlr_led_action_name(const void* state, uint32_t size, uint32_t) {
-  static constexpr bit_name names[] = {{"On", 0}, {"Off", 1}, {"Toggle", 2}};
+  static constexpr bit_name names[] = {{"On", led_on}, {"Off", led_off}, {"Toggle", led_toggle}};
   return cli_value_name(names, state, size, "Undefined");
 }
 

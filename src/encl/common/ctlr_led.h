@@ -40,8 +40,8 @@ extern controller_led_record ctlr_led_table[controller_led_count];
 
 led_result ctlr_led_set(uint32_t led, uint32_t action);
 
-// Shows recent I/O on the activity LED. Returns the ticks since then; with `idle_time`, since the
-// host was last active.
+// Clears `stop_background_bs` and `controller_io`, and shows on the activity LED whether there was
+// I/O. Returns the ticks since the last; with `idle_time`, since the host's last.
 uint32_t ctlr_led_activity_update(bool idle_time);
 extern uint32_t ctlr_led_activity_seconds;  // the heartbeat second of the last update
 

@@ -40,7 +40,7 @@ void refresh_zoned_parent(uint32_t expander) {
   }
 }
 
-// Returns the module that the expander belonged to, or no_io_module.
+// Returns the module that the expander has created, or no_io_module.
 uint32_t fail_io_module_of(uint32_t expander, SAS_ENCLOSURE_DATA& box) {
   for (uint32_t module = 0; module < io_modules_per_box; module++) {
     if (box.io_module_failed_map >> module & 1 ||
@@ -52,7 +52,7 @@ uint32_t fail_io_module_of(uint32_t expander, SAS_ENCLOSURE_DATA& box) {
   return no_io_module;
 }
 
-// The other module has expanders of its own.
+// The box has a module that another device has created.
 bool has_module_beside(uint32_t expander, const SAS_ENCLOSURE_DATA& box) {
   for (uint32_t module = 0; module < io_modules_per_box; module++) {
     if (box.io_module_present_map >> module & 1 &&

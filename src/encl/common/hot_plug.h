@@ -4,10 +4,10 @@
 // parameters are read.
 //
 // The host can hold hot-plug events back. A member that is pulled then stays in its units, and its
-// requests wait for it, for 20 s at most; one whose write cache was on is failed at once. A rescan
-// ends the hold. It begins when the background, the PAL_EVENT task, the ERROR task and the save are
-// at rest and waiting requests leave it memory, and keeps them so. A member that it finds again
-// goes on, unless it lost its write cache; any other drive in a vacated bay is rebuilt.
+// requests wait for it, for 20 s at most; one whose write cache was on is failed at once. If an
+// event was missed, a rescan ends the hold. It begins when the save and the other tasks that work
+// on drives are at rest and waiting requests leave it memory, and keeps them so. A member that it
+// finds again goes on, unless it lost its write cache; any other drive in a vacated bay is rebuilt.
 #pragma once
 
 #include <cstdint>

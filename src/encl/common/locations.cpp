@@ -138,13 +138,12 @@ std::span<display_element> write_vendor_display(const ses_page_set& pages, const
 }
 
 bool serves_bay(uint32_t expander, uint32_t bay) {
-  constexpr uint8_t unreported = 0, first_drive_connector = 0x20, last_drive_connector = 0x2E;
+  constexpr uint8_t unreported = 0;
   const PAL_EXP_INFO& info = expander_info(expander);
   for (uint32_t phy = 0; phy < std::min<uint32_t>(pal_device(expander).NumPhys, device_phy_limit);
        phy++) {
     const uint8_t type = info.Conn_ID[phy].PhyConnType;
-    const bool for_drive =
-        type == unreported || (type >= first_drive_connector && type <= last_drive_connector);
+    const bool for_drive = type == unreported || is_drive_connector(type);
     if (info.PhyRouteAttr[phy] == route_direct && for_drive &&
         info.Conn_ID[phy].DeviceSlotNum == bay)
       return true;

@@ -56,14 +56,14 @@ bool has_page(const managed_cable& cable, uint32_t page) {
   return !(cable.lower_page[2] & memory_is_flat);
 }
 
-// The registers of the logic device are clocked out bit by bit: the number of each one in a group,
-// and twice for a 1 that is written.
+// For each register of a group, one bit of its number goes out on a pin; twice, to write a 1 to the
+// register.
 struct cpld_interface {
   uint8_t type;
   uint8_t group;     // registers at a time
   uint8_t limit;     // of register numbers
-  uint8_t bit;       // of the number that goes out
-  uint8_t pin;       // there
+  uint8_t bit;       // of the number, which goes out
+  uint8_t pin;       // on which it goes out
   bool ends_with_0;  // on the same pin
 };
 constexpr cpld_interface cpld_interfaces[] = {{2, 4, 16, 3, 22, false}, {4, 8, 32, 4, 66, true}};

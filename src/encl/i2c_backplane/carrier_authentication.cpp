@@ -81,7 +81,7 @@ relay relay_challenge(const char* name, uint8_t address, uint32_t box, uint8_t k
 
 constexpr uint32_t slow_answer = 400, quick_answer = 50;
 
-// Asks the carrier of drive 0, twice, since a response that came wrong can't be told.
+// Asks the carrier of drive 0, twice, since a garbled response looks like a good one.
 bool relay_through_first_drive(authentication_block& block) {
   constexpr const char* name = "generate_authentication_response";
   constexpr const char* errors[] = {"",

@@ -29,6 +29,7 @@ bool is_linked_disk(uint32_t drive) {
   return pal_device(drive).DevPresStatus == 1 && !drive_params[drive].non_disk_device_present;
 }
 
+// Resets the I2C bus if the carrier of a drive that is there stays silent.
 bool is_yarrow_carrier_present(uint32_t drive, uint32_t box, uint8_t address) {
   constexpr uint32_t reads_before_reset = 3, reset_ms = 500;
   uint8_t reported;

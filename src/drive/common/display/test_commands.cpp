@@ -46,7 +46,7 @@ void cli_test_set_predict_fail_drive(uint32_t argc, char** argv) {
   drive_params_entry& params = drive_params[*drive];
   mp_increment_counter(*drive, mp_predictive_failure_errors);
   params.predictive_failure_save_tray_data = 0;
-  if (!(params.smart_supported & 1)) {
+  if (!(params.smart_supported & smart_is_supported)) {
     log_info("D%03u does not actually support predictive failure\n", *drive);
   }
   call_for_attention(params.predictive_failure_detected);

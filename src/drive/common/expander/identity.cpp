@@ -171,6 +171,7 @@ void take_board_flags(uint32_t expander, uint32_t flags) {
 }
 
 // In a box with several expanders in each module: whether the two have the same place in theirs.
+// First applies their board flags, if that hasn't been done.
 bool expanders_fan_out_pair(uint32_t a, uint32_t b) {
   if (!is_in_fan_out_box(a)) expander_apply_board_flags(a);
   if (!is_in_fan_out_box(b)) expander_apply_board_flags(b);

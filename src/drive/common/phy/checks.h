@@ -1,4 +1,4 @@
-// The parts of check_phy_errors. Those that take a request expect the stack lock to be held.
+// The parts of the checks in phy_errors.h. Those that take a request expect the stack lock.
 #pragma once
 
 #include <cstdint>

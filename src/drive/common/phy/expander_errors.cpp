@@ -194,7 +194,7 @@ std::optional<uint32_t> ses_elements_before_expanders(std::span<const uint8_t> p
   return {};
 }
 
-// The enclosures of this kind tell a phy's status in five bytes, not in an element of four.
+// The page tells each phy's status in five bytes, not in an element of four.
 bool ses_reports_failed_phy(std::span<const uint8_t> page, uint32_t elements_before, uint32_t phy) {
   constexpr uint32_t bytes_per_phy = 5, status_at = 1;
   constexpr uint8_t code_mask = 0x0F, critical = 0x02, failed = 0x40;

@@ -112,7 +112,7 @@ uint32_t set_drive_param_read_capacity(uint32_t drive, lreq_struct* request,
   const bool is_known = entry.blocks == size.blocks &&
                         entry.logical_block_size_shift_factor == shift &&
                         entry.physical_block_size_shift_factor == size.physical_shift;
-  if (is_known) return 0;  // it has got new firmware, say, and serves
+  if (is_known) return 0;  // it is set up anew in service, as after new firmware
   // Together, for whoever sees `blocks` may write to the reserved area.
   entry.logical_block_size_shift_factor = shift;
   entry.physical_block_size_shift_factor = size.physical_shift;

@@ -1,5 +1,5 @@
-// The mode pages of a drive that is being set up. Declared in parameters.h. Those of a drive that
-// belongs to the host are only read; a page that can't be written stays as it is.
+// The mode pages of a drive that is being set up. Declared in parameters.h. Of a drive that belongs
+// to the host only the ready LED is set. A page that can't be written stays as it is.
 #include <algorithm>
 
 #include "project_ostrel/locks.h"
