@@ -122,7 +122,7 @@ void count_new_record(event_notifier& notifier) {
   drop_oldest(notifier);
 }
 
-// While there is no notifier, the ring keeps the first events since the start for the next one.
+// Without a notifier the ring keeps the first events since start, and notes that others are lost.
 bool ring_takes_events() {
   const bool takes = any_notifier_enabled() || event_sequence < most_unread;
   if (!takes && !event_ring_suspended) {
@@ -152,7 +152,7 @@ void queue_event(const event_code& code, const event_data& data, uint32_t time) 
   event_write_position = after(event_write_position);
 }
 
-// The entry reaches the drives when the image is saved next.
+// The entry reaches the drives with the next save. Asks for one when the last is an hour old.
 void keep_event(const event_code& code, const event_data& data, uint32_t time) {
   event_log_section* log = ris_event_log();
   if (!log) return;

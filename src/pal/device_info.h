@@ -103,7 +103,7 @@ enum bits : uint32_t {
 // While any of these is set the device takes no new requests.
 constexpr uint32_t blocked = 0xFF | TO_HANDLE_SWAP | UNDER_HANDLE_SWAP;
 
-// An adapter reports a failure as the bit above, a success as its complement.
+// An adapter reports a failure as the bit above, a success as the complement of the bit that ends.
 enum completions : uint32_t {
   RESET_COMPLETED = ~UNDER_RESET,
   ABORT_TS_COMPLETED = ~UNDER_ABORT_TASK_SET,

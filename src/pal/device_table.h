@@ -261,7 +261,7 @@ uint32_t PAL_API_DevHandleToPath(uint64_t handle, uint32_t root_index, uint32_t*
 void PAL_API_SetDeviceState(uint32_t device, uint32_t bits);
 void PAL_API_ClearDeviceState(uint32_t device, uint32_t bits);
 
-// Lets every root scan and enter its devices in the table. 0, or 1 when a root failed.
+// Lets every root scan and enter its devices in the table. pal_failed when a root failed.
 uint32_t PAL_API_DiscoverDevices();
 
 void pal_cli_init();

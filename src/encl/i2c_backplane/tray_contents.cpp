@@ -16,6 +16,7 @@
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"
+#include "src/pal/devices/phys.h"
 #include "src/pal/pal_root.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
@@ -125,14 +126,13 @@ bool is_drive_under_reset(uint32_t device) {
 }
 
 bool expander_has_link_errors(uint32_t expander, uint8_t reason) {
-  constexpr uint8_t disabled = 1;
   const PAL_EXP_INFO& info = expander_info(expander);
   const PAL_DEVICE_INFO& device = pal_device(expander);
   for (uint32_t phy = 0; phy < device_phy_limit; phy++) {
     if (!has_phy(info.ErrorEventGeneratedMap, phy)) continue;
     if (reason == failure_missing_phy_link) return true;
-    if ((device.NegLinkRate[phy] & 0xF) != disabled && info.PhyRouteAttr[phy] != route_vacant &&
-        !is_drive_under_reset(device.PhytoIndex[phy]))
+    if ((device.NegLinkRate[phy] & link_rate_mask) != link_rate_disabled &&
+        info.PhyRouteAttr[phy] != route_vacant && !is_drive_under_reset(device.PhytoIndex[phy]))
       return true;
   }
   return false;
@@ -152,7 +152,7 @@ bool links_have_errors(uint8_t reason) {
 // One half of the byte for each phy, phy 1 of the drive in the upper one.
 uint8_t rates_at_drive(uint32_t drive) {
   const auto& rates = pal_device(drive).NegLinkRate;
-  return static_cast<uint8_t>((rates[1] & 0xF) << 4 | (rates[0] & 0xF));
+  return static_cast<uint8_t>((rates[1] & link_rate_mask) << 4 | (rates[0] & link_rate_mask));
 }
 
 uint8_t rates_at_controller(uint32_t drive) {
@@ -162,7 +162,7 @@ uint8_t rates_at_controller(uint32_t drive) {
     const std::span list(hw_board.phy_map, hw_board.number_of_phys);
     const auto phy = std::ranges::find_if(
         list, [&](uint8_t each) { return each < controller_phy_limit && phys >> each & 1; });
-    if (phy != list.end()) rates = rates << 4 | (PALMGR.PhyNegLinkRate[*phy] & 0xF);
+    if (phy != list.end()) rates = rates << 4 | (PALMGR.PhyNegLinkRate[*phy] & link_rate_mask);
   }
   return static_cast<uint8_t>(rates);
 }

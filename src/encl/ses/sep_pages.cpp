@@ -112,7 +112,7 @@ uint32_t find_special_elements(uint32_t box, uint32_t sep, ses_page_set& pages) 
   return FATAL_ERROR;
 }
 
-// What the configuration lists more than once must agree.
+// Notes in the box's record what it has. What the configuration lists more than once must agree.
 class configuration_check {
  public:
   explicit configuration_check(uint32_t box)

@@ -8,7 +8,7 @@
 
 // Notes in the box's record which pages the processor has.
 void get_ses_supported_diagnostic_pages(uint32_t box, uint32_t sep);
-// Returns the status of the last command. What it has read until a failure stays in `pages`.
+// Returns a status, as commands do. What it has read until a failure stays in `pages`.
 uint32_t get_ses_config_pages(uint32_t box, uint32_t sep, ses_page_set& pages);
 
 // Takes over from the active module's configuration what the box consists of; makes the memory for

@@ -170,7 +170,7 @@ void fill_module(uint32_t index, uint32_t number, uint32_t sep, const ses_page_s
   }
 }
 
-// From now on every slot's element is heeded.
+// From now on every slot's element is heeded, with zoning only those of slots that we see.
 void start_control_page(uint32_t index, uint32_t sep) {
   const ses_page_set* const pages = ses_active_pages(index);
   if (!pages || !pages->ses_status_page || !pages->ses_control_page) return;

@@ -19,7 +19,7 @@ void encl_update_drive_bay_info(uint32_t box);
 // The drive is in service, or was until it failed; false for one that was pulled.
 bool encl_is_drive_known(uint32_t drive);
 
-// A drive behind an expander came or went.
+// A drive behind an expander came or went. The second is only for boxes with a SEP.
 void encl_drive_slot_hotplug(uint32_t drive, hotplug_action action);
 void encl_ses_slot_hotplug(hotplug_action action, uint32_t drive);
 

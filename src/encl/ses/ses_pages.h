@@ -14,11 +14,11 @@
 struct ses_page_set {
   uint8_t* ses_config_page;
   uint32_t ses_config_page_size;
-  uint8_t* ses_status_page;  // the last one that was processed
+  uint8_t* ses_status_page;  // the poll compares with it
   uint32_t ses_status_page_size;
-  uint8_t* ses_current_status_page;  // the last one that was read
+  uint8_t* ses_current_status_page;  // the last one that the poll has read
   uint32_t ses_current_status_page_size;
-  uint8_t* ses_arraydevice_hotplug;
+  uint8_t* ses_arraydevice_hotplug;  // read for a drive's slot, or for the diagnostics
   uint32_t ses_arraydevice_hotplug_size;
   uint8_t* ses_add_status_page;
   uint32_t ses_add_status_page_size;

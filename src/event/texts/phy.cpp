@@ -26,11 +26,10 @@ enum phy_event : uint16_t {
 enum link_kind : uint8_t { kind_unknown = 0, kind_drive = 1, kind_connector = 2 };
 
 uint8_t event_device_kind_a(uint32_t expander, uint32_t phy) {
-  constexpr uint8_t first_drive_connector = 0x20, last_drive_connector = 0x2E;
   if (!is_expander(expander) || phy >= device_phy_limit) return kind_unknown;
   const PAL_EXP_INFO& info = expander_info(expander);
   const uint8_t type = info.Conn_ID[phy].PhyConnType;
-  if (type >= first_drive_connector && type <= last_drive_connector) return kind_drive;
+  if (is_drive_connector(type)) return kind_drive;
   const uint8_t route = info.PhyRouteAttr[phy];
   if (route == route_direct) return type ? kind_unknown : kind_drive;
   return route == route_subtractive || route == route_table ? kind_connector : kind_unknown;

@@ -194,11 +194,12 @@ void board_build_connectors(const phy_to_connector_map& map);
 // again until one was good.
 void board_init_from_hpm();
 
-// Null, 0 or board_no_connector when there is none. Internal connectors are looked at first.
+// These two return null when there is none.
 const board_connector* board_get_int_connector_for_phy(uint32_t phy);
 const board_connector* board_get_connector_by_index(uint32_t index);
 uint32_t board_physical_phys(const board_connector& connector);
-// The first connector whose physical phys meet the bits; clears those it owns.
+// The first connector, internal ones first, whose physical phys meet the bits, or
+// board_no_connector; clears those it owns.
 uint8_t board_take_connector_for_phys(uint32_t* phys);
 // Two characters, "??" without a connector: the first two of its name, or under another brand than
 // the server's the first and the third.

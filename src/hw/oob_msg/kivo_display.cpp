@@ -10,7 +10,7 @@
 
 namespace {
 
-// The buffer's records one after the other; the lengths in it are taken as they come.
+// A place in the buffer, whose sections follow each other. Each begins with its length.
 struct status_reader {
   const uint8_t* start;
   uint32_t offset;

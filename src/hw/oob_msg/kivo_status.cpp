@@ -63,6 +63,7 @@ class status_writer {
   }
   void add_stub() { add(le32(stub_length)); }
   void skip(uint32_t length) { length_ += length; }
+  // If there is none, the buffer counts as cut, and all further sections are stubs.
   bool has_room(uint32_t length) {
     const bool fits = length_ + length <= room_;
     if (!fits) cut_ = true;

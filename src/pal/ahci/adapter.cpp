@@ -73,7 +73,7 @@ char letter_of(const AhciPalState& state) {
   return static_cast<char>('A' + state.controller_index);
 }
 
-// Also after the adapter has lost its power, when PI may be gone again.
+// Sets PI if it is empty, as it may be again after the adapter has lost its power.
 uint32_t find_implemented_ports(AhciPalState& state) {
   const uint32_t board_id = state.adapter->vBoardID;
   uint32_t ports = (state.read(CAP) & NP) + 1;

@@ -11,7 +11,7 @@
 // Reports every device that is there, also those that it has reported before. Waits for ports that
 // haven't settled.
 uint32_t PAL_AHCI_ScanDevice(PAL_ROOT* adapter);
-// 0, or 1 when no port has this handle any more.
+// pal_failed when no port has this handle any more.
 uint32_t AhciRemoveHandle(PAL_ROOT* adapter, uint64_t local_handle);
 // Null when no port has this handle.
 AhciPort* find_port_under_adapter_lock(AhciPalState& state, uint64_t local_handle);
@@ -27,8 +27,8 @@ void look_for_lost_link(AhciPort& port, bool device_has_failed);
 // time for the scan, or there was no memory for them.
 void look_for_unknown_devices(AhciPalState& state);
 
-// For every change of the link, not only a removal, and for a device that has turned out to be
-// another. `interrupts` is PxIS.
+// For every change of the link, not only a removal, and for port_recovery::replace_device.
+// `interrupts` is PxIS.
 [[gnu::cold, gnu::noinline]] void AhciHotRemoveDevice(AhciPort& port, uint32_t interrupts);
 
 // For the clean-up.

@@ -63,6 +63,6 @@ void CommandListTimerRoutine(uintptr_t controller_index);
 
 // Somebody will wait for the port to settle, see any_is_awaited().
 void await_port(AhciPort& port);
-// Some port that is awaited hasn't settled. Each is awaited for port_limits::settling at most, also
-// one that settles only for moments.
+// Some port that is awaited hasn't settled; those that have are awaited no longer. The limit is
+// port_limits::settling, also for one that settles only for moments.
 bool any_is_awaited(AhciPalState& state);

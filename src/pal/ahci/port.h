@@ -12,7 +12,7 @@ void AhciInitPort(AhciPort& port);
 // False when the adapter has lost its power, or the platform's firmware has set the port up for
 // itself.
 bool knows_its_memory(const AhciPort& port);
-// The adapter no longer uses the port's memory afterwards.
+// For the clean-up, without the adapter lock: waits until the port's memory is no longer used.
 void AhciShutDownPort(AhciPort& port);
 
 // Issues what is pending: now, or when the device is ready.
@@ -29,7 +29,7 @@ void lose_link(AhciPort& port);
 uint32_t patience_with_link(const AhciPort& port);
 // From now on changes of the link interrupt again, also those that have happened meanwhile.
 void watch_link(AhciPort& port);
-// A reset of ours has taken the link down a moment ago.
+// The link may yet come back from a reset of ours, or come up after spin_up().
 bool link_is_still_due(const AhciPort& port);
 
 // The active commands are pending again. The drive knows nothing of this: before it gets another

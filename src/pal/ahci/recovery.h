@@ -21,6 +21,6 @@ void doubt_device(AhciPort& port);
 // stack gets them back once no data can move for them any more.
 void AhciFailAllCommands(AhciPort& port, request_status error, const char* context);
 
-// Both have reported their end to the stack when they return 0.
+// Both have reported their end to the stack when they return 0. The abort does nothing else.
 uint32_t AhciResetTarget(PAL_ROOT* adapter, uint64_t local_handle);
 uint32_t AhciAbortTaskSet(uint32_t root_index, uint64_t handle, uint32_t tag);

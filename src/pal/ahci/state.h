@@ -82,7 +82,7 @@ struct port_device {
   bool unflushed = false;    // it has taken a write since its last flush
   bool in_doubt = false;     // see doubt_device()
   bool lost_writes = false;  // it began anew unasked while its cache may have held some
-  bool link_is_due = false;  // after our own reset, so that its return is no surprise
+  bool link_is_due = false;  // after our own reset or spin_up(), so its return is no surprise
 
   bool cache_may_hold_writes() const { return unflushed && !cache_off; }
 };
@@ -145,7 +145,7 @@ struct AhciPort {
   // The link went down. It has a while to come back, and doesn't interrupt meanwhile: a bad contact
   // changes a thousand times a second.
   bool link_lost;
-  bool lost_power;           // with the adapter, and its link hasn't been up since
+  bool lost_power;           // with the adapter, and it hasn't been ready since
   uint32_t link_away_since;  // by itself, or by a reset
   bool awaited;              // by the start, a resume or a scan, until it has settled
   uint32_t awaited_since;
@@ -160,8 +160,8 @@ struct AhciPort {
   uint8_t last_slot;          // that was allocated
   uint8_t next_to_issue;
 
-  bool reported;  // to the stack, and not gone since
-  bool seen_dead;
+  bool reported;   // to the stack, and not gone since
+  bool seen_dead;  // its link didn't come up in time, and isn't waited for again
   uint64_t local_handle;
   uint64_t stack_handle;  // 0: the stack has none, and `local_handle` means nothing
   port_device device;

@@ -68,7 +68,7 @@ void end_reset(uint32_t index) {
   pal_device(index).DevResetTime = 0;
 }
 
-// False: it has had its retries.
+// Also ends the reset that failed. False: the device has had its retries.
 bool count_reset_retry(uint32_t index) {
   stack_lock_guard lock;
   end_reset(index);

@@ -79,6 +79,7 @@ uint8_t take_new_box(uint32_t index) {
   return expander_without_box;
 }
 
+// Removes a backplane that is in the box already.
 uint8_t box_of_internal_connector(uint32_t index) {
   const uint32_t phys = device_path(index).CtlrPhyMap;
   for (uint32_t i = 0; i < hw_board.internal_connector_count; i++) {

@@ -23,5 +23,6 @@ enum class list_copy : uint8_t { from_list, to_list };
 bool copy_list_data(const preq_struct& request, uint64_t offset, std::span<uint8_t> buffer,
                     list_copy direction);
 
-// For what the driver answers or reads itself; empty when the request has no data.
+// For what the driver answers or reads itself: of the stack's own lists only the first element.
+// Empty when the request has no data.
 std::span<uint8_t> request_buffer(const preq_struct& request);
