@@ -61,7 +61,8 @@ static_assert(sizeof(PALMGR_EVT) == 48);
 // With the handle of the device's active path.
 PALMGR_EVT event_of_device(pal_event_type type, uint32_t device);
 
-// Does what can't wait and queues a copy for the rest. Takes the stack lock.
+// Does what can't wait and queues a copy for the rest. Takes the stack lock, and may leave it
+// meanwhile.
 void PAL_MGR_SetEvent(const PALMGR_EVT& event);
 
 // For the task itself: the device that it is adding comes behind the events that wait.

@@ -10,7 +10,7 @@
 struct PAL_ROOT;     // src/pal/pal_root.h
 struct preq_struct;  // src/resource/preq.h
 
-// `RequestType`: one bit per kind; `p_request_type` of the physical request has its number.
+// `RequestType`: one bit per kind, which isn't 1 << `p_request_type` of the physical request.
 enum pal_request_type : uint32_t {
   PAL_REQ_TYPE_SAS = 1,
   PAL_REQ_TYPE_SMP = 2,

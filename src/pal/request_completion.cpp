@@ -93,7 +93,7 @@ bool copy_may_be_stale(uint32_t drive) {
   return drive_queues[drive].has_stale_block || !drive_params[drive].drive_present;
 }
 
-// Hands the request to the core. False: the core doesn't want it, and it must be finished here.
+// Finishes a request of the bypass, or sends a failed one again. False: it has yet to be finished.
 bool hand_back(preq_struct& request) {
   if (request.code.originator_code == ORIG_BYPASS) {
     complete_bypass_request(request);

@@ -36,7 +36,7 @@ using host_adapter_service = uint64_t (*)(uint32_t operation, void* host, uintpt
 
 struct host_adapter_context {
   uint32_t interface;  // host_adapter_interface
-  void* host;          // for the routines
+  void* host;          // passed with each call
   host_adapter_service service;
   // The rest is there with host_interface_routines only.
   // Only window 5 is asked for: the AHCI registers. Returns their address.

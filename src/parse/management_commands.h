@@ -19,6 +19,7 @@ struct management_command {
 // Indexed by the command code.
 extern const std::array<management_command, 256> bmic_command_table;
 
-// The SCSI opcodes that carry management commands.
+// For the SCSI opcodes that carry management commands.
 handler_result bmic_dispatch(lreq_struct& request);
+// For codes that have no handler.
 handler_result bmic_invalid_command(lreq_struct& request);

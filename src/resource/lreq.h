@@ -30,8 +30,8 @@ enum request_type_bits : uint32_t {
   req_repeated = 0x00000008,        // dispatched again after a failure
   req_reset_check = 0x00000010,     // the drives' readiness after a port reset; never retried
   req_cache_retry = 0x00000020,     // has already waited in a queue of the cache
-  req_partial_write = 0x00000040,   // a flush whose parity takes the host list as it is
-  req_foreground = 0x00000080,      // as urgent as a host command: latency watched, never boosted
+  req_partial_write = 0x00000040,   // parity and drives take the data from its list, not a copy
+  req_foreground = 0x00000080,      // with req_flush: flushes the caches of a unit's drives instead
   req_counted_read = 0x00000100,    // counted among the unit's active reads
   req_counted_write = 0x00000200,   // counted among the unit's active writes
   req_cache = 0x00000400,           // reads or writes cache lines; completes through the cache
@@ -44,7 +44,7 @@ enum request_type_bits : uint32_t {
   req_listed = 0x00020000,            // on the outstanding list (next_outst, prev_outst)
   req_boosted = 0x00040000,           // a more urgent request waits for this one
   req_write_region = 0x00080000,      // has cache lines in the write region
-  req_marked_block = 0x00100000,      // reads a block that must fail; such errors aren't logged
+  req_marked_block = 0x00100000,      // its errors aren't retried, recovered or listed
   req_media_test = 0x00200000,        // recovered errors count as media errors; never retried
   req_coalesced = 0x00400000,         // its inline list is in use beside a longer one
   req_verify_read = 0x00800000,  // its VERIFY reads on from where it ends, and tries again itself
@@ -88,7 +88,7 @@ struct logical_transfer {
   uint32_t sg_count;
   scatter_gather_element* sg;  // simple_array, the host's own list, or a block of its own
   scatter_gather_element simple_array[inline_sg_elements];
-  // The cache's side. When the host's list is elsewhere it begins in simple_array.
+  // The cache's side of `move`.
   scatter_gather_element cache_array[cache_sg_elements];
   uint8_t reserved[120];
   uint32_t work_buffer_size;
@@ -202,7 +202,7 @@ void lreq_free_sg_buffer(lreq_struct& request);
 preq_struct* lreq_take_embedded_preq(lreq_struct& request);
 // The request reserved for the calling task.
 lreq_struct* get_thread_logical();
-// For PAL_EVENT and ERROR the request they set aside, for everybody else a new one.
+// For PAL_EVENT and ERROR the request they set aside, for everybody else a new one, to be freed.
 lreq_struct* lreq_alloc_for_context();
 
 std::span<lreq_struct> lreq_pool_records();

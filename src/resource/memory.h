@@ -1,5 +1,5 @@
 // All memory of the stack: a host byte pool, two heaps in host memory segment 0, and pools of equal
-// elements.
+// elements. Calls to the first three leave the stack lock for a moment, even if they needn't wait.
 #pragma once
 
 #include <cstdint>
@@ -45,6 +45,7 @@ struct any_pool_buffer {
   xrram_node* node;  // null unless it came from XRRAM
   uint32_t pool;     // memory_pool; 0: nothing allocated
 };
+// May wait for SHRAM.
 void* mem_alloc_any_pool(uint64_t size, any_pool_buffer* buffer);
 
 extern interlocked<uint32_t> alloc_mem_stall_cnt;  // failed OS_byte_allocate calls, everybody's

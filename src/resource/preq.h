@@ -126,9 +126,9 @@ struct physical_transfer {
   xrram_node* datum_staging_buffer_index;
   uint32_t sg_offset;      // where this request's data begins in the logical request's list
   shared_sg_list* sg_ptr;  // the elements that find no room in `sg`
-  void* PAL_sg_ptr;        // the whole list for the platform layer, from SHRAM
+  void* PAL_sg_ptr;        // room for the platform layer's own list, from SHRAM
   uint32_t bytes_to_transfer;
-  uint64_t host_sg_flags;  // bit i: element i addresses host memory
+  uint64_t host_sg_flags;  // nonzero: the elements hold bus addresses
   uint32_t flags;
   uint32_t sg_count;
   scatter_gather_element sg[preq_sg_elements];
@@ -170,7 +170,7 @@ struct alignas(64) preq_struct {
   uint32_t sequence_count;
   uint16_t actual_drive;  // where it finally went
   uint8_t p_request_type;
-  uint8_t unlock_count;  // stripe lock releases owed at completion
+  uint8_t unlock_count;  // of the first in its chain: the unlocks that the stripe lock will take
   uint8_t q_type;        // task attribute
   uint8_t path;
   uint8_t bus_id;  // index of the PAL root
@@ -182,7 +182,7 @@ struct alignas(64) preq_struct {
   void* iop;
   ::PALPhyReq PALPhyReq;
   preq_struct* next_request;  // of the same chain
-  preq_struct* sequence;      // the head of its sequence
+  preq_struct* sequence;      // the first of the next step; itself: it owes an unlock instead
   uint8_t scsi_cdb[16];
   uint64_t stripe;  // first block of the stripe lock
   uint32_t stripe_length;
@@ -219,7 +219,7 @@ struct alignas(64) preq_struct {
   uint8_t iop_error;  // request_status
   uint32_t iop_residual;
   uint32_t timeout_value;    // the heartbeat second at which it times out, once submitted
-  uint32_t timeout_seconds;  // its own time-out, used at every submit
+  uint32_t timeout_seconds;  // its own time-out, if arm_timeout is to use it; 0: no limit
   // The drive's sense data, in either format; sense_bytes() has all of it.
   uint8_t iop_sense_byte_0;
   uint8_t iop_sense_byte_1;
@@ -252,7 +252,7 @@ struct alignas(64) preq_struct {
   // How long its drive had finished nothing when it ended this one, in units of OS_timestamp. The
   // driver's own recovery, which may take longer, doesn't count. 0: not known.
   uint32_t tried_for;
-  uint32_t watched_ends_before;  // those of its drive at the submit
+  uint32_t watched_ends_before;  // watched requests that its drive had ended at the submit
   void (*timeout_handler)(preq_struct* request);
   uint8_t sgl_DMA[200];
 };

@@ -10,7 +10,7 @@ uint32_t SHRAM_Init();
 void SHRAM_Set_Aside(uint32_t task, uint32_t size);
 // Waits until a block fits. Null only for an allocation larger than the whole heap.
 void* SHRAM_Alloc(uint64_t size);
-// Null when no block fits.
+// Null when no block fits. Leaves the stack lock all the same.
 void* SHRAM_Alloc_No_Wait(uint64_t size);
 void SHRAM_Free(void* address);
 // Free bytes.

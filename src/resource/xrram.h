@@ -17,7 +17,7 @@ void XRRAM_Set_Aside(uint32_t task, uint32_t sectors);
 // Waits until a block fits. An allocation of 0 sectors, or of more than the heap has, locks up.
 // Each of the `shares` holders passes `node` to XRRAM_Free.
 void* XRRAM_Alloc(uint64_t sectors, xrram_node** node, uint32_t shares);
-// Null when no block fits.
+// Null when no block fits. Leaves the stack lock all the same.
 void* XRRAM_Alloc_No_Wait(uint64_t sectors, xrram_node** node);
 void XRRAM_Free(xrram_node* node);
 

@@ -12,7 +12,7 @@ struct device_placement {
   enum : uint8_t { no_room, new_entry, done } outcome;
   uint32_t index = device_not_found;
   uint32_t flags = 0;  // of a new entry
-  // The entry that the device had before, and whose removal is still pending.
+  // The entry that it will take over from a device whose removal is still pending.
   uint32_t previous = device_not_found;
 };
 

@@ -26,8 +26,8 @@ struct adapter_up_calls {
   void (*complete_request)(PAL_ROOT* adapter, PALPhyReq* request);
   // An arrival takes its handle from its descriptor.
   void (*post_event)(PALMGR_EVT& event);
-  // Also stores it in the descriptor, whose PALRootPtr must be the adapter. 0: no memory. The
-  // root's RemoveHandle releases it.
+  // Also stores it in the descriptor, whose PALRootPtr it changes from the adapter to the root. 0:
+  // no memory. The root's RemoveHandle releases it.
   uint64_t (*make_handle)(PAL_DEVICE_DESCRIPTOR& device, uint64_t local_handle);
   void (*start_device_task)(PAL_ROOT* adapter, uint64_t handle);
   uint32_t (*device_index)(uint64_t local_handle);
@@ -73,7 +73,7 @@ struct adapter_call_ins {
   void (*clean_up)(PAL_ROOT* adapter);
   void (*disable)(PAL_ROOT* adapter);
   void (*enable)(PAL_ROOT* adapter);
-  // 0: the reset is reported through complete_task_management, perhaps already.
+  // 0: complete_task_management was told that the reset is done.
   uint32_t (*reset_target)(PAL_ROOT* adapter, uint64_t local_handle);
   // Nonzero when the interrupt was this adapter's.
   uint32_t (*interrupt)(PAL_ROOT* adapter, uint64_t message);

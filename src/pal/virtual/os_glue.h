@@ -40,7 +40,7 @@ uint32_t PAL_OS_GetHostAdapterInfo(uint8_t (&information)[16]);
 
 // Outside the stack lock. 0 woken, 1 the host failed, 4 the caller is not that task.
 uint32_t PAL_API_WaitTaskEvent(uint32_t task);
-// 0 sent, 1 not.
+// 0 sent, 1 not. Leaves the stack lock meanwhile.
 uint32_t PAL_API_SignalTaskEvent(uint32_t task);
 
 // The host's context of an adapter, from its `pPsaContext`. Null when the host must not be asked:

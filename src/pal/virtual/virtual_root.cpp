@@ -15,7 +15,7 @@
 namespace {
 
 std::atomic<bool> virtual_pal_initialised;
-std::atomic<uint32_t> adapter_walks;  // under way, of interrupts and timers
+std::atomic<uint32_t> adapter_walks;  // of for_each_ready_adapter, under way
 
 [[gnu::cold, gnu::noinline]] void answer_nobody_there(PALPhyReq& request) {
   preq_struct& owner = *request.UserCmdPtr;

@@ -79,7 +79,8 @@ bool is_about_to_be_written(const resolution& work) {
          is_drive_read(work.request) && !is_host_io(work.request);
 }
 
-// Keeps writes away from the blocks while they are regenerated. False: somebody else has them.
+// Keeps writes away from the blocks while they are regenerated. False: somebody else has them, and
+// a host's request has got the stripe range for which the ERROR task queues it up.
 bool recovery_stripe_lock(resolution& work) {
   preq_struct& request = work.request;
   // A write has its lock. Asking for whole rows on top of it, two failed neighbours would wait for
@@ -270,7 +271,7 @@ progress repair_bad_block(resolution& work) {
 
 progress recover(resolution& work) {
   if (worth_sending_again(work)) {
-    // A drive that reports its errors will soon answer again. For any other one nobody else waits.
+    // The task waits for the next try only at a drive that reports its errors: that answers soon.
     const drive_error verdict = was_not_answered(work.request)
                                     ? judge_error(work.request, work.unit)
                                     : process_errors(work.request, work.unit, *recovery().own);

@@ -69,7 +69,8 @@ bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run,
   return is_read;
 }
 
-// Once may be chance. The units' own commands have waited meanwhile, so the drive was not busy.
+// Once may be chance, and is only noted. The units' own commands have waited meanwhile, so the
+// drive was not busy.
 bool is_slow_again(uint32_t drive) {
   constexpr uint32_t lately = 600;
   static uint32_t latest[MAX_BMIC_DRIVES];  // heartbeat_seconds, or 0. Guarded by the stack lock

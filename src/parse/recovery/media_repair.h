@@ -1,6 +1,6 @@
 // The repair of a block that a member drive cannot read: its data is taken from the unit's
-// redundancy, saved on the drive, and written back. `remap` of the configuration image follows each
-// step, so that a start after a power cut can finish it.
+// redundancy, and written back. Before a REASSIGN BLOCKS it is saved on the drive; `remap` of the
+// configuration image follows each step then, so that a start after a power cut can finish it.
 #pragma once
 
 #include <cstdint>

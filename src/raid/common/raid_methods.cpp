@@ -9,7 +9,7 @@ decltype(raid_method_table) raid_method_table;
 
 namespace {
 
-constexpr uint32_t engine_features = 5;
+constexpr uint32_t engine_features = 5;        // RAID 5 and 50; ris.cpp names the bits
 constexpr uint32_t largest_parity_row = 8192;  // blocks, with the parity strip
 
 constexpr raid_methods no_engine = {};

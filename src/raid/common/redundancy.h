@@ -25,7 +25,7 @@ bool read_block_from_twin(const logical_cfg& unit, uint32_t position, uint32_t d
 
 // From so many clean operations in a row on, an initialisation compares before it writes.
 constexpr uint32_t clean_results_to_compare = 100;
-constexpr uint32_t most_inconsistency_reports = 10;  // of a pass
+constexpr uint32_t most_inconsistency_reports = 10;  // until a pass finds none
 
 // One range of the surface analysis. In an asynchronous check each sub-operation is either run or
 // skipped: the surface analysis waits for all of them.

@@ -8,5 +8,6 @@ enum class after_deletion : uint8_t { leave_unsaved, save };
 // than 0 becomes the configuration's. Drives that are free now keep their copies of the image until
 // ris_clear_unconfigured_drives.
 [[nodiscard]] bool ris_delete_unit(uint32_t unit, uint32_t signature, after_deletion then);
-// The core of it: the unit's entry, its spares, its cached data.
+// The core of it: the unit's entry, its spares, its cached data. Brings drives back into service
+// that only didn't fit the unit, and waits for them.
 void ris_clear_unit_entry(uint32_t unit);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cache/config_changes.h"
@@ -159,7 +160,7 @@ void store_geometry(const unit_update& update) {
   cfg.blk_size_shift_factor = 0;
   cfg.strip_size = static_cast<uint16_t>(params.strip_size);
   cfg.blocks_per_row = params.blocks_per_row;
-  cfg.bytes_per_group = params.strip_size * 512 * (params.primary_drives - 1);
+  cfg.bytes_per_group = params.strip_size * block_size * (params.primary_drives - 1);
   cfg.progress_data = cfg.offset_to_data = params.first_block;
   cfg.blocks_per_drive = params.blocks_per_drive;
   cfg.blocks_on_volume = params.volume_blocks;

@@ -25,7 +25,7 @@ struct set_cfg_params {
   uint64_t volume_blocks;
 };
 
-// Present, and set up so far that its size is known.
+// Present and set up, with a known size.
 bool set_cfg_knows_drive(uint32_t drive);
 
 // For checks that end in `return refused(why)`.
@@ -35,8 +35,8 @@ bool refused(const char* format, const Arguments&... arguments) {
   return false;
 }
 
-// Says in the log why it refuses. Fills in what the host left open in the buffer: the drive types
-// and the cylinders.
+// Mostly says in the log why it refuses. Fills in what the host left open in the buffer, the drive
+// types and the cylinders, and takes unit_exchanges_spares from a hybrid mirror.
 [[nodiscard]] bool set_cfg_validate(uint8_t command, config_buffer& buffer, set_cfg_params& params);
 
 // `length` bytes at an offset that the host has named; null unless they lie within the valid part

@@ -16,7 +16,8 @@ enum ris_copy_result : uint8_t {
 // How many bytes of a copy, as it stands on a drive, its CRC vouches for; or 0.
 uint32_t ris_intact_length(const ris_metadata& stored);
 // Checks a copy as it was read from the drive, and turns a valid one into an image in the host's
-// byte order and our layout, whose numbers are safe to use as indexes and divisors.
+// byte order and our layout, whose numbers are safe to use as indexes and divisors. May set bits of
+// ris_load_status, which the host gets to see.
 ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive);
 void ris_clear_unused_units(ris_metadata& copy);
 

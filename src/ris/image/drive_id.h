@@ -1,5 +1,5 @@
-// The image's table of drive identities, by which a load tells whether a copy was written for the
-// very drive that carries it.
+// The identities of drives. By the one in its header a load tells whether a copy of the image was
+// written for the very drive that carries it. The image also has a table of them.
 #pragma once
 
 #include <cstdint>
