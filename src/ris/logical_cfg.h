@@ -119,7 +119,7 @@ enum spare_status_bit : uint8_t {
 enum redundant_path_flag : uint8_t {
   paths_redundant = 0x01,  // every member has two
   paths_redundancy_lost = 0x02,
-  paths_redundancy_lost_before = 0x04,
+  paths_redundancy_lost_before = 0x04,  // the host has accepted the loss
 };
 
 // Bits of unit_encryption_flags.

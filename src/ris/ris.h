@@ -55,7 +55,7 @@ bool ris_drive_is_configured(uint32_t drive, uint32_t unit = any_unit);  // any 
 // data.
 bool ris_drive_serves_only_others(uint32_t drive, uint32_t unit);
 bool ris_drive_in_cfg(uint32_t drive, const logical_cfg* unit);
-// No unit relies on the data of this drive.
+// No unit relies on the data of this drive. True without an image.
 bool ris_drive_has_no_good_role(uint32_t drive);
 // A bit for each drive that is configured for the unit.
 uint32_t ris_unit_drive_bitmap(uint32_t unit);

@@ -95,7 +95,7 @@ bool has_older_commands(const lreq_struct& reset, uint32_t unit) {
 
 // A slow drive may hold up the unit's commands for minutes, and nobody else has to wait for them.
 // So this is called again every tick. Nobody waits for the reset either: some of those commands may
-// themselves wait until everybody else's have ended. It does nothing while the units rest for one.
+// themselves wait until everybody else's have ended. While all units rest, the reset only waits.
 tmf_result reset_unit(lreq_struct* request, uint32_t unit) {
   const bool exists = request && unit_exists(unit);
   const bool has_begun = unit < unit_count && bypass_hold_unit(unit, exists);

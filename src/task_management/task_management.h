@@ -37,6 +37,7 @@ handler_result bmic_reset_device(lreq_struct& request);
 tmf_result host_device_reset(lreq_struct* request, uint32_t device, uint32_t path);
 tmf_result host_passthru_lun_reset(lreq_struct* request, uint32_t device, uint32_t path,
                                    uint32_t lun);
+// What `unit` is: a LUN of the device, or the number of a logical drive.
 enum class lun_addressing : uint8_t { device = 0, logical_unit = 1 };
 tmf_result host_lun_reset(lreq_struct* request, lun_addressing addressing, uint32_t device,
                           uint32_t path, uint32_t unit);
@@ -66,7 +67,7 @@ void tmf_device_complete(uint32_t device, uint32_t unit, uint32_t code);
 constexpr uint32_t tmf_every_device = 32;
 void tmf_remove_device_records(uint32_t device);
 
-// The work of the "Task Management" service, once a second while functions are outstanding.
+// The work of the "Task Management" service, once a second while merged or finished functions wait.
 void tmf_service_tick(uint32_t period, service_state& state, uint32_t elapsed_ticks);
 
 void tmf_cli_register();

@@ -168,7 +168,8 @@ void wait_for_equal_function(tmf_entry& entry) {
 
 enum class insertion : uint8_t { insert, probe };
 
-// True: it is merged with the latest function of the list.
+// True: it is merged with the latest function of the list, or would be. Also finishes the device's
+// functions that only waited for its commands.
 bool tmf_list_insert(tmf_entry& wanted, insertion mode) {
   stack_lock_guard lock;
   const bool merged = tmf_list.tail && merges_with(wanted, *tmf_list.tail);

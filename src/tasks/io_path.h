@@ -16,7 +16,7 @@ struct palrequest_pool;
 constexpr uint32_t unit_count = 64;  // logical drives 0 to 63
 constexpr uint32_t controller_unit = 64;
 
-// Bits of diags_options that the host path obeys.
+// Bits of diags_options.
 enum diags_option : uint32_t {
   diags_no_block_repair = 1u << 0,
   diags_no_surface_analysis = 1u << 4,

@@ -32,13 +32,14 @@ struct ris_write {
 [[nodiscard]] bool ris_prepare_write(const ris_write& write, internal_command_desc& command,
                                      preq_struct& physical, lreq_struct& logical);
 // The caller sets the logical request's physical_count; the transfer that brings it to 0 ends the
-// wait_for_internal_commands of the calling task. Gives the status if the descriptor asks to wait,
-// else 0.
+// wait_for_internal_commands of the calling task. Gives the status if the descriptor asks to wait
+// or the drives are gone, else 0.
 uint8_t ris_issue_io(const internal_command_desc& command);
 // For the completion of physical requests: a chunk of such a transfer has ended.
 void ris_complete_request(preq_struct& request);
 
-// Also true when the drive could not be read: it may carry a configuration.
+// Also true when the drive could not be read: it may carry a configuration. A drive that times out
+// again and again meanwhile is failed.
 bool drive_has_tessaro_metadata(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t size);
 // So many zero bytes where a copy would begin mean that there is none.
 constexpr uint32_t ris_blank_test_bytes = 256 * 1024;

@@ -47,7 +47,7 @@ bool may_wait_for_other_save(uint32_t task) {
          task != saving_task;
 }
 
-// False: the caller has nothing more to do.
+// False: the caller has nothing more to do. A save that can't run now is left to the background.
 bool save_is_due() {
   if (!global_ris) {
     ris_save_pending = 0;
@@ -71,6 +71,7 @@ bool save_is_due() {
   return !ris_save_pending;
 }
 
+// Asked after each wait. False: the rest is left to the background, if there still is an image.
 bool may_go_on() {
   if (ris_can_be_saved() && !discovery_in_progress) return true;
   ris_save_pending = global_ris != nullptr;
@@ -187,7 +188,7 @@ uint32_t write_copy(uint32_t drives, uint32_t sector) {
   return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }
 
-// Gives the drives that have the image now.
+// Gives the drives that have both copies now.
 uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
@@ -218,7 +219,8 @@ void save_once() {
   count_pass();
   const uint32_t written = ris_save_write_drives(drives);
   if (drives.all != 0 && written == 0 && !ris_save_redo) return ris_note_snapshot_refused();
-  // A drive that left meanwhile was failed, which asks for the next pass; or a search has begun.
+  // A drive that left meanwhile was failed, which asks for the next pass. Only during a search or a
+  // removal it may be missing without that.
   if (written == drives.all || may_go_on()) ris_note_snapshot_saved();
 }
 

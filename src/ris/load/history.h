@@ -48,7 +48,7 @@ using drive_records = std::span<const drive_ris_data>;
 
 // By their identifiers, since a unit may have been laid out anew. Older firmware gave it none.
 bool is_same_unit(const logical_cfg& a, const logical_cfg& b);
-// Another drive has the same serial number, which then tells nothing.
+// For a present drive: another one has the same serial number, which then tells nothing.
 bool shares_its_name(uint32_t drive);
 // The index under which the copy lists the drive, or no_such_drive.
 uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive);

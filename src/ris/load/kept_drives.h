@@ -6,7 +6,8 @@
 
 struct logical_cfg;
 
-// For a drive that has arrived. Blocks while the drive's copy of the configuration is read.
+// For a drive that has arrived. Unless this is true it is rebuilt next, so failed units that wait
+// for its data in another bay give that up. Blocks while its copy of the configuration is read.
 bool ris_may_have_data_of_its_own(uint32_t drive);
 // The same for one that a failed unit looks for in another bay. Somebody has mixed the drives up,
 // or taken the wrong one for a replacement.

@@ -131,7 +131,7 @@ void move_new_drives_to_missing_positions(config_load& load) {
   }
 }
 
-// Drops an image that cannot be right.
+// Fits the adopted image to the drives that are there, and drops one that cannot be right.
 void reconcile(config_load& load, const ris_metadata& winner) {
   make_room_for_missing_boxes(load, winner);
   for (const uint32_t drive : set_bits(present_drives())) {

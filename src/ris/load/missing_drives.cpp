@@ -1,4 +1,4 @@
-// Members that are gone, the drives that have taken their places, and images that cannot be right.
+// Members that are gone, and the drives that have taken their places.
 #include <algorithm>
 
 #include "src/bkgnd/rebuild.h"

@@ -41,5 +41,5 @@ bool valid_replacement_for_hybrid_volume(const logical_cfg& unit, uint32_t drive
 
 // Gives a new drive the index of a missing configured drive that was in the same box and bay.
 // Returns the drive's index afterwards.
-constexpr uint8_t own_bay = 255;
+constexpr uint8_t own_bay = 255;  // the one that the drive is in now; the same value as no_bay
 uint32_t move_drive_to_missing_position(uint32_t drive, uint8_t bay);

@@ -18,7 +18,7 @@ extern uint16_t drive_array_map[MAX_BMIC_DRIVES];
 extern interlocked<uint64_t> array_units[unit_count];
 void ris_group_arrays();
 
-// Says which drive it is that the unit has twice.
+// False: the log says which drive the unit has twice.
 bool ris_has_distinct_members(uint32_t unit, const logical_cfg& cfg);
 bool ris_units_same_array(uint32_t a, uint32_t b);
 // The unit has a member among the drives of the bit map, and uses blocks of this range on it.

@@ -71,8 +71,8 @@ bool removal_loses_data(uint32_t drive);
 // Another drive has a copy of all that units have on this one. Parity isn't a copy: it may be wrong
 // after a power cut.
 bool has_copies_elsewhere(uint32_t drive);
-// If one of its units can't do without the drive, it stays. Else they read nothing there until the
-// ERROR task has failed it.
+// If one of its units can't do without the drive, it stays, and their next flushes fail. Else they
+// read nothing there until the ERROR task has failed it.
 void note_block_lost_in_flush(const preq_struct& flush);
 // The drive has lost a block that it had accepted, and stays all the same: so each of its units
 // tells the host.

@@ -26,7 +26,7 @@
 
 namespace {
 
-// The drive was never identified, or is gone.
+// The drive was never identified, is gone, or hasn't failed.
 constexpr uint8_t lasting_reasons[] = {failure_none,
                                        failure_removed,
                                        failure_init_request_sense,

@@ -23,11 +23,12 @@ bool ris_volume_lacks_data(logical_cfg& unit);
 // Logs what a failed unit's disks still have, and so whether the operator may accept the unit.
 void ris_say_how_to_accept(uint32_t unit);
 
-// True when it logged an event: the state changed, and events are not suppressed.
+// True when it logged an event, and so may have left the stack lock: the state changed, and events
+// are not suppressed.
 bool ris_set_volume_state(uint32_t unit, uint8_t state);
 
 // After any change of the unit's drives: refreshes their states, releases substitutes that are no
-// longer needed and stores the state that follows. The caller saves the image.
+// longer needed and stores the state that follows. May leave the stack lock; the caller saves.
 enum class host_paths : uint8_t { leave, reevaluate };
 void ris_evaluate_unit(uint32_t unit, host_paths paths);
 // Every unit for which the drive is configured, unless it waits for a loose cable.

@@ -16,6 +16,7 @@
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/common/boxes.h"
+#include "src/encl/i2c_backplane/backplane_records.h"
 #include "src/pal/device_table.h"
 #include "src/resource/lreq.h"
 #include "src/ris/ris.h"
@@ -271,12 +272,10 @@ bool is_listed_non_disk(uint32_t device) {
 }
 
 uint8_t group_size_of(const report& out, uint32_t device) {
-  constexpr uint8_t in_no_backplane = 0xFF;
   if (device == controller_lun_index) {
     uint8_t size = 1;
     for (uint32_t drive = 0; drive < PALMGR.MaxDirectAttachDevices; drive++) {
-      size +=
-          drive_counts_as_present(drive) && drive_params[drive].i2c_device_id != in_no_backplane;
+      size += drive_counts_as_present(drive) && drive_params[drive].i2c_device_id != no_i2c_address;
     }
     return size;
   }

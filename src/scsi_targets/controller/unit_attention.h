@@ -12,7 +12,7 @@ enum unit_attention : uint8_t {
   attention_mode_page_changed = 0x20,
 };
 
-// Units that don't exist give 4, others 0.
+// Numbers that no unit can have give 4, others 0.
 uint32_t set_unit_attention(uint32_t unit, uint8_t attentions);
 uint32_t clear_unit_attention(uint32_t unit);
 // True when the command is answered and goes no further: with the unit's attention, or because no

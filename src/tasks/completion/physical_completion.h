@@ -16,7 +16,7 @@ bool error_task_may_help(const preq_struct& request);
 // Gives a failed request to the ERROR task if that can help; else as physical_post_process.
 void physical_request_complete(preq_struct& request);
 // For a request whose outcome is final: XORs what was read, releases the buffer, and moves the
-// request's sequence on.
+// request's sequence on. But a write that only a substitute has taken goes to the member first.
 void physical_post_process(preq_struct& request);
 // Counts the request off its logical one, at once or through the CMPLT task.
 void queue_physical_completion(preq_struct& request);

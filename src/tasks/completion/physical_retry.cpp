@@ -40,7 +40,7 @@ void freeze_if_unreachable(const preq_struct& request, const PAL_DEVICE_INFO& de
 bool owner_wants_no_retry(const preq_struct& request, const PAL_DEVICE_INFO& device) {
   const uint8_t originator = request.code.originator_code;
   if (originator == ORIG_PASS_THROUGH && in_hd_cert_mode()) return true;
-  // The reset was for those that it has held up, and it would hold them up again.
+  // A long command was reset because others waited for it, and would hold them up again.
   if (request.iop_error == SMGR_ERR_BDR_SENT && is_long_host_command(request)) return true;
   if (request.iop_error == SMGR_ERR_CMD_TMO && device.DeviceType != device_SES &&
       originator != ORIG_INTERNAL_OTHER) {

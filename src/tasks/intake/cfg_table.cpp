@@ -14,7 +14,6 @@ uint8_t performant_mode;
 namespace {
 
 constexpr uint32_t active_performant = 0x4;
-constexpr uint32_t active_direct_path = 0x100;
 constexpr uint32_t host_direct_path = 0x100;
 constexpr uint32_t host_handles_unit_attention = 0x1;
 

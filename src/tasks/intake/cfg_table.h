@@ -48,6 +48,8 @@ static_assert(offsetof(ciss_cfg_table, driver_version) == 0x7C);
 static_assert(offsetof(ciss_cfg_table, word_176) == 176);
 static_assert(sizeof(ciss_cfg_table) == 196);
 
+constexpr uint32_t active_direct_path = 0x100;  // in active_transport
+
 // Null until the transport is set up.
 extern ciss_cfg_table* cfg_table;
 

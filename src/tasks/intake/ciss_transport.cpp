@@ -140,7 +140,9 @@ host_lun_info ciss_get_lun_info(const host_object& object) {
       .lun = from_bytes<le64>(list.lun), .timeout = list.timeout, .cdb_length = list.cdb_length};
 }
 
-bool ciss_host_supports_aio() { return cfg_table && cfg_table->active_transport & 0x100; }
+bool ciss_host_supports_aio() {
+  return cfg_table && cfg_table->active_transport & active_direct_path;
+}
 
 uint32_t ciss_max_commands() { return cfg_table ? cfg_table->max_commands : 0; }
 

@@ -8,10 +8,10 @@
 struct lreq_struct;
 
 void queue_for_dispatch(lreq_struct* request);
-// Only those; for the PARSE task.
+// Only what queue_for_dispatch has queued. For the PARSE task.
 void dispatch_queued_requests();
-// For a handler that finds a pool empty. The PARSE task must not wait for a request: the others may
-// all be those of commands that wait for the PARSE task.
+// For a handler that finds a pool empty, or waits for older commands. The PARSE task must not wait
+// for a request: the others may all be those of commands that wait for the PARSE task.
 void dispatch_a_tick_later(lreq_struct& request);
 bool some_wait_for_next_tick();
 // For a failed request that is to be tried again.

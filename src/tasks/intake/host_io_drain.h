@@ -20,7 +20,7 @@ class host_io_drain {
   host_io_drain(const lreq_struct* own, cached_writes cached, const rest_limit& limit = {});
   // False: the limit was over first, and the handler has to give up.
   bool is_at_rest() const { return at_rest_; }
-  // The cache could write everything, too.
+  // With cached_writes::flush: the cache could write everything, too.
   bool is_complete() const { return complete_; }
 
  private:

@@ -47,7 +47,7 @@ FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_c
 // FIELD(host_object).printed_by(print_host_object).
 const char* print_host_object(const void* object, uint32_t size, uint32_t depth);
 
-// One buffer for scatter-gather lists of any length, which requests share when LPRAM has no room.
+// A buffer for a scatter-gather list of any length, for one request at a time when LPRAM is full.
 struct shared_sg_buffer {
   void* list;  // null until the array stack has started
   interlocked<uint32_t> users;

@@ -68,8 +68,9 @@ uint32_t task_queue_receive(uint32_t own_task);
 uint32_t task_queue_send(uint32_t task);
 // The calling task, or task_external.
 uint32_t current_task();
-// False for the tasks that must keep going for I/O to complete or to time out.
+// False for the tasks that must keep going for I/O to complete or time out, and in other threads.
 bool task_may_wait_for_drives();
 
-// Every task loop calls this once per pass and returns from its entry when it gets 1.
+// Every task loop calls this once per pass and returns from its entry when it gets 1: the host has
+// been told that the thread ends, and may free everything. The last one shuts the adapters down.
 uint8_t task_should_exit();

@@ -240,7 +240,7 @@ void watch_resets() {
 }
 
 // Root 0 is the only one whose ports are reset.
-void bus_reset_ended(bus_reset_state& reset) {
+void check_bus_reset(bus_reset_state& reset) {
   constexpr uint8_t seconds_to_next_report = 60;
   static bool dumped;
   const uint32_t commands = IoPathVars.physicals_outstanding;
@@ -404,5 +404,5 @@ void device_action_tick() {
 void bus_reset_tick() {
   bus_reset_state& reset = bus_reset[0];
   if (PALMGR.PALRootCount == 0 || reset.countdown == 0) return;
-  if (--reset.countdown == 0) bus_reset_ended(reset);
+  if (--reset.countdown == 0) check_bus_reset(reset);
 }
