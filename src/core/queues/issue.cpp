@@ -322,7 +322,8 @@ bool waits_for_removal(const preq_struct& request) {
 }
 
 bool rebuild_window_holds(uint32_t drive) {
-  return !drive_is_ssd(drive) && rebuild_window_is_open();
+  return drive_params[drive].rebuild_queue_depth != 0 && !drive_is_ssd(drive) &&
+         rebuild_window_is_open();
 }
 
 preq_struct* find_outstanding_drive_request(uint32_t drive) {
