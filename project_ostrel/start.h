@@ -5,7 +5,7 @@
 
 #include "src/base/interlocked.h"
 
-// The first half of the second start stage is done. In crash mode nobody waits for that.
+// The first half of the second start stage is done. In crash mode this is set before that begins.
 extern interlocked<uint8_t> startup_complete;
 extern interlocked<uint8_t> stack_ready;     // the controller is ready for commands
 extern interlocked<uint8_t> stop_has_begun;  // a sleep, until the resume, or a shutdown
@@ -21,6 +21,7 @@ void show_uefi_version();
 void update_kivo_shared_memory();
 // The first half of the second start stage, on the PARSE task.
 void wait_for_secondary_adapters();
+// The host's waits for stack_ready and for startup_complete.
 void wait_for_ts_start();
 void wait_for_ts_init();
 uint8_t ts_is_started();

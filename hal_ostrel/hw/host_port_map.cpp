@@ -20,8 +20,8 @@ namespace {
 constexpr uint32_t last_sata_phy = 13;  // that has a signal group
 constexpr uint32_t first_nvme_phy = 14;
 constexpr uint32_t sata_bus_count = i2c_last_switched_bus - i2c_first_switched_bus + 1;
-constexpr uint8_t first_nvme_bus = 20;
-constexpr uint8_t last_nvme_bus = 39;
+constexpr uint8_t first_nvme_bus = i2c_first_port_map_bus;
+constexpr uint8_t last_nvme_bus = i2c_last_port_map_bus - 1;  // the last one gets no record
 constexpr uint8_t last_select_code = 15;
 
 port_map_records good_records;

@@ -23,14 +23,14 @@ namespace {
 constexpr uint32_t most_tries = 3;
 constexpr uint32_t poll_ticks = 50;
 
-bool has_motor(uint32_t drive) {
+bool takes_start_stop(uint32_t drive) {
   const uint8_t type = pal_device(drive).DeviceType;
   return type == device_SATA || type == device_SAS || type == device_NVMe;
 }
 
 bool is_present(uint32_t drive) { return drive_params[drive].drive_present; }
 
-// The caller's logical request, or one for the time.
+// The caller's logical request. Without one: an ERROR task's own, else one for the time.
 class borrowed_request {
  public:
   explicit borrowed_request(lreq_struct* given)
@@ -154,7 +154,7 @@ uint32_t spin_drive(uint32_t drive, spin_direction direction, void* buffer, uint
   if (drive >= PALMGR.MaxDrivesOnCtlr) return FATAL_ERROR;
   uint32_t result = 0;
   drive_spin state = drive_spinning;
-  if (has_motor(drive)) {
+  if (takes_start_stop(drive)) {
     const borrowed_request logical(nullptr);
     const bool up = direction == spin_direction::up;
     result = up ? spin_up(drive, *logical, buffer, length) : spin_down(drive, *logical);
@@ -167,7 +167,7 @@ uint32_t spin_drive(uint32_t drive, spin_direction direction, void* buffer, uint
 }
 
 uint32_t spin_down_drive(uint32_t drive, lreq_struct* logical) {
-  if (drive >= PALMGR.MaxDrivesOnCtlr || !has_motor(drive) || !logical) return FATAL_ERROR;
+  if (drive >= PALMGR.MaxDrivesOnCtlr || !takes_start_stop(drive) || !logical) return FATAL_ERROR;
   return run_internal_command(
       {.opcode = SCSI_START_UNIT, .drive = drive, .options = option_immediate, .logical = logical});
 }

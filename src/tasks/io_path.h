@@ -49,7 +49,7 @@ struct io_path_vars {
   interlocked<uint8_t> bus_reset_occurred;
   interlocked<uint8_t> prequest_log_enabled;
   interlocked<uint8_t> abnormal_volume_state;
-  interlocked<uint8_t> stop_background_bs;  // background work must stop
+  interlocked<uint8_t> stop_background_bs;  // the host has sent something since the latest look
   interlocked<uint8_t> expand_needed;
   interlocked<uint8_t> connectors_all_hba;  // the host has all drives to itself: no units
   interlocked<uint8_t> connectors_all_raid;

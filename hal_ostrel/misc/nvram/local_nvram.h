@@ -165,8 +165,8 @@ struct [[gnu::packed]] local_nvram {
   uint32_t backup_charge_time;
   uint8_t backup_external_state;
   uint8_t reserved_1503[2591];
-  uint8_t checksum;  // bytes 6 to 4094 sum to 0
-  uint8_t reserved_4095;
+  uint8_t checksum;       // bytes 6 to 4094 sum to 0
+  uint8_t reserved_4095;  // must stay 0: the check of a loaded image sums it, too
 };
 static_assert(offsetof(local_nvram, primary_boot_unit_id) == 266);
 static_assert(offsetof(local_nvram, pci) == 371);

@@ -70,6 +70,7 @@ struct pic_request {
 
 bool ask_sep(uint32_t sep, const pic_request& asked, void* answer = nullptr) {
   if (sep == device_not_found) return false;
+  // Byte 3 is the upper byte of the microcontroller's number, or the number of a register.
   const uint8_t cdb[10] = {asked.length ? SCSI_BMIC_DATA_IN : SCSI_BMIC_DATA_OUT,
                            0,
                            static_cast<uint8_t>(asked.pic),

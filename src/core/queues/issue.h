@@ -18,8 +18,7 @@ extern interlocked<uint64_t> units_held_by_removals;
 extern interlocked<uint32_t> drive_left_for_later;
 bool waits_for_removal(const preq_struct& request);
 
-// The rebuild's window is open, and the drive rotates: if the rebuild uses it, host requests wait
-// although it may be idle.
+// The rebuild keeps the drive to itself for now: host requests wait although it may be idle.
 bool rebuild_window_holds(uint32_t drive);
 
 // The first request that the drive has, or null.

@@ -17,8 +17,8 @@
 
 namespace {
 
-// The element for all slots.
-std::optional<uint32_t> first_slot_element(const ses_page_set& pages) {
+// The element that stands for all slots together. That of slot n is n places behind it.
+std::optional<uint32_t> overall_slot_element(const ses_page_set& pages) {
   std::optional<uint32_t> found;
   for_each_ses_type(pages, [&](const ses_type_header& type, uint32_t number) {
     if (type.type == ses_array_device && !found) found = number;
@@ -30,8 +30,8 @@ std::optional<uint32_t> first_slot_element(const ses_page_set& pages) {
 uint8_t* slot_element(uint32_t index, uint32_t slot, held_page page) {
   const ses_page_set* const pages = ses_active_pages(index);
   if (!pages || slot == 0 || slot > sas_enclosure[index].bay_count) return nullptr;
-  const std::optional<uint32_t> first = first_slot_element(*pages);
-  return first ? ses_element(pages->*page.bytes, pages->*page.size, *first + slot) : nullptr;
+  const std::optional<uint32_t> overall = overall_slot_element(*pages);
+  return overall ? ses_element(pages->*page.bytes, pages->*page.size, *overall + slot) : nullptr;
 }
 
 constexpr held_page held_control = {&ses_page_set::ses_control_page,

@@ -50,8 +50,8 @@ box_spread group_by_box(logical_cfg& unit) {
 }
 
 // Spreads the drives of each box over the groups, so that a lost box takes few drives from each.
-// That helps if their parity can then replace at least the smallest box, or if an average box has
-// so few drives that most groups lose only one. Otherwise a lost box fails the unit in any order.
+// The unit can only survive that if the parity of all groups together replaces at least the
+// smallest box. If it can't, the drives stay box by box, unless an average box has few drives.
 void deal_to_parity_groups(logical_cfg& unit, box_spread spread) {
   const uint32_t groups = unit.num_parity_groups;
   const bool box_can_be_lost = unit.parity_drive_count * groups >= spread.fewest_drives;

@@ -45,10 +45,9 @@ bool has_invalid_field(const lreq_struct& request) {
   constexpr uint8_t group_number = 0x1F;
   constexpr uint8_t protection = 0xE0;
   const uint8_t* cdb = request.CmdCdb;
-  const uint32_t transfer_budget = shared_memory.transfer_sectors / 8;
   return (cdb[0] == SCSI_VERIFY_10 && cdb[6] & group_number) ||
          (cdb[0] == SCSI_VERIFY_16 && cdb[14] & group_number) || cdb[1] & protection ||
-         request.block_count > transfer_budget / 2;
+         request.block_count > max_bkgnd_transfer_blocks() / 2;
 }
 
 bool compares(const lreq_struct& request) {
@@ -56,7 +55,8 @@ bool compares(const lreq_struct& request) {
   return kind == comparison::each_block || kind == comparison::one_block_with_all;
 }
 
-// The buffer begins with what the blocks are compared with.
+// The buffer begins with what the blocks are compared with. The status then says that they differ:
+// no read ends with it by itself.
 void compare(lreq_struct* read, void*) {
   const uint8_t* const expected = read->xrram_buffer_index->start;
   const auto* const found = reinterpret_cast<const uint8_t*>(read->transfer.sg[0].address);

@@ -3,5 +3,5 @@
 
 #include "src/parse/command_handler.h"
 
-// Keeps the PARSE task until it is done.
+// Called again after each of its reads: the PARSE task doesn't wait for the drives.
 handler_result scsi_verify(lreq_struct& request);
