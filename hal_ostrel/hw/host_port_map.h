@@ -40,8 +40,8 @@ struct port_map_records {
 // Null until a port map was good; from then on it never changes.
 const port_map_records* hpm_records();
 
-// 0: the map is good, or an earlier one was; `connectors` is filled by the first good one. 1: it
-// may hold anything.
+// 0: the map is good, or an earlier one was; `connectors` is filled by the first good one.
+// 1: `connectors` may hold anything.
 uint32_t hpm_parse(const host_port_map* map, phy_to_connector_map& connectors);
 // What hpm_parse does with a map's records. False when they aren't all good.
 bool hpm_convert(const host_port_map& map, uint8_t& next_nvme_bus, port_map_records& records,

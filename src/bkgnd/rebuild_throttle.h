@@ -14,7 +14,7 @@ enum rebuild_throttle_mode : uint32_t {
 
 struct rebuild_throttle_record {
   interlocked<uint32_t> mode;           // rebuild_throttle_mode
-  interlocked<uint32_t> window_start;   // OS_timestamp; host requests that end in it move it on
+  interlocked<uint32_t> window_start;   // OS_timestamp; anew when a host request ends in a window
   interlocked<uint32_t> window_length;  // of 10 microseconds
   uint8_t suspended;                    // somebody waits for memory, a stripe, a save or a pause
   uint32_t blocks_total;                // rebuilt since the last rate check

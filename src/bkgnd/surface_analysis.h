@@ -3,8 +3,8 @@
 //
 // It gives a new unit its parity or equal copies after the first write, and later checks it once in
 // its period. It keeps an operation of each running unit in flight; its checks cross no strip.
-// After one that found anything wrong, it checks a single block and waits for the result, since
-// only then can the RAID level repair.
+// After an operation that found anything wrong, it checks a single block and waits for the result,
+// since only then can the RAID level repair.
 #pragma once
 
 #include <cstdint>

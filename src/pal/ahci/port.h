@@ -12,7 +12,8 @@ void AhciInitPort(AhciPort& port);
 // False when the adapter has lost its power, or the platform's firmware has set the port up for
 // itself.
 bool knows_its_memory(const AhciPort& port);
-// For the clean-up, without the adapter lock: waits until the port's memory is no longer used.
+// For the clean-up, without the adapter lock: waits until the adapter no longer uses the port's
+// memory, for a second at most.
 void AhciShutDownPort(AhciPort& port);
 
 // Issues what is pending: now, or when the device is ready.

@@ -63,7 +63,7 @@ auto take_waiting(completion_line& line) {
 }
 
 uint32_t PAL_VMCI_AddDevice(PAL_DEVICE_DESCRIPTOR& device) {
-  // A rescan reports a device under the handle that it has, and with the adapter's own root.
+  // A rescan reports a device under the handle that it has, and with the adapter as its root.
   if (device.PALRootPtr->bVirtualRootFlag) device.PALRootPtr = device.PALRootPtr->pParentRoot;
   stack_lock_guard lock;
   return PAL_MGR_AddDevice(device);

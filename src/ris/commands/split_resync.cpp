@@ -56,7 +56,7 @@ bool leaves_that_level(const logical_cfg& mirror, uint32_t level) {
   return mirror.raid1 >= 3 && level == (mirror.raid1 == 3 ? raid_mirror : raid_n_way_mirror);
 }
 
-// While a mirror is rebuilt, only one of its copies is complete. That one has to stay.
+// A member whose data isn't complete yet can't be among those that stay.
 bool keeps_a_member_without_data(const mirror_change& change) {
   const auto lacks_data = [&](uint32_t member) {
     return has_bit(change.params.members, member) && !service_of(change.cfg, member).has_data();
