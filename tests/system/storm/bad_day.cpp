@@ -204,7 +204,8 @@ void BadDay::wrong_disk_is_replaced() {
   start_again();
 }
 
-// For a while, or for good. While it works for the unit, it has to stay.
+// For a while, or for good. While it works for the unit, it has to stay. A disk that was mixed up
+// with it isn't put on the list: that would give up the data of its own unit.
 void BadDay::spare_is_taken_off_a_list() {
   const owned_array& array = dice_.among(arrays_);
   const drive_set spares = layout_of(array).spares;
@@ -212,7 +213,9 @@ void BadDay::spare_is_taken_off_a_list() {
   const bool is_off = set_spares(array, {}).good();
   note(is_off ? "spares taken off a list" : "spares that have to stay", spares);
   pass_time();
-  if (is_off && find(array) && !dice_.one_in(3)) set_spares(array, spares);
+  const std::optional<unsigned> disk = disk_in(spares[0]);
+  const bool is_mixed_up = disk && home_[*disk] != nowhere && home_[*disk] != spares[0];
+  if (is_off && find(array) && !dice_.one_in(3) && !is_mixed_up) set_spares(array, spares);
 }
 
 void BadDay::put_back_under_power(unsigned disk) {
