@@ -129,6 +129,10 @@ void StormRun::prove_redundancy() {
 // Beyond its redundancy a unit refuses everything until the operator acts, and other units go on.
 void StormRun::break_an_array() {
   const disk_array& array = dice_.among(arrays_);
+  // A spare that still stands in would have the data of a member that goes.
+  for (const disk_array& each : arrays_) {
+    if (unit(each.unit.number).status().substitutes) return;
+  }
   drive_set gone;
   for (unsigned position = 0; position < array.members.size() && gone.size() < 2; position++) {
     if (array.group_of(position) == 0) gone.push_back(array.members[position]);
