@@ -11,6 +11,7 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
@@ -184,13 +185,23 @@ bool any_listed_carrier(const ris_metadata& copy, drive_records drives, const ri
   });
 }
 
-// The other copy still counts on the drives that carry this one, which calls its drives failed.
+// By the copy, some unit has got or lost a drive with its data since the other one was written.
+bool knows_later_change(const ris_metadata& copy, const ris_metadata& other) {
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    if (ris_data_holders_of(copy, unit).changed_at > saves_of(other)) return true;
+  }
+  return false;
+}
+
+// The other copy still counts on the drives that carry this one, which calls its drives failed, and
+// doesn't just predate their return.
 bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   const auto has_failed = [&copy](uint32_t index) {
     return copy.array.global_drive_state[index] == drive_failed;
   };
   return any_listed_carrier(copy, drives, other, has_failed) &&
-         !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy);
+         !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy) &&
+         !knows_later_change(other, copy);
 }
 
 // One that carries no copy has been wiped or replaced since, though it may be listed.
@@ -411,8 +422,12 @@ const ris_metadata* latest_copy(drive_records drives) {
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata* const own = drives[drive].ris;
   if (!own || own == &copy) return own == &copy;
+  if (!counts_on(copy, drives, drive)) return false;
   const uint32_t at_hand = members_in_service(*own) | idle_spares(*own);
-  return counts_on(copy, drives, drive) && any_carrier(copy, drives, [&](uint32_t carrier) {
-           return has_bit(at_hand, index_in(*own, drives, carrier));
-         });
+  const auto was_there = [&](uint32_t carrier) {
+    return has_bit(at_hand, index_in(*own, drives, carrier));
+  };
+  // One that refuses writes has an old copy, which may know none of those that are good now.
+  return any_carrier(copy, drives, was_there) ||
+         (is_drive_of_common_unit(copy, drives[drive]) && knows_later_change(copy, *own));
 }

@@ -1543,6 +1543,46 @@ TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSou
   }
 }
 
+// Disks 3 and 4 go read-only while the mirror lacks disk 1, so they never hear of what becomes of
+// it. Later disk 0 drops out. The power is off when it is put back in, or a new one, or none.
+TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
+  using places = std::vector<std::pair<unsigned, unsigned>>;
+  for (const places& at_last : {places{{1, 1}, {3, 3}, {4, 4}},
+                                {{1, 1}, {3, 3}, {4, 4}, {0, 0}},
+                                {{1, 1}, {3, 3}, {4, 4}, {6, 0}},
+                                {{5, 1}, {3, 3}, {4, 4}, {0, 0}}}) {
+    SCOPED_TRACE(testing::PrintToString(at_last));
+    start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    make(1, {.members = {3, 4}}, 2);
+    server.drive(1).unplug();
+    sleep_for(10s);
+    const block image{block_of(server.drive(3))};
+    const bytes last_saved[] = {server.drive(3).dump(image, 2 * copy_sectors),
+                                server.drive(4).dump(image, 2 * copy_sectors)};
+    for (const unsigned disk : {3, 4}) {
+      server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+    }
+    server.drive(at_last[0].first).move_to(server.bay(1));
+    sleep_for(20s);
+    wait_for(unit_state::ok);
+    server.drive(0).unplug();
+    sleep_for(10s);
+    write(0, blocks, 3);
+
+    place({});
+    for (const unsigned disk : {3, 4}) {
+      server.drive(disk).overwrite(image,
+                                   last_saved[disk - 3]);  // a refused write may land in part
+    }
+    start_with(at_last);
+    expect_to_keep(3);
+    EXPECT_TRUE(some_unit_holds(2));
+    for (const unsigned disk : {3, 4}) server.drive(disk).clear_rules();
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
   for (const raid_level level : {raid0, raid5}) {
     SCOPED_TRACE(name_of(level));
