@@ -246,7 +246,6 @@ void BadDay::label_disks_of_whole_units() {
       arrays_, [this](const owned_array& each) { return find(each) && has_whole_members(each); });
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
-    if (served) label_rebuilt_disks(array);
     if (!served || !has_whole_members(array)) continue;
     array.written_since_whole = false;
     if (trouble_with(array) == old_data) continue;
@@ -270,17 +269,21 @@ void BadDay::label_disks_of_whole_units() {
       }
     }
   }
+  // After a mix-up, the disk of a unit that is whole without it may serve another one.
+  for (owned_array& array : arrays_) label_rebuilt_disks(array);
 }
 
-// The unit may fail again before it is whole.
+// The unit may fail again before it is whole, and only the spare at work may have its newest data.
 void BadDay::label_rebuilt_disks(owned_array& array) {
   if (!trouble_with(array).empty()) return;
   const unit_status status = status_of(array);
-  for (const unsigned bay : layout_of(array).members) {
-    const std::optional<unsigned> disk = disk_in(bay);
-    const bool has_data = disk && !((status.failed | status.rebuilding) >> bay & 1);
-    if (!has_data || home_[*disk] != nowhere) continue;
-    owner_[*disk] = &array;
-    home_[*disk] = bay;
+  const drive_set members = layout_of(array).members;
+  for (const unsigned disk : plugged()) {
+    const unsigned bay = bay_of_[disk];
+    const bool serves = std::ranges::count(members, bay) || status.substitutes >> bay & 1;
+    const bool has_data = serves && !((status.failed | status.rebuilding) >> bay & 1);
+    if (!has_data || home_[disk] != nowhere) continue;
+    owner_[disk] = &array;
+    home_[disk] = bay;
   }
 }
