@@ -29,7 +29,6 @@ void BadDay::begin_day() {
     note("spares", {spare});
     EXPECT_TRUE(set_spares(arrays_[i], {bay_of_[spare]}).good()) << log_tail();
   }
-  for (const unsigned disk : disks) home_[disk] = bay_of_[disk];
   for (unsigned disk = 8; disk < all_disks; disk++) new_disks_.push_back(disk);
   label_disks_of_whole_units();
   sleep_for(60s);
