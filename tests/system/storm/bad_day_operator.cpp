@@ -105,11 +105,13 @@ void BadDay::bring_back(const std::vector<owned_array*>& failed) {
   for (owned_array* each : failed) accept(*each);
 }
 
+// Its spare may have been tried in the bay of a member.
 bool BadDay::has_all_disks_back(const owned_array& failed) {
   const drive_set members = layout_of(failed).members;
   return std::ranges::all_of(members, [&](unsigned bay) {
     const std::optional<unsigned> disk = disk_in(bay);
-    return disk && owner_[*disk] == &failed && is_in_use(bay);
+    return disk && owner_[*disk] == &failed && std::ranges::count(members, home_[*disk]) &&
+           is_in_use(bay);
   });
 }
 
