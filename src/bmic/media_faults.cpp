@@ -46,7 +46,8 @@ marking_result mark_block(uint32_t drive, uint64_t block, uint32_t length, uint3
     owner.volume_data = unit.layout;
     if (patience == stripe_wait::wait) {
       handle = lock_stripe_range_wait(row.start, row.length, unit.unit_number, owner);
-    } else if (try_lock_stripe_range(row.start, row.length, unit.unit_number, owner, handle)) {
+    } else if (const std::optional<stripe_conflict> holder =
+                   try_lock_stripe_range(row.start, row.length, unit.unit_number, owner, handle)) {
       result = marking_result::stripe_is_locked;
     }
   }

@@ -25,8 +25,8 @@ uint32_t PAL_API_ResetDevice(uint32_t device, uint32_t path);
 uint32_t PAL_API_DeviceITNexusReset(uint32_t device, uint32_t path);
 // Freezes the root's ports for the reset, and thaws them when the root refuses.
 uint32_t PAL_API_ResetAllPorts(uint32_t root_index);
-// Asks for a new handle in place of one that the root has lost, outside the stack lock. The drive
-// is failed if there is none, and the third time.
+// Asks for a new handle in place of one that the root has lost. Leaves the caller's stack lock
+// meanwhile. The drive is failed if there is none, and the third time.
 uint32_t PAL_API_DeviceHandleSwap(uint32_t device, uint32_t path);
 // The PAL_EVENT task fails the device.
 void PAL_API_PostDeviceFailEvent(uint32_t device);

@@ -33,8 +33,8 @@ void move_bytes(uint64_t source, uint64_t destination, uint32_t count) {
   memmove(memory_at(destination), memory_at(source), count);
 }
 
-// True when this was the last operation. Moves hold the stack lock for it. Fills and checks don't:
-// while they run, nobody else changes their record's count.
+// True when this was the last operation. Moves hold the stack lock for it. Fills and checks don't,
+// so their callers let no other thread work on the record meanwhile.
 bool count_down(dma_xfer_status& status) {
   return status.sequence_count != 0 && --status.sequence_count == 0;
 }

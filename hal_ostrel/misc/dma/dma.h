@@ -99,8 +99,9 @@ constexpr uint32_t dma_field_mask = 0xFF;
 uint32_t HAL_API_DMA_SimpleMove(uint32_t flags, uint64_t source, uint64_t destination,
                                 uint32_t count, dma_xfer_status* status);
 // Fills and checks with a pattern of 16 bytes, `pattern_low` first. The count must be a multiple of
-// 16, unless the pattern of a fill is 0. Fills never call the record's callback; a check calls it
-// and leaves it set, and reports a difference as dma_data_mismatch.
+// 16, unless the pattern of a fill is 0. No other thread may have an operation on the record
+// meanwhile: both count down without the stack lock. Fills never call the record's callback; a
+// check calls it and leaves it set, and reports a difference as dma_data_mismatch.
 uint32_t HAL_API_DMA_PatternFill(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,
                                  uint64_t destination, uint32_t count, dma_xfer_status* status);
 uint32_t HAL_API_DMA_PatternCheck(uint32_t flags, uint64_t pattern_high, uint64_t pattern_low,

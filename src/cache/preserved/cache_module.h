@@ -64,7 +64,7 @@ struct module_manufacturing_data {
 };
 static_assert(sizeof(module_manufacturing_data) == 9);
 
-// Written by cache_module_init alone.
+// Written by cache_module_init alone, but for `check_power_source`: a board sets that before.
 struct cache_module_record {
   bool initialised;
   cache_module_kind kind;

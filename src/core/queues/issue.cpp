@@ -222,13 +222,15 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   return reason;
 }
 
-// The bypass had sent the read when the drive was reset for a time-out. Now the ERROR task looks
-// for a bad block first: the drive would try for as long once more.
-[[gnu::cold, gnu::noinline]] bool has_timed_out_before(const preq_struct& request) {
+// The request ends as timed out without being sent. If the bypass had sent the read when the drive
+// was reset for a time-out, the ERROR task now looks for a bad block first: the drive would try for
+// as long once more.
+[[gnu::cold, gnu::noinline]] bool ends_as_timed_out(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  // The drive was silent after its reset, too. Only the ordinary road can have it given up: the
-  // bypass would send it one command after the other. But the second reset may have helped, and the
-  // ERROR task reads slowly: so later commands go, until it has to be reset once more.
+  // So do the bypass's own if the drive was silent after its reset, too. Only the ordinary road can
+  // have it given up: the bypass would send it one command after the other. But the second reset
+  // may have helped, and the ERROR task reads slowly: so later commands go, until it has to be
+  // reset once more.
   if (is_bypass(request)) {
     const uint32_t time_outs = time_outs_in_a_row(drive);
     return time_outs > 2 ? has_timed_out_lately(drive)
@@ -242,7 +244,7 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
 [[gnu::cold, gnu::noinline]] preq_reject finish_timed_out(preq_struct& request) {
   mark_not_sent(request);
   request.iop_error = SMGR_ERR_CMD_TMO;
-  request.abort_on_timeout = preq_beside_read;  // for all we know
+  request.abort_on_timeout = preq_beside_read;  // perhaps: it mustn't cost the drive its place
   physical_request_complete(request);
   return reject_none;
 }
@@ -274,7 +276,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   if (IoPathVars.sas_io_is_halted) {
     return drives_are_gone ? finish_unsent(request) : refuse(request, reject_halted);
   }
-  if (device.LF_ErrPersistCtr != 0 && has_timed_out_before(request)) [[unlikely]] {
+  if (device.LF_ErrPersistCtr != 0 && ends_as_timed_out(request)) [[unlikely]] {
     return finish_timed_out(request);
   }
   if (const uint32_t state = device.DevState; state & DevState::blocked) {

@@ -184,6 +184,7 @@ constexpr uint32_t rpm_solid_state = 1;
 constexpr uint32_t rpm_per_thousand = 995;  // so that a drive a little slow keeps its class
 constexpr uint8_t block_shift_512 = 9;
 constexpr uint8_t block_shift_4k = 12;
+constexpr uint32_t largest_physical_block = 64;  // in blocks: a repair locks each of them
 constexpr uint8_t form_factor_m2 = 7;
 constexpr uint8_t pci_not_reported = 0xFE;  // in `pci_info`: this value or a higher one
 constexpr uint32_t pci_slot_not_reported = 0xFFFFFFFE;

@@ -18,8 +18,8 @@ struct index_check {
   uint8_t result;  // bay_check_result
 };
 constexpr bit_name result_names[] = {
-    {"Bays match other bays from different bays", bays_match},
-    {"SES indexes match other SES indexes from different bays", elements_match},
+    {"Bays match other bays from different bays", bay_claimed_twice},
+    {"SES indexes match other SES indexes from different bays", element_claimed_twice},
     {"Bay(s) are not in a supported range and not the official invalid value", bay_out_of_range},
     {"SES indexes are not in a supported range and not the official invalid value",
      element_out_of_range},
@@ -91,13 +91,14 @@ uint8_t compare_places(uint32_t drive, uint32_t other, check_output output) {
     result |= bit;
     if (output == check_output::printed) debug_printf(0, text, drive, other, one);
   };
-  compare(a.ses_array_elem_index_1based, b.ses_array_elem_index_1based, elements_match, texts[0]);
-  compare(a.phys_bay_in_box, b.phys_bay_in_box, bays_match, texts[1]);
+  compare(a.ses_array_elem_index_1based, b.ses_array_elem_index_1based, element_claimed_twice,
+          texts[0]);
+  compare(a.phys_bay_in_box, b.phys_bay_in_box, bay_claimed_twice, texts[1]);
   return result;
 }
 
 uint8_t find_numbering(const box_findings& found, const SAS_ENCLOSURE_DATA& box) {
-  if (found.result & (bays_match | bay_out_of_range | bay_unknown)) return numbering_error;
+  if (found.result & (bay_claimed_twice | bay_out_of_range | bay_unknown)) return numbering_error;
   if (PALMGR.Flags & manager_zoning_reported) return numbering_hidden_by_zoning;
   if (found.lowest_bay == no_bay) return numbering_error;
   const auto if_true = [](bool fits, bay_numbering numbering) {

@@ -7,9 +7,10 @@
 #include "src/cli/print/field_desc.h"
 #include "src/drive/common/drive_params.h"
 
+// What is wrong.
 enum bay_check_result : uint8_t {
-  bays_match = 0x01,
-  elements_match = 0x02,
+  bay_claimed_twice = 0x01,
+  element_claimed_twice = 0x02,
   bay_out_of_range = 0x04,
   element_out_of_range = 0x08,
   element_unknown = 0x10,

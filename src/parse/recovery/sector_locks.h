@@ -6,6 +6,7 @@
 #include <array>
 #include <cstdint>
 
+#include "src/drive/common/drive_params.h"
 #include "src/parse/recovery/bad_blocks.h"
 
 struct logical_cfg;  // src/ris/logical_cfg.h
@@ -32,7 +33,7 @@ class sector_locks {
   rest_of_sector take_block(const preq_struct& failed, const logical_cfg& unit, uint64_t block);
   void release();
 
-  std::array<uint16_t, 64> handles_;  // drives have no larger physical blocks
+  std::array<uint16_t, largest_physical_block> handles_;
   uint32_t count_ = 0;
   uint32_t unit_ = 0;
 };

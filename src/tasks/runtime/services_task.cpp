@@ -119,7 +119,7 @@ void services_task(uintptr_t) {
     for (service_state& state : services) wait = std::min(wait, serve(state));
     uint32_t seen;
     OS_event_flags_get(&services_events, event_services, event_wait_main, &seen,
-                       std::max(wait, 100u));
+                       std::max(wait, ticks_per_second));
   }
 }
 

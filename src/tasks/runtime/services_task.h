@@ -16,7 +16,7 @@ enum service_flag : uint32_t {
 struct service_desc {
   const char* name;
   uint32_t flags;   // service_flag
-  uint32_t period;  // ticks
+  uint32_t period;  // ticks; a second at least
   void (*periodic)(uint32_t period, service_state& state, uint32_t elapsed_ticks);
   // Hooks, or null.
   void (*start)(service_state& state) = nullptr;  // in place of the line about the first start

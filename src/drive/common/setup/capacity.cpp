@@ -38,11 +38,11 @@ struct capacity {
   uint32_t misalignment = 0;
 };
 
-// A drive may claim physical blocks of up to 16 MiB. Those of real ones are far smaller, and the
-// recovery has no buffers and locks for more than 64 blocks.
+// A drive may claim physical blocks of up to 16 MiB. Those of real ones are far smaller, and a
+// repair has no locks for more.
 uint8_t physical_shift_of(const long_capacity_data& data) {
-  constexpr int largest = 6;
-  return static_cast<uint8_t>(std::min(data.exponents & 0x0F, largest));
+  constexpr int largest_shift = std::countr_zero(largest_physical_block);
+  return static_cast<uint8_t>(std::min(data.exponents & 0x0F, largest_shift));
 }
 
 // Fails the drive when it won't tell.
