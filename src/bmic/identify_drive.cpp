@@ -165,7 +165,8 @@ void describe_neighbour(const subject& drive, uint32_t phy, id_phys_drive_reply&
   }
 }
 
-// An expander tells both rates of a link; the controller's own links have only the lower half.
+// An expander's links have the physical rate in the upper half. Of the controller's own only the
+// lower half counts.
 void describe_link_rates(const subject& drive, uint32_t phy, id_phys_drive_reply& data) {
   data.maximum_link_rate[phy] = drive_get_phy_rate_limit(drive.index, phy);
   if (drive.index >= device_not_found) return;
@@ -296,16 +297,17 @@ uint32_t boot_flags(const subject& drive) {
                        drive.params.inquiry.peripheral == peripheral_tape;
   if (is_tape || !rpl_device_reported(drive.index)) return 0;
   uint16_t primary, secondary;
-  const bool found = boot_vol_find_drives(&primary, &secondary);
-  return when(!found || primary == drive.index, id_boots_as_primary) |
-         when(found && secondary == drive.index, id_boots_as_secondary);
+  // Without a choice the server may boot from any drive.
+  const bool is_chosen = boot_vol_find_drives(&primary, &secondary);
+  return when(!is_chosen || primary == drive.index, id_boots_as_primary) |
+         when(is_chosen && secondary == drive.index, id_boots_as_secondary);
 }
 
 uint32_t miscellaneous_flags(const subject& drive) {
-  return when(drive.supports(1 << 7), id_write_buffer_mode_d) |
-         when(drive.supports(1 << 8), id_write_buffer_mode_e) |
-         when(drive.supports(1 << 9), id_write_buffer_mode_7) |
-         when(drive.supports(1 << 10), id_write_buffer_mode_5) |
+  return when(drive.supports(support_write_buffer_mode_d), id_write_buffer_mode_d) |
+         when(drive.supports(support_write_buffer_mode_e), id_write_buffer_mode_e) |
+         when(drive.supports(support_write_buffer_mode_7), id_write_buffer_mode_7) |
+         when(drive.supports(support_write_buffer_mode_5), id_write_buffer_mode_5) |
          when(drive.present && drive_is_host_side(drive.index), id_in_hba_mode) |
          when(drive.supports(support_zoned_host_aware), id_zoned_host_aware) |
          when(drive.supports(support_zoned_host_managed), id_zoned_host_managed) |
@@ -325,8 +327,8 @@ uint32_t extra_flags(const subject& drive) {
          when(params.ssd_gas_gauge_flags & gas_gauge_worn_out, id_worn_out) |
          when(params.ssd_gas_gauge_flags & (gas_gauge_workload_page | gas_gauge_endurance),
               id_reports_wear) |
-         when(drive.supports(0x3), id_rapid_parity) |
-         when(drive.supports(1 << 5), id_immediate_firmware_update);
+         when(drive.supports(support_rapid_parity), id_rapid_parity) |
+         when(drive.supports(support_immediate_firmware_update), id_immediate_firmware_update);
 }
 
 uint8_t support_code(const subject& drive) {

@@ -52,9 +52,9 @@ enum request_type_bits : uint32_t {
   req_unit = 0x02000000,            // addresses a unit
   req_own_timeout = 0x04000000,     // its physical request sets `timeout_seconds` itself
   req_spin_up = 0x08000000,
-  req_physical_device = 0x10000000,  // the host addresses a drive; keeps its order
+  req_physical_device = 0x10000000,  // to a drive, by a form of address that the host doesn't use
   req_message = 0x20000000,          // a CISS message
-  req_peripheral = 0x40000000,       // a peripheral below the controller
+  req_peripheral = 0x40000000,       // the host's own command to a drive: no drain waits for it
   req_no_waiter = 0x80000000,        // nobody waits: the completion frees the request
 };
 constexpr uint32_t req_keeps_timeout = req_own_timeout | req_spin_up | req_physical_device;
@@ -154,7 +154,8 @@ struct alignas(64) lreq_struct {
   uint32_t next_part;  // where the rest begins, which follows this part; 0: there is none
   handler_result (*rest_of_handler)(lreq_struct&);  // that the MANAGEMENT task carries out
 
-  // `status` is a code up to last_good_status, and a set of logical_status bits above it.
+  // Up to last_good_status the request is good. Above it `status` has logical_status bits, or is a
+  // code like SMGR_ERR_AUTO that has none of them.
   bool failed() const { return status > last_good_status; }
   void mark_retry() { status |= logical_retry; }
 };

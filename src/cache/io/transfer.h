@@ -11,7 +11,8 @@ uint8_t* cache_line_memory(uint32_t line, uint32_t block);
 uint64_t cache_line_address(const lreq_struct& request, uint32_t line, uint32_t block);
 // Makes the request's list from its first_offset and block_count over these lines, and sets
 // req_write_region if one of them is a write line. A list that doesn't fit the request waits for
-// memory, outside the stack lock; lreq_free releases it, but for a host's request.
+// memory, outside the stack lock; lreq_free releases it. That of a host's request replaces the
+// host's own list: save_host_request comes before, and restore_host_request releases it.
 void cache_build_sg_list(lreq_struct& request, const uint32_t* lines);
 
 constexpr uint32_t max_transfer_elements = 512;  // of the host's list

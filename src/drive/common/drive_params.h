@@ -136,8 +136,15 @@ enum write_cache_bit : uint8_t {
 };
 
 enum drive_support_flag : uint32_t {
+  support_rapid_parity = 0x3,            // nothing sets these
   support_solid_state_statistics = 0x4,  // the device statistics list holds page 06h
   support_sct = 0x10,
+  // As the vendor page tells; bit 40h of it is only kept.
+  support_immediate_firmware_update = 0x20,
+  support_write_buffer_mode_d = 0x80,
+  support_write_buffer_mode_e = 0x100,  // firmware that is activated later
+  support_write_buffer_mode_7 = 0x200,
+  support_write_buffer_mode_5 = 0x400,
   support_zoned_host_aware = 0x1000,
   support_zoned_host_managed = 0x2000,
   support_zoned_device_managed = 0x4000,

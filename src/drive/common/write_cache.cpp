@@ -147,6 +147,7 @@ uint32_t synchronize_one(uint32_t drive) {
     status =
         run_internal_command({.opcode = SCSI_SYNC_CACHE_10, .drive = drive, .logical = &request});
     if (!command_failed(status)) break;
+    // The drive doesn't know the command.
     if (preq_decode_sense(*request.physical).key == sense_illegal_request) return 0;
   }
   return status;

@@ -46,7 +46,7 @@ void update_yarrow_carrier_authentication_based_on_ses_status(
     carrier_check check = carrier_check::every_time);
 void log_suspect_carrier(uint32_t drive);
 
-// Why tray data are saved.
+// The `type` of a save of tray data: what it is for.
 constexpr uint8_t tray_data_drive_failed = 1;
 constexpr uint8_t tray_data_failure_predicted = 2;
 constexpr uint8_t tray_data_drive_found = 4;

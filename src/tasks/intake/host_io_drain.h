@@ -14,7 +14,8 @@ enum class cached_writes : uint8_t { keep, flush };
 // For handlers, which keep the PARSE task from taking in further commands. While one exists that is
 // at rest, no host command is under way but `own`, which may be null: neither in the ordinary way
 // nor on the bypass, nor as the second try of what failed there. Only the host's commands to
-// physical devices go on, and those that were excluded from the outstanding ones.
+// physical devices go on, and those of exclude_from_outstanding: waits for an event or a firmware's
+// state, diagnostics, and resets of units that wait.
 class host_io_drain {
  public:
   host_io_drain(const lreq_struct* own, cached_writes cached, const rest_limit& limit = {});
@@ -30,5 +31,5 @@ class host_io_drain {
 };
 
 // For a reset of everything: once it is answered, the host may take back the memory of all earlier
-// commands. Ends them all, but for those that wait for an event. False: it takes too long.
+// commands to units. Ends them all; those that no drain waits for go on. False: it takes too long.
 bool end_host_commands(const lreq_struct* own);

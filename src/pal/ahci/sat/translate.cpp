@@ -242,14 +242,13 @@ enum write_buffer_mode : uint8_t {
 
 // The subcommand of DOWNLOAD MICROCODE; 0: the drive has none for this mode.
 uint8_t microcode_subcommand(uint8_t mode, uint32_t support_flags) {
-  constexpr uint32_t defers_activation = 0x100;
   switch (mode) {
     case download_whole:
       return 0x07;
     case download_in_parts:
       return 0x03;
     case download_for_later:
-      return support_flags & defers_activation ? 0x0E : 0;
+      return support_flags & support_write_buffer_mode_e ? 0x0E : 0;
     case activate_downloaded:
       return 0x0F;
   }
