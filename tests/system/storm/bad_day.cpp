@@ -297,14 +297,19 @@ bool BadDay::can_be_had(const owned_array& each) {
 }
 
 // The host's writes may have filled a disk long before its rebuild ends. But nobody can know that,
-// so it doesn't count if the unit is lost meanwhile.
+// so it doesn't count if the unit is lost meanwhile. Nor does a spare that is free again, though it
+// keeps the newest data until the next write.
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
-    const uint32_t unfinished = array.written_since_whole ? status_of(array).rebuilding : 0;
+    const unit_status status = status_of(array);
+    uint32_t ignored = array.written_since_whole ? status.rebuilding : 0;
+    for (const unsigned bay : layout_of(array).spares) {
+      if (!((status.substitutes | status.failed) >> bay & 1)) ignored |= 1u << bay;
+    }
     drive_set disks;
     for (unsigned disk = 0; disk < all_disks; disk++) {
       const bool is_plugged = bay_of_[disk] != nowhere;
-      if (!is_plugged || !(unfinished >> bay_of_[disk] & 1)) disks.push_back(disk);
+      if (!is_plugged || !(ignored >> bay_of_[disk] & 1)) disks.push_back(disk);
     }
     array.can_be_had &= can_be_had(array, disks);
   }
