@@ -116,12 +116,15 @@ nanoseconds StormRun::time_lost_by_disks() {
 }
 
 // A scan is refused beside a disk that has taken over a second for two answers in a row, or that is
-// still being set up.
+// still being set up. A new one may hang meanwhile.
 bool StormRun::scan_for_changes(disk_array&) {
   const bytes every_device = {1, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
   note("device scans under load");
   const nanoseconds lost_before = time_lost_by_disks();
-  const bool is_setting_up = now() < all_are_taken_in_by();
+  bool is_setting_up = now() < all_are_taken_in_by();
+  for (unsigned number = 0; number < disk_count; number++) {
+    is_setting_up |= server.drive(number).hangs();
+  }
   carry_out(dice_.one_in(2)
                 ? scan_for_devices()
                 : management_command(BMIC_PERFORM_DEVICE_MANAGEMENT, 0, buffer(every_device), true),
