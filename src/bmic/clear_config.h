@@ -8,8 +8,8 @@
 #include "src/parse/command_handler.h"
 
 enum clear_action : uint32_t {
-  clear_units = 0x01,        // all of them, and then the metadata of every drive
-  clear_metadata = 0x02,     // of every free drive
+  clear_units = 0x01,        // all of them, and then the same as clear_metadata
+  clear_metadata = 0x02,     // of every free drive that isn't exposed to the host
   clear_local_nvram = 0x04,  // back to the factory's settings
   clear_after_look = 0x10,   // a single drive is searched for a configuration first
 };

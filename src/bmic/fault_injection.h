@@ -33,7 +33,7 @@ enum injected_error : uint32_t {
 
 // What is injected, as the host gives it. Guarded by the stack lock.
 struct fault_injection_parameters {
-  uint32_t time_to_first_error;  // in seconds, like the next; 0: injects nothing
+  uint32_t time_to_first_error;  // in seconds, like the next; 0: only inject_request_error acts
   uint32_t time_between_errors;
   uint32_t fail_types;
   uint32_t error_types;

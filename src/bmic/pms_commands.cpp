@@ -146,7 +146,7 @@ void fill_computed(pms_counts& counts) {
   }
 }
 
-// The controller doesn't see all I/O of a unit that the host may reach past it.
+// The bypass doesn't count what it serves, so a unit that may use it has no sound figures.
 void blank_unseen_units(pms_record& record) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (is_configured(unit) && !aio_unit_enabled[unit]) continue;

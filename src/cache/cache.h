@@ -274,7 +274,7 @@ bool vacate_cache(bool retry_activity);
 bool cache_holds_posted_data();
 // Once a second: how many lines of the write cache each unit may hold.
 void update_cache_unit_shares();
-// The memory has failed: the cache is disabled, and so is every unit that had dirty data in it.
+// The memory has failed: disables the cache, and fails every unit that had dirty data in it.
 void cache_catastrophic_failure();
 
 constexpr uint32_t cache_nvram_bad_checksum = 0x40;

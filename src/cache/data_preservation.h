@@ -52,7 +52,7 @@ inline void dp_report(uint32_t code, uint32_t value) {
   if (data_preservation_ops.dp_report) data_preservation_ops.dp_report(code, value);
 }
 
-// The write region carries the signature and backup power is engaged.
+// The signature was written and backup power engaged, as far as either was possible.
 extern uint8_t data_preservation_armed;
 
 constexpr uint32_t cache_signature_size = 40;

@@ -26,10 +26,10 @@ void note_unreadable_block(uint32_t drive);
 bool has_timed_out_lately(uint32_t drive);
 // The same, so lately that it may not have had a command since its reset.
 bool has_just_timed_out(uint32_t drive);
-// The drive has been reset for time-outs twice within a minute, and no other drive even once: else
-// the host, a cable or the power may hold all of them up.
+// For a drive that has just timed out: it was reset for that twice within a minute, and no other
+// drive even once. Else the host, a cable or the power may hold all of them up.
 bool keeps_timing_out_alone(uint32_t drive);
-// Resets for time-outs, each within a minute of the one before.
+// Resets for time-outs, each within a minute of the one before; the last may be long ago.
 uint32_t time_outs_in_a_row(uint32_t drive);
 // The drive's latest time-out, if any, is put down to a long command of the host or to a bad block.
 // Whatever else timed out then has only waited behind that.
