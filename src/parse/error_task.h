@@ -16,7 +16,7 @@ extern event_group error_events;
 void error_task(uintptr_t);
 
 // Hands a failed request to the tasks, which end it with physical_post_process. Requests of their
-// own end so at once.
+// own end so at once. Leaves the stack lock for a moment, to wake the tasks.
 void recover_queue_physical(preq_struct& request);
 
 // Its drive has dealt with a request that a task had sent again (sent_by_error_task).

@@ -44,7 +44,7 @@ internal_command_desc drive_write_command(uint32_t drive, uint64_t block, void* 
                                           uint32_t length);
 
 // With the ERROR task's own requests, in up to three attempts. After a time-out it searches the run
-// for the bad block, as find_time_out_cause does, and lists that.
+// for the bad block, as find_time_out_cause does, and lists that. `member[0]` is overwritten then.
 uint8_t drive_read_run(uint32_t drive, block_run run, void* buffer);
 
 // One block between the drive and `recovery().buffer`, in the same way; what is XORed comes by way
@@ -64,8 +64,8 @@ uint8_t mark_bad_permanently(uint32_t drive, uint64_t block, uint32_t length, ui
 bool write_without_bad_blocks(const preq_struct& write);
 
 constexpr uint32_t any_drive_of_sequence = 32;
-// Whether one of the writes chained from `first` carries the block, and at which address of its
-// scatter-gather list (0 if none does).
+// Whether one of the data writes chained from `first` carries the block, and at which address of
+// its scatter-gather list (0 if none does). Locks up if it meets a parity write.
 bool is_block_in_write_sequence(uint32_t drive, uint64_t block, const preq_struct* first,
                                 uint64_t& address);
 

@@ -54,5 +54,5 @@ bool drive_error_in_table(uint32_t drive, uint8_t key, uint8_t asc, uint8_t ascq
 void note_refused_write(const preq_struct& request);
 bool is_refused_as_before(const preq_struct& request);
 
-// Makes the request one that ended with this error at that block.
+// Gives the request the error and sense data of a failure at that block, but no `driver_status`.
 void set_block_sense(preq_struct& request, sense_code sense, uint64_t block);

@@ -8,7 +8,8 @@
 struct preq_struct;  // src/resource/preq.h
 
 // While one exists, the units' commands to the drive wait. So when the drive doesn't answer the
-// ERROR task, only commands that it had before can have held it up.
+// ERROR task, only commands that it had before can have held it up. Don't nest them: the end of the
+// inner one lets the units' commands go.
 class examination {
  public:
   explicit examination(uint32_t drive);

@@ -19,6 +19,7 @@ enum class repair_result : uint8_t {
 // keep the block that the drive named, which may be a good one; false when it named none.
 bool find_first_unrecovered_lba(preq_struct& request);
 
+// After `repaired` a write has yet to be sent again: the repair doesn't store its data.
 repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& request,
                                   uint32_t unit, logical_cfg& cfg);
 
@@ -27,5 +28,6 @@ repair_result recover_media_error(uint32_t drive, uint64_t block, preq_struct& r
 repair_result pblock_regen(uint8_t opcode, uint32_t unit, logical_cfg& cfg, uint64_t first,
                            uint64_t last, uint32_t parity_group);
 
-// Lets a parity write go on although a read before it failed: the write replaces the bad block.
+// For a failed read before a parity write. If any such read met a medium error, the write goes on,
+// and its parity is made block by block. Otherwise the whole write is tried again.
 void handle_ure_overwrite(preq_struct& request);

@@ -60,7 +60,8 @@ struct unit_range {
   uint64_t start;
   uint32_t length;
 };
-// The range to lock so that no write reaches these blocks of the member at `position`.
+// The range to lock so that no write reaches these blocks of the member at `position`. For a single
+// block of a unit without parity it is just that block: raid_reverse_map relies on it.
 unit_range raid_member_lba_adjust(const logical_cfg& unit, uint32_t position, uint64_t member_block,
                                   uint32_t count);
 

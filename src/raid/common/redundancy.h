@@ -7,7 +7,7 @@
 #include "src/raid/common/raid_methods.h"
 #include "src/raid/common/row_copy.h"
 
-// The recovery of a failed write: it needs no repair, since the redundancy has its data.
+// For a failed write: the redundancy has its data, so it is done once its drive is failed.
 void recover_redundant_write(preq_struct& failed, const logical_cfg& unit, bool& redundant_write);
 
 // Sends reads that the ERROR task has prepared in its own requests for the sake of `failed`, and
