@@ -40,7 +40,7 @@ struct kernel {
   std::atomic<uint32_t> spawned = 0;  // threads of machine::spawn()
   std::atomic<uint32_t> outside = 0;  // those of them that are outside the stack
   std::atomic<bool> ending = false;
-  signal left;  // one of these went down
+  signal left;  // `inside` fell without power, `outside` to 0 at the end, or a thread has ended
 
   // One life of the stack. The objects stay until the next one, for threads that come late.
   std::mutex guard;

@@ -26,7 +26,7 @@ struct machine_options {
   // On the simulated clock, waits and timers end when the kernel's own clock next ticks, and
   // OS_time_get moves only then: every 1 or 15.6 ms in real kernels. 0: all of them are exact.
   nanoseconds clock_period{};
-  // Now and then a thread inside the stack is without a processor, for up to so long.
+  // Now and then a thread inside the stack is without a processor, for 20 ms to so long. 0: never.
   nanoseconds longest_stall{};
 };
 

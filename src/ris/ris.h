@@ -15,7 +15,7 @@ extern ris_metadata* ris_metadata_buffer;  // the memory for an image, until ris
 
 // At the start of the array stack, before the drives are searched for an image.
 void ris_restart();
-// Zeroes ris_metadata_buffer, which it allocates if there is none. Null when that failed.
+// Gives ris_metadata_buffer, zeroed: a live image in it is lost. Null when there is no memory.
 ris_metadata* ris_alloc_metadata();
 // Sets global_ris and global_spare_map; null: there is no configuration.
 void ris_set_live_image(ris_metadata* image);

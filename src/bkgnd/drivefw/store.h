@@ -24,7 +24,7 @@ enum ddff_state_bit : uint8_t {
 };
 extern std::atomic<uint8_t> ddff_state;
 // Both are written by the background task.
-extern std::atomic<uint32_t> ddff_pending_count;  // drives with usable requests
+extern std::atomic<uint32_t> ddff_pending_count;  // drives with usable requests, and those done
 extern std::atomic<uint32_t> ddff_done_drives;    // a bit for each whose flash has ended
 inline uint32_t ddff_done_count() {
   return static_cast<uint32_t>(std::popcount(ddff_done_drives.load()));

@@ -45,7 +45,7 @@ uint32_t largest_iteration_size(const logical_cfg& unit);
 // After a unit has started or stopped: shares the background's transfer memory among the running.
 void surface_balance_iteration_sizes_locked();
 void surface_apply_iteration_size_locked(surface_unit_record& scan);
-// How many checks, each of a strip at most, the operation of each running unit may have.
+// How many checks, each of a strip at most, a running unit's operation may have. One must run.
 uint32_t surface_pieces_at_once_locked();
 
 constexpr int32_t never_scanned = INT32_MAX;  // as a period

@@ -10,9 +10,11 @@
 struct xrram_node;
 
 struct drive_ris_data {
-  ris_metadata* ris;         // null: no usable copy. Drives with equal copies share one buffer.
+  // In the load null unless the copy counts; drives with equal copies share one buffer. A
+  // record read later always has a buffer, but a usable copy only if ris_valid is set.
+  ris_metadata* ris;
   xrram_node* xrram_index;   // of the buffer; null when it belongs to an earlier drive
-  uint8_t hash[16];          // the drive's identity
+  uint8_t hash[16];          // the identity of the drive that the copy was written for
   uint16_t bmic_index;       // the index the drive had when its copy was written
   uint8_t ris_valid;         // there is a sound copy
   uint8_t config_sig_match;  // its signature is ours: the one in local NVRAM, or the most frequent

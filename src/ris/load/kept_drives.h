@@ -6,8 +6,9 @@
 
 struct logical_cfg;
 
-// For a drive that has arrived. Unless this is true it is rebuilt next, so failed units that wait
-// for its data in another bay give that up. Blocks while its copy of the configuration is read.
+// For a drive that has arrived. A second answer may differ, so act on the first: unless it is true
+// the drive is rebuilt next, and failed units that wait for its data in another bay give that up.
+// Blocks while its copy of the configuration is read.
 bool ris_may_have_data_of_its_own(uint32_t drive);
 // The same for one that a failed unit looks for in another bay. Somebody has mixed the drives up,
 // or taken the wrong one for a replacement.

@@ -22,7 +22,7 @@ struct config_load {
   bool ris_update_needed = false;
   bool ris_load_aborted = false;  // nothing may be saved, and no spare put in
   uint32_t replaced_boxes = 0;    // a bit for each
-  // The index under which the adopted image knows each drive, or no_such_drive.
+  // The index that each drive had in the image before follow_moved_drives, or no_such_drive.
   uint16_t index_in_image[MAX_BMIC_DRIVES] = {};
   drive_standing standing[MAX_BMIC_DRIVES] = {};
   uint64_t merged_units = 0;  // those that this load takes over, or back into service

@@ -10,8 +10,8 @@ struct lreq_struct;
 void queue_for_dispatch(lreq_struct* request);
 // Only what queue_for_dispatch has queued. For the PARSE task.
 void dispatch_queued_requests();
-// For a handler that finds a pool empty, or waits for older commands. The PARSE task must not wait
-// for a request: the others may all be those of commands that wait for the PARSE task.
+// For handlers on the PARSE task alone, if a pool is empty or older commands have to end first. The
+// task must not wait for a request: the others may all be those of commands that wait for it.
 void dispatch_a_tick_later(lreq_struct& request);
 bool some_wait_for_next_tick();
 // For a failed request that is to be tried again.
