@@ -43,7 +43,7 @@ extern interlocked<uint32_t> background_pause_requested_by_kx;  // configuration
 extern interlocked<uint8_t> background_pause_requested_by_host;
 extern interlocked<uint8_t> background_paused_by_kx;  // acknowledged
 extern interlocked<uint8_t> background_paused_by_host;
-extern uint8_t disabled_background_paused;  // the stack refuses I/O
+extern uint8_t disabled_background_paused;  // a removal holds host I/O
 extern uint8_t background_paused;           // for any of these, or the cache's power-up flush
 
 enum hotplug_hold : uint8_t {

@@ -64,9 +64,9 @@ void rebuild();
 // For a clean stop, when the host's I/O and the background rest for good: the next start goes on
 // from the position that the image has now. The caller saves it.
 void rebuild_keep_position();
-// True for the drive that is being rebuilt, until the image on the drives has the rebuild's
-// position. From then on the drive's cache stays off: a start after a power cut trusts all data
-// before that position.
+// True for the drive that is being rebuilt, but not while the image on the drives has the rebuild's
+// position: a start after a power cut trusts all data before that, so none of it may be in the
+// drive's cache.
 bool rebuild_may_use_cache_locked(uint32_t drive);
 void rebuild_show_progress();
 handler_result bmic_start_rebuild(lreq_struct& request);

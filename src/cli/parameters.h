@@ -31,7 +31,7 @@ std::optional<std::array<uint32_t, count>> cli_try_parse_numbers(char** words) {
 }
 
 // The number behind a prefix such as "drive=", in the last argument that has it. None when it is no
-// number.
+// number, and without such an argument.
 std::optional<uint64_t> cli_named_number(uint32_t argc, char** argv, const char* prefix);
 
 char lower_case(char character);

@@ -208,7 +208,7 @@ uint32_t save_local_nvram(local_nvram& image);
 bool local_nvram_factory_defaults(bool keep_identity);
 
 // At the start, and when the cache controller starts again: sees that both NVRAMs answer, clears
-// nvram_flags and has the option ROM's data mapped. Always 0.
+// nvram_flags, sets more_nvram_flag_spares and has the option ROM's data mapped. Always 0.
 uint32_t I2C_Init();
 // Later in the start: takes the image into use.
 void local_nvram_start();

@@ -62,8 +62,8 @@ bool reads_for_unit(const preq_struct& request);
 // that ended just then would be taken for a block that can't be read. Requests of a recovery pass,
 // because the task may have to end it first.
 bool waits_for_error_task(const preq_struct& request);
-// Finishes as failed what waits for a failed drive, gets back what the drive has, and forgets its
-// stale block.
+// Finishes as failed what waits for a failed drive, but for urgent requests that a removal or the
+// ERROR task holds up. Gets back what the drive has, and forgets its stale block.
 void fail_outstanding_drive_requests(uint32_t drive);
 
 // At the submit, and at every completion: a request that wasn't watched costs no lock.

@@ -20,7 +20,7 @@ void update_port_freeze_state();
 bool device_port_frozen(uint32_t device);
 
 // Counts a device's I/O freeze down, once a second and at each of its events. In the end the device
-// takes requests again, or is failed. May leave the stack lock.
+// takes requests again, or is failed, but not while its expander is away. May leave the stack lock.
 void io_freeze_timer_tick(uint32_t device);
 
 // Owns the commands that ask drives after a bus reset whether they are ready.

@@ -112,7 +112,7 @@ void generate_authentication_response(authentication_block& block);
 // Presence and state, in the drive's parameters.
 
 void fill_in_yc_enclosure_map(uint32_t drive, uint32_t box, uint32_t bay_index, uint8_t address);
-// Notes the carrier as genuine, and asks it about itself.
+// Notes the carrier as genuine, unless it turns out unprogrammed, and asks it about itself.
 void yc_read_carrier_info(uint32_t drive, uint32_t box);
 void forget_carrier(uint32_t drive);
 

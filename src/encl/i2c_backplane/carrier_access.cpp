@@ -37,7 +37,7 @@ bool move_eeprom(const char* name, const carrier_place& carrier, uint32_t offset
          transfer(carrier_eeprom_window + offset % half) == count;
 }
 
-// Memory that a SEP can transfer into. The PAL_EVENT task must not wait for any.
+// Memory that a SEP can transfer into. The PAL_EVENT task has its own: an empty pool can't fail it.
 class sep_buffer {
  public:
   explicit sep_buffer(uint32_t size)
