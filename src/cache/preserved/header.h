@@ -10,7 +10,7 @@
 struct preserved_header {
   uint32_t reserved_0;
   uint32_t configuration_signature;      // of the image that the data belongs to
-  char signature[cache_signature_size];  // whole only while data preservation is armed
+  char signature[cache_signature_size];  // whole once armed; a disarm itself doesn't spoil it
   uint32_t state;
   uint32_t update_count;  // updates_since_set_config of that image at its last save
   expand_record checkpoint[2];

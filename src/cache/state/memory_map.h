@@ -14,8 +14,8 @@ extern uint32_t cache_size;                     // MiB of both regions
 extern uint32_t non_battery_backed_bytes;
 extern uint8_t* cache_preserved_header;
 extern cache_status_line* cache_status_lines;  // one for each write line
-extern uint64_t cache_memory_base;  // the write region's bus address; without one rc_start
-extern uint32_t expand_buffer_offset;
+extern uint64_t cache_memory_base;     // the write region's bus address; without one rc_start
+extern uint32_t expand_buffer_offset;  // unused: see expand_reserve_buffer
 
 // The front of the write region holds the status records of so many write lines.
 void cache_place_status_lines(uint32_t write_lines);

@@ -40,7 +40,7 @@ bool new_drive_is_left_for_later(uint32_t drive);
 bool drive_is_being_set_up(uint32_t drive);
 extern uint32_t last_expander_arrival_time;  // in ticks
 
-// Spins the drive up and reads its parameters. Its `drive_present` tells whether it came up. The
+// Spins the drive up and reads its parameters, or else fails it: its `drive_present` tells. The
 // stack lock is released whenever this waits for the drive, even if the caller holds it.
 void encl_bring_up_drive(uint32_t drive, drive_setup_buffer buffer);
 // Takes a drive back into its units, to be rebuilt. Fails it when it is no fit replacement, or may

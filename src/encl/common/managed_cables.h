@@ -41,7 +41,7 @@ bool mancab_read_cable_data(uint32_t connector);
 bool mancab_select_page(uint32_t connector, uint32_t page);
 bool mancab_read_lower_page(uint32_t connector, uint8_t* page);
 bool mancab_read_upper_page(uint32_t connector, uint32_t number, uint8_t* page);
-// Bytes moved.
+// Bytes moved. `connector` is ignored: the hardware layer takes the cable that is selected.
 uint32_t mancab_i2c_read(uint32_t connector, uint32_t offset, uint32_t length, void* buffer);
 uint32_t mancab_i2c_write(uint32_t connector, uint32_t offset, uint32_t length, const void* data);
 

@@ -37,7 +37,8 @@ void activate_spares_by_substitution(uint32_t unit);
 
 // May a spare be taken that predicts its own failure?
 enum class ailing_spares : uint8_t { refused, allowed };
-// no_such_drive when there is none. `member` may be no_such_drive: is there any?
+// The spare that stands in for the member, or else a free one; or no_such_drive. `member` may be
+// no_such_drive: is any free?
 uint32_t select_spare_for_member(uint32_t unit, uint32_t member, ailing_spares ailing);
 enum class rebuild_source : uint8_t { redundancy, old_member };
 // False: there is no spare.
