@@ -8,7 +8,7 @@
 
 struct event_record;  // src/event/event_log.h
 
-// Guarded by the stack lock.
+// Guarded by the stack lock, which each answer to a waiting command leaves.
 struct event_notifier {
   uint8_t enabled;  // since the first command that named it
   event_record* unread_head;

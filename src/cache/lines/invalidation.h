@@ -5,8 +5,9 @@
 
 #include "src/cache/config_changes.h"
 
-// What the cache holds for a unit in this state waits for the return of its drives.
+// A flush of everything succeeds without what the cache holds for a unit in this state.
 bool state_is_out_of_service(uint8_t volume_state);
+// False also while the unit waits for a cable or the right drive; its data makes that flush fail.
 bool state_allows_flushing(uint8_t volume_state);
 
 // Forgets the line's data, dirty or not, and wakes those who wait for its flush. The caller holds

@@ -46,7 +46,7 @@ int32_t bounded_format(char* destination, size_t room, const char* format,
                        const format_argument* arguments, uint32_t count);
 
 // What is stored is always terminated. Returns the length of the whole text, or -1 when that is
-// longer than `room`.
+// longer than `room`. At exactly `room` the last character is missing, too.
 template <class... Arguments>
 int32_t bounded_snprintf(char* destination, size_t room, const char* format,
                          const Arguments&... arguments) {

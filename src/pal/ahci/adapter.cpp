@@ -179,7 +179,7 @@ void AhciStartHba(AhciPalState& state) {
 
 // Memory, the DPC and the timers
 
-// Zeroed; `size` includes the room for the alignment. Null without memory.
+// Zeroed; `size` includes the room for the alignment. Null only for 0: no memory is a lock-up.
 template <class Record>
 Record* allocate_dma_area(PAL_ROOT& adapter, dma_area& area, size_t size) {
   area = {size ? adapter.AllocMemory(pal_dma_pool, size) : nullptr, static_cast<uint32_t>(size)};
@@ -306,7 +306,7 @@ void ask_host(PAL_ROOT& adapter, host_adapter_operation operation, uintptr_t a =
     context->service(operation, context->host, a, b);
 }
 
-// Commands that are out stay so, and nobody hears of their end.
+// No interrupt tells of the end of commands that are out. The next enable fails them, for a retry.
 void AhciDisableAdapter(PAL_ROOT* adapter) {
   const state_in_use state(adapter);
   if (!state) return;

@@ -54,6 +54,6 @@ void evaluate_unit_without_checks(uint32_t unit, host_paths paths);
 // The unit's layout changes: a rebuild of it that has begun, or has a checkpoint, starts over.
 void forget_rebuild_of_unit(uint32_t unit);
 
-// If the image has a cache configuration.
+// If the image has a cache configuration. May wait for the cache, outside the stack lock.
 void configure_cache_from_image();
 void stamp_config_change();
