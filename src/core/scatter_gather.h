@@ -12,7 +12,8 @@ enum sg_copy_option : uint32_t {
   copy_from_list = 0,     // from the host
   copy_to_list = 1,       // to the host
   copy_by_processor = 2,  // else by the DMA engine
-  // Ignored for a list with the host's addresses (req_host_addresses), which is copied at once:
+  // For the DMA engine only: ignored with copy_by_processor, and for a list with the host's
+  // addresses (req_host_addresses).
   copy_asynchronously = 4,  // counted on the caller's completion record
   copy_by_xor = 0x20,       // XOR into the destination
 };

@@ -301,8 +301,8 @@ struct drive_params_entry {
   uint8_t ris_resets;
   uint8_t device_handle_swaps;
   uint64_t previous_device_handles[3];
-  uint16_t global_spin_up_time;  // in seconds, of a start that took remarkably long
-  interlocked<uint32_t> last_time_value;
+  uint16_t global_spin_up_time;           // in seconds, of a start that took remarkably long
+  interlocked<uint32_t> last_time_value;  // the motor's last start, as OS_timestamp() gives it
   struct {
     uint32_t reading;
     uint32_t test_state;

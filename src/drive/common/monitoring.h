@@ -119,6 +119,7 @@ uint32_t mp_get_counter(uint32_t drive, uint32_t counter, mp_copy copy);
 void mp_reset_drive(uint32_t drive, mp_reset what);
 void mp_reset_control_words(uint32_t drive);
 void mp_copy_current_to_lifetime(uint32_t drive);
+// Times the motor's start: sets `last_time_value`, not `last_access_time`.
 void drive_update_access_time(uint32_t drive);
 
 // The monitoring log in the drives' reserved areas. As `drive`, MAX_BMIC_DRIVES means every member

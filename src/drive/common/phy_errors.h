@@ -9,7 +9,7 @@
 
 #include "src/base/interlocked.h"
 
-// Asks every drive and expander, and waits for the answers.
+// Asks every drive and expander, and waits for the answers. Does nothing during a discovery.
 void check_phy_errors();
 extern interlocked<uint8_t> link_error_seen;  // since the last comparison
 extern interlocked<uint32_t>

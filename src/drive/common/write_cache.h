@@ -49,8 +49,8 @@ class write_cache_turn {
 
 // All of the following wait for the drives.
 
-// Sets the cache as the configuration asks. True when this has updated the drive's queue depth,
-// too. Without a buffer or a request it takes its own.
+// Sets a configured drive's cache as the configuration asks, and only reads any other's state. True
+// when this has updated the queue depth, too. Without a buffer or a request it takes its own.
 bool drive_set_write_cache(uint32_t drive, std::span<uint8_t> buffer = {},
                            lreq_struct* request = nullptr);
 void drive_set_write_cache_all();

@@ -28,7 +28,7 @@ enum text_event_severity : uint8_t {
   text_event_non_critical = 12,
   text_event_informational = 13,
 };
-// From any thread; never waits.
+// From any thread, but under no spin lock: it takes the stack lock.
 void quorm_queue_text(text_event_code code, uint8_t severity, const char* text);
 template <class... Arguments>
 void quorm_queue_text_event(text_event_code code, uint8_t severity, const char* format,

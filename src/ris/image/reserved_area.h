@@ -38,8 +38,8 @@ uint8_t ris_issue_io(const internal_command_desc& command);
 // For the completion of physical requests: a chunk of such a transfer has ended.
 void ris_complete_request(preq_struct& request);
 
-// Also true when the drive could not be read: it may carry a configuration. A drive that times out
-// again and again meanwhile is failed.
+// Also true when the drive could not be read: it may carry a configuration. Notes that in
+// disk_RIS_read_success, and fails a drive that times out again and again meanwhile.
 bool drive_has_tessaro_metadata(uint32_t drive, lreq_struct& logical, void* buffer, uint32_t size);
 // So many zero bytes where a copy would begin mean that there is none.
 constexpr uint32_t ris_blank_test_bytes = 256 * 1024;

@@ -31,10 +31,8 @@ void ris_save_init();
 // waits. When it returns the change is on the drives, with these exceptions. A task that must not
 // block, and any task during a discovery or while a removal is being dealt with, only sets
 // ris_save_pending. If a save is running, only PARSE, MANAGEMENT and BKGND wait for it: it may
-// itself wait for any other task. See src/ris/image/write_hold.h for what must not wait.
-//
-// A drive's two copies are written one after the other, so a power cut spoils one at most; the next
-// load mends it (src/ris/image/repair.h).
+// itself wait for any other task. Nothing is saved if no drive takes the image, or while
+// ris_can_be_saved_later() is false. See src/ris/image/write_hold.h for what must not wait.
 void save_ris();
 
 // Keeps every save away until ris_resume_saves. False when a running one doesn't end in time. What

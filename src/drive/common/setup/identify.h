@@ -46,6 +46,6 @@ void drive_fail_setup(uint32_t drive, const lreq_struct& request, uint8_t reason
                       std::string_view why);
 
 void drive_hold_as_non_disk(uint32_t drive);
-void drive_make_usable(uint32_t drive);
+void drive_make_usable(uint32_t drive);  // whatever it was held for
 
 void drive_check_model_quirks(uint32_t drive);
