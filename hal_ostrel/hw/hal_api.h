@@ -36,7 +36,7 @@ uint32_t HAL_API_Init();
 // host to reset the controller.
 [[noreturn]] void HAL_API_ResetController();
 
-// Memory for the device layer: 0 is LPRAM, 1 the shared heap.
+// Memory for the device layer: 0 is LPRAM, null without room; 1 the shared heap, which waits.
 void* hal_mem_alloc(uint32_t kind, uint64_t size);
 void hal_mem_free(uint32_t kind, void* block);
 

@@ -8,10 +8,10 @@ uint32_t i2c_engine_init();
 // Resets the engine out of any state, dumps its registers and sets it up again.
 void i2c_engine_restart();
 
-// Tries ever stronger means until the engine and the bus are healthy. The path to the device stays
-// selected, and the device with this address (0: none) is addressed for writing. 1 when the engine
-// reports an error or the device doesn't answer; 0 else, even if a line is still held: look at the
-// lines.
+// Tries ever stronger means until the engine and the bus are healthy. The bus-select code stays,
+// but multiplexers may lose their channels. The device with this address (0: none) is addressed for
+// writing. 1 when the engine reports an error or the device doesn't answer; 0 else, even if a line
+// is still held: look at the lines.
 uint32_t i2c_reset_engine(uint8_t address);
 
 // After repeated time-outs: is it the engine, or only the device? Recovers the engine if it fails

@@ -206,7 +206,7 @@ extern PAL_ROOT pal_roots[pal_root_limit];
 void PAL_CO_Init(uint32_t index);
 uint32_t PAL_CO_IssueRequest(void* request);
 void PAL_CO_SetMemBARVirtAddr();
-// Like hal_mem_alloc, but a lock-up when the shared heap has no room.
+// Like hal_mem_alloc, but a lock-up for more than the whole shared heap.
 void* PAL_CO_AllocMemory(uint32_t pool, uint64_t size);
 
 // Sets up the root's virtual operations and takes in the host's adapters.

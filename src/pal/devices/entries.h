@@ -5,8 +5,8 @@
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 
-// The device's index, or device_not_found when it is not entered. After the discovery that includes
-// a device that is there already.
+// The device's index, or device_not_found when it is not entered: after the discovery also for a
+// known handle, but not for a new path to a known device.
 uint32_t PAL_MGR_AddDevice(PAL_DEVICE_DESCRIPTOR& descriptor);
 // The new path, or device_path_count when the entry has no free one.
 uint32_t PAL_MGR_AddPath(uint32_t device, const PAL_DEVICE_DESCRIPTOR& descriptor);
@@ -19,8 +19,8 @@ enum class vacated_entry : uint8_t {
 // `path` may be every_path.
 void PAL_MGR_RemovePath(uint32_t device, uint32_t path, vacated_entry what);
 
-// Moves an identified device to the entry that it had before, known by its bay or its serial
-// number. The index at which it ends.
+// Moves an identified device to the free entry that last had its bay, whichever drive that was; one
+// without a bay to that of its serial number. The index at which it ends.
 uint32_t PAL_MGR_MoveToPersistentEntry(uint32_t device);
 // With its drive parameters.
 void PAL_MGR_MoveDeviceEntry(uint32_t from, uint32_t to);

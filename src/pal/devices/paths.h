@@ -8,7 +8,8 @@ struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct PAL_DEVICE_INFO;        // src/pal/device_table.h
 struct board_connector;        // src/hw/board/board.h
 
-// After a path has come or gone.
+// After a path has come or gone. Each call may choose another one, which resets a SATA drive; it
+// may also end a freeze of the device's I/O.
 void PAL_API_SetDeviceActivePath(uint32_t device);
 // To another path whose parent isn't frozen; without one the device's I/O is frozen.
 void PAL_API_DeviceSwapActivePath(uint32_t device);
@@ -30,6 +31,7 @@ uint32_t PAL_API_PathConnector(uint32_t device, uint32_t path);
 void PAL_MGR_UpdatePathConnector(uint32_t device, uint32_t path);
 void PAL_MGR_UpdateChildConnectors(uint32_t expander);
 
-// Who is behind each phy, of the device itself and of its parents. `path` may be every_path.
+// Who is behind each phy, of the device itself and of its parents. `path` may be every_path. The
+// second may also keep the index for whoever comes to the parent's phy later (AssignedPhytoIndex).
 void PAL_MGR_SetPhytoIndex(PAL_DEVICE_INFO& device, uint32_t path);
 void PAL_MGR_SetParentPhytoIndex(uint32_t device, uint32_t path);

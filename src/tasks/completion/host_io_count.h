@@ -7,8 +7,8 @@ enum class callback_result : uint32_t;
 struct lreq_struct;
 
 // Counts the request when it goes to the drives, and the blocks of large host writes to mirrors
-// (active_large_block_write_thru_raid1_vol). A host command is taken off the count by its
-// callback below; the issuer of any other request takes it off the count itself.
+// (active_large_block_write_thru_raid1_vol). A host command's callback is replaced by the one
+// below, which takes it off the count; the issuer of any other request does that itself.
 void count_host_read(lreq_struct& request);
 void count_host_write(lreq_struct& request);
 
