@@ -314,6 +314,9 @@ static_assert(offsetof(ris_driveid, slot) == 96 && sizeof(ris_driveid) == 0x9000
 
 // A block repair that a power cut must not leave half done.
 struct ris_remap {
+  // Both name the bad blocks, but in different orders: `block_to_remap` is ascending, as REASSIGN
+  // BLOCKS wants it; `block_saved` is in the order in which they were found, since the data of its
+  // entry n is in the drive's saved copy n. All ones there: no data to restore.
   uint64_t block_to_remap[8];
   uint64_t block_saved[8];
   uint16_t remapped_blocks[image_drive_slots];  // by drive
