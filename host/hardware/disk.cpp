@@ -312,7 +312,8 @@ nanoseconds disk::end_of_odd(const ata_command& command) {
   // While it tries, it does nothing else, as real disks do.
   if (const nanoseconds effort = effort_for(command); effort != nanoseconds{})
     return keep_busy(effort);
-  if (pace.longest_pause > 0ns && random_() % pace.commands_per_pause == 0)
+  // What comes during a pause waits for its end, and doesn't make it longer.
+  if (pace.longest_pause > 0ns && random_() % pace.commands_per_pause == 0 && busy_until_ <= now())
     return keep_busy(1s + part_of(pace.longest_pause - 1s));
   if (command.opcode == ata_flush_cache && pace.longest_flush > 0ns &&
       random_() % pace.flushes_per_long_one == 0)

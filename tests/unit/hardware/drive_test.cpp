@@ -168,6 +168,15 @@ TEST_F(DriveTest, OnlySomeDisksTryForLongToReadABlockThatWasMarked) {
   }
 }
 
+TEST_F(DriveTest, CommandsThatComeDuringAPauseDoNotProlongIt) {
+  constexpr std::chrono::seconds longest{10};
+  disk disk(controller.port(0), 0, {.pace = {.longest_pause = longest, .commands_per_pause = 1}});
+  for (unsigned i = 0; i < 32; i++) {
+    const nanoseconds end = disk.receive({.opcode = ata_read_dma, .count = 1});
+    EXPECT_LE(end - now(), longest + std::chrono::milliseconds(1));
+  }
+}
+
 TEST_F(DriveTest, ItsFilesSurvive) {
   const auto directory =
       std::filesystem::path(testing::TempDir()) / ("disk-" + std::to_string(getpid()));
