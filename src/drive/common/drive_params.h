@@ -261,7 +261,7 @@ struct drive_params_entry {
   uint64_t blocks;  // 0: not known yet, and neither is the reserved area
   uint64_t metadata_start;
   uint32_t bgms_service_time;
-  uint8_t logical_block_size_shift_factor;  // 0: not read
+  interlocked<uint8_t> logical_block_size_shift_factor;  // 0: not read
   interlocked<uint8_t> accel_io_path_enabled;
   uint8_t inquiry_valid;
   uint8_t addnl_inq_len;

@@ -195,9 +195,12 @@ uint8_t ris_issue_io(const internal_command_desc& command) {
     }
     reset_for_transfer(command, request);
     list_transfer(command, request);
-    logical.unit = controller_unit;
-    logical.volume_data = nullptr;
-    logical.wake_id = static_cast<uint16_t>(current_task());
+    // The drives of a save share it, and the first ones' completions may be reading it: write only
+    // what changes.
+    const auto task = static_cast<uint16_t>(current_task());
+    if (logical.unit != controller_unit) logical.unit = controller_unit;
+    if (logical.volume_data) logical.volume_data = nullptr;
+    if (logical.wake_id != task) logical.wake_id = task;
     require(ris_issue_chunk(request, command.lba), LOCKUP_REQ_INVALID_PHYSICAL_OP);
   }
   if (!command.wait) return 0;
