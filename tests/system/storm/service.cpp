@@ -80,12 +80,17 @@ bool StormRun::reset_devices(disk_array& array) {
   return true;
 }
 
-// A test tool has every disk reset again and again.
+// A test tool has every disk reset again and again, but orders each reset anew. A series that went
+// on while the load waits would end every try of a write beside flushes that take longer than the
+// interval.
 bool StormRun::inject_resets(disk_array&) {
-  const bytes every_five_seconds = with(bytes(56), {{0, 4, 1}, {4, 4, 5}, {12, 4, 2}});
+  constexpr uint64_t interval = 5, an_hour = 3600;
+  const bytes one_reset = with(bytes(56), {{0, 4, 1}, {4, 4, an_hour}, {12, 4, 2}});
+  const command order = management_command(BMIC_INJECT_FAULTS, 0, buffer(one_reset), true);
   note("resets injected under load");
-  carry_out(management_command(BMIC_INJECT_FAULTS, 0, buffer(every_five_seconds), true));
+  carry_out(order);
   for (auto seconds = dice_.between(1, 12); seconds > 0; seconds--) {
+    if (seconds % interval == 0) controller->run(order);
     load_.run(dice_.below(40));
     sleep_for(1s);
   }
