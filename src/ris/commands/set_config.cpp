@@ -146,6 +146,16 @@ bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
   return true;
 }
 
+// Such a disk sits in another bay than its own, and looks unused there.
+bool takes_no_awaited_disk(uint32_t new_drives) {
+  for (const uint32_t drive : set_bits(new_drives)) {
+    if (ris_misplacement_of(drive) == misplacement::is_awaited) {
+      return refused("set_cfg: D%03u has the newest data of a failed unit\n", drive);
+    }
+  }
+  return true;
+}
+
 bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_change change) {
   const uint32_t members =
       change == unit_change::parameters ? member_bitmap(ris_unit(unit)) : params.members;
@@ -166,7 +176,7 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
     }
     warn_of_spares_on_data(unit, other, params);
   }
-  return true;
+  return takes_no_awaited_disk((params.members | params.spares) & ~own);
 }
 
 // Only members that are there have shown that they have room.

@@ -804,6 +804,34 @@ TEST_F(DisksWithAPast, ADiskThatWasTriedInAFailedUnitsBayHasNoPartInItLater) {
   }
 }
 
+// Somebody puts a RAID 0's disk into a free bay, where it looks unused.
+TEST_F(DisksWithAPast, ADiskThatAFailedUnitAwaitsIsFreeForNoOtherUntilThatIsDeleted) {
+  const auto move_disk_away = [this] {
+    server.drive(1).unplug();
+    sleep_for(10s);
+    server.drive(1).move_to(server.bay(4));
+    sleep_for(60s);
+  };
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.members = {0, 1}}, 1);
+  unit_layout mirror = {.level = raid1, .members = {2, 3}};
+  make(1, mirror, 2);
+  mirror.blocks = blocks;
+  mirror.spares = {4};
+  move_disk_away();
+  EXPECT_FALSE(unit(1).configure(configuration_buffer(mirror)).good());
+  EXPECT_FALSE(unit(2).create({.members = {4}, .blocks = blocks}).good());
+  server.drive(3).unplug();
+  sleep_for(60s);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  if (unit().state() == unit_state::failed) unit().accept_media();
+  EXPECT_TRUE(holds(0, blocks, 1));
+
+  move_disk_away();
+  EXPECT_TRUE(unit(0).remove().good());
+  EXPECT_TRUE(unit(1).configure(configuration_buffer(mirror)).good()) << log_tail();
+}
+
 // Disk 4 is tried in the bay of a RAID 0's disk. It alone gets the next save, and then half of the
 // mirror is gone.
 TEST_F(DisksWithAPast, AMirrorServesThoughTheLastSaveReachedOnlyADiskThatWasTried) {
@@ -1272,17 +1300,19 @@ TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDelete
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
-// Its RAID 0 has failed, but nobody has deleted that.
+// Its mirror went on without it, and has failed since.
 TEST_F(DisksWithAPast, ADiskStaysTheSpareThatItHasBecome) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  make(0, {.members = {0, 1}}, 1);
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.level = raid1, .members = {2, 3}}, 2);
   server.drive(1).unplug();
   sleep_for(5s);
   server.drive(1).move_to(server.bay(4));
   sleep_for(60s);
   make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
-  start_with({{0, 0}, {1, 4}, {2, 2}, {3, 3}});
+  server.drive(0).unplug();
+  sleep_for(60s);
+  start_with({{1, 4}, {2, 2}, {3, 3}});
   server.drive(2).unplug();
   sleep_for(60s);
   server.drive(3).unplug();
