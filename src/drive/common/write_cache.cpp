@@ -218,10 +218,11 @@ void drive_prepare_for_own_cache(uint32_t drive) {
 
 void drive_recheck_write_cache() {
   stack_lock_guard lock;
-  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (drive_counts_as_present(drive) && drive_queues[drive].recheck_write_cache) {
-      drive_set_write_cache(drive);
-    }
+  // While one drive is asked, others may be reset, and this can't be queued again until it returns.
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr;) {
+    const bool is_due = drive_counts_as_present(drive) && drive_queues[drive].recheck_write_cache;
+    if (is_due) drive_set_write_cache(drive);
+    drive = is_due ? 0 : drive + 1;
   }
 }
 

@@ -305,6 +305,26 @@ TEST_F(SasTest, AWriteCacheThatCannotBeTurnedOffIsStillFlushedAfterARepair) {
   EXPECT_GT(second_disk.count_of(synchronize_cache), flushes);
 }
 
+// A reset turns the disk's cache on. The second one comes while the background still waits for
+// another disk's answer to the first.
+TEST_F(SasTest, ADiskHasItsCacheTurnedOffAfterEachReset) {
+  uint8_t& caching = disk.mode_pages[0x08][0];
+  server.drive(0).unplug();
+  load_with_adapter();
+  sas->plug(disk, nullptr, 0);
+  ASSERT_TRUE(controller->start()) << log_tail();
+  create({.members = {0}, .cached = false});
+  server.drive(1).add_rule(
+      {.opcodes = {ata_identify_device}, .times = 1, .action = rule_action::hold});
+  for (int resets = 0; resets < 2; resets++) {
+    caching = sas_disk::write_cache;
+    EXPECT_TRUE(controller->write_management(BMIC_RESET_DEVICE, {0, 0xFF, 0xFF, 0}).good());
+    sleep_for(10s);
+    EXPECT_EQ(server.drive(1).rules_applied(), 1u);
+    EXPECT_EQ(caching, 0) << "after reset " << resets;
+  }
+}
+
 TEST_F(SasTest, ReadsWaitForAnExpanderThatRestarts) {
   sas_link& box = start_and_plug_disk_in_box();
   create({.members = {drive_in_first_bay}});
