@@ -96,6 +96,15 @@ bool limit_rebuild_drives_locked(uint8_t priority) {
   return true;
 }
 
+// Leaves the stack lock.
+void restart_limited_queues() {
+  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
+    if (drive_params[drive].rebuild_queue_depth == 0) continue;
+    stack_lock_pause outside;
+    restart_drive_queue(drive);
+  }
+}
+
 bool transfers_are_cut(uint32_t drive) {
   const bool host_requests_wait =
       rebuild_window_is_open() && !drive_is_ssd(drive) && drive_queues[drive].outstanding == 0;
@@ -144,11 +153,7 @@ void rebuild_suspend_throttle() {
   stack_lock_guard lock;
   rebuild_throttle.suspended = 1;
   set_mode(throttle_suspended);
-  for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    if (drive_params[drive].rebuild_queue_depth == 0) continue;
-    stack_lock_pause outside;
-    restart_drive_queue(drive);
-  }
+  restart_limited_queues();
 }
 
 bool rebuild_window_is_open() {
@@ -194,6 +199,9 @@ void rebuild_make_way() {
 
 void rebuild_throttle_tick() {
   stack_lock_guard lock;
+  // What a window held back goes on when a command of its drive ends. That may take long while the
+  // rebuild waits for another drive.
+  if (!rebuild_window_is_open()) restart_limited_queues();
   rebuild_throttle_record& throttle = rebuild_throttle;
   if (throttle.mode == throttle_applying) {
     set_mode(throttle_idle);

@@ -660,6 +660,24 @@ TEST_F(RebuildTest, AtAHighPriorityTheHostStillGetsItsTurn) {
   EXPECT_TRUE(load.verify(*controller));
 }
 
+// The rebuild waits for the new disk, so that none of its commands ends on the other one.
+TEST_F(RebuildTest, AtAHighPriorityAHostGetsItsTurnWithOneCommandAtATime) {
+  unit_layout layout = mirror;
+  layout.cached = false;
+  create_filled(layout);
+  controller->cli("set rebuild_priority 118");
+  rebuild_up_to(0);
+  const nanoseconds begin = now();
+  while (now() - begin < 5s) {
+    const nanoseconds sent = now();
+    ASSERT_TRUE(holds(area - 8, 8));
+    ASSERT_LT(now() - sent, 2s);
+    sleep_for(10ms);
+  }
+  server.drive(1).release();
+  wait_for(unit_state::ok);
+}
+
 // The rebuild goes in small steps, and so slowly that it takes a checkpoint on its way. Then the
 // power goes.
 class InterruptedRebuildTest : public RebuildTest {
