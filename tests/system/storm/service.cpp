@@ -33,7 +33,7 @@ command StormRun::changed_parameters() {
       {6, dice_.of({0, 1, 4, 24})},          // the drives' queues
       {8, dice_.between(1, 50)},             // the elevator's passes
       {10, dice_.below(2)},                  // no elevator
-      {14, dice_.of({0, 2, 8, 32})},         // the rebuild's priority
+      {14, dice_.of({0, 2, 8, 118})},        // the rebuild's priority
       {204, dice_.below(4)},                 // the elevator's latency
       {224, dice_.of({0, 1, 16, 64})},       // writes that go past the cache
   };
