@@ -97,11 +97,14 @@ bool path_may_appear(const preq_struct& request, const PAL_DEVICE_INFO& device) 
 
 // While a removal is dealt with, the firmware's own commands pass only if they look after devices
 // and their errors, or flush a cache, and the host's if they go to a unit that the drive had no
-// part in.
+// part in, or past the units to a drive. The units' I/O there would wait behind these.
 bool passes_disabled_driver(const preq_struct& request) {
   if (is_firmware_request(request)) {
     return request.logical == reset_logical_request || has_own_memory(request.logical->wake_id) ||
            request.scsi_cdb[0] == SCSI_SYNC_CACHE_10;
+  }
+  if (request.code.originator_code == ORIG_PASS_THROUGH) {
+    return request.actual_drive != drive_left_for_later;
   }
   if (!request.logical) return false;
   const uint32_t unit = unit_number_of(request);

@@ -230,6 +230,32 @@ TEST_F(DeviceLayerTest, APulledDiskDoesntWaitForANewOneThatIsDeadOrSlow) {
   }
 }
 
+// The removal waits for the new disk's answer, and the mirror for the removal.
+TEST_F(DeviceLayerTest, ADiskThatAToolReadsServesItsUnitWhileAnotherIsPulled) {
+  start();
+  create({.level = raid_level::raid1, .members = {1, 2}});
+  create({.members = {3}, .cached = true}, 1);
+  write(0, 8, 1, 1);
+  disk& fresh = server.drive(0);
+  fresh.unplug();
+  sleep_for(5s);
+  fresh.add_rule({.opcodes = ata_reads, .action = rule_action::hold});
+  fresh.plug();
+  sleep_for(12s);  // until its set-up begins
+  ASSERT_EQ(fresh.held(), 1u);
+  server.drive(1).unplug();
+  sleep_for(3s);
+  const nanoseconds begun = now();
+  const pending_reply tool = controller->begin(
+      {.lun = drive_lun(3), .cdb = {0x28, 0, 0, 0, 0, 6, 0, 0, 1, 0}, .data = buffer(512)});
+  EXPECT_TRUE(holds(0, 8, 1, 1));
+  EXPECT_TRUE(controller->await(tool).good());
+  EXPECT_LT(now() - begun, 1s);
+  EXPECT_EQ(fresh.held(), 1u);
+  fresh.release();
+  wait_for(unit_state::degraded);
+}
+
 // When another disk is pulled, its set-up is put off, and with it all commands to it.
 TEST_F(UnitTest, ASpareTakesOverOnlyWhenItIsSetUp) {
   start();
