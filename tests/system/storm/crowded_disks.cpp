@@ -19,6 +19,9 @@ namespace {
 constexpr nanoseconds prompt = 2s;     // for units whose disks are well
 constexpr nanoseconds longest = 5min;  // for everybody
 constexpr uint64_t mib = 2048;         // in blocks
+// The host may have 1024 commands open, but the stack takes the last ones in only when others have
+// ended: it has 1056 requests, and needs some itself.
+constexpr uint32_t most_taken_in = 900;
 
 // Disks that the same units share.
 struct disk_group {
@@ -143,6 +146,7 @@ class CrowdedDisks : public UnitTest {
     std::vector<pending_reply> open;
     for (const command& each : commands) open.push_back(controller->begin(each));
     const nanoseconds begun = now();  // the host's queue may have been full until now
+    const bool is_taken_in = controller->commands_in_flight() <= most_taken_in;
     for (size_t i = 0; i < open.size(); i++) {
       const reply answer = controller->await(open[i]);
       if (answer.lost) return;
@@ -152,7 +156,7 @@ class CrowdedDisks : public UnitTest {
     }
     const nanoseconds time = now() - std::max(begun, awake_since_);
     const nanoseconds lost = time_lost_by(part.group) - lost_before;
-    if (was_well && part.group.is_well && time > prompt + lost) {
+    if (was_well && part.group.is_well && is_taken_in && time > prompt + lost) {
       fail(what + " of " + unit_of(part) + ", whose disks are well, takes " +
            std::to_string(time / 1ms) + " ms");
     }
