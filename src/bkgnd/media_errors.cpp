@@ -36,7 +36,7 @@ struct media_error {
   uint32_t drive;
   uint8_t flags;  // media_error_flags; 0: free
   uint64_t block;
-  bool refused_write;  // the latest to its physical block: that is still as bad as it was
+  bool tries_for_long;  // the drive did so at its physical block last, or refused a write there
 
   bool is_in(uint32_t of_drive, uint64_t first, uint64_t count) const {
     return flags & media_error_in_use && drive == of_drive && block - first < count;
@@ -147,13 +147,26 @@ bool has_tried_for_long(const preq_struct& read) {
          (has_copies_elsewhere(read.actual_drive) ? timestamps_per_second / 4 : longest_pause);
 }
 
-// An earlier read of the block failed at once, or while a write was on its way there. Then the
-// drive has only paused this time, and the block says nothing about its neighbours.
-bool has_failed_at_once(uint32_t drive, uint64_t block) {
+// The latest read of a lost block there failed at once, or the drive has taken a write there since.
+// Then it may have paused this time, and the block says nothing about its neighbours. But it hardly
+// pauses twice.
+bool may_have_paused(uint32_t drive, const block_run& sector) {
+  bool is_listed = false;
   spin_guard guard(list_lock);
-  const media_error* const entry =
-      find(guard, [=](const media_error& listed) { return listed.is_in(drive, block, 1); });
-  return entry && !(entry->flags & media_error_damaged) && !entry->refused_write;
+  for (const media_error& entry : media_error_list) {
+    if (!entry.is_in(drive, sector.first, sector.count)) continue;
+    if (entry.flags & media_error_damaged || entry.tries_for_long) return false;
+    is_listed = true;
+  }
+  return is_listed;
+}
+
+void note_latest_try(uint32_t drive, const block_run& blocks, bool for_long) {
+  spin_guard guard(list_lock);
+  for (media_error& entry : media_error_list) {
+    if (entry.drive == drive && physical_block_of(drive, entry.block).overlaps(blocks))
+      entry.tries_for_long = for_long;
+  }
 }
 
 // The drive writes them next, or has done so: it's too late to say that they can't be read.
@@ -325,8 +338,9 @@ void log_media_error(const preq_struct& request) {
   const block_run sector = physical_block_of(drive, sense.information);
   // If the drive names another one, it has read those in front of it: they were written since.
   const bool names_first = sense.information == std::max(cdb_lba(request), sector.first);
-  const bool is_damage = is_drive_read(request) && has_tried_for_long(request) && names_first &&
-                         !has_failed_at_once(drive, sense.information);
+  const bool tries_for_long = is_drive_write(request) || has_tried_for_long(request);
+  const bool is_damage =
+      is_drive_read(request) && tries_for_long && names_first && !may_have_paused(drive, sector);
   if (is_damage && is_being_written(drive, sector)) {
     return media_error_log_add(drive, sense.information, 0);
   }
@@ -339,14 +353,7 @@ void log_media_error(const preq_struct& request) {
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
-  if (is_drive_read(request)) return;
-  while (change_one(
-      [&](const media_error& entry) {
-        return entry.is_in(drive, sector.first, sector.count) && !entry.refused_write;
-      },
-      [](const spin_guard&, media_error& entry) { entry.refused_write = true; })) {
-    continue;
-  }
+  note_latest_try(drive, sector, tries_for_long);
 }
 
 void media_error_log_add(uint32_t drive, uint64_t block, uint8_t flags) {
@@ -402,14 +409,7 @@ bool media_error_fail_listed_read(preq_struct& request) {
 void media_error_mark_fixed(uint32_t drive, uint64_t block, uint32_t count) {
   if (!has_entries(drive)) return;
   const block_run written = {block, count};
-  const auto had_refused = [=](const media_error& entry) {
-    return entry.refused_write && entry.drive == drive &&
-           physical_block_of(drive, entry.block).overlaps(written);
-  };
-  while (change_one(had_refused,
-                    [](const spin_guard&, media_error& entry) { entry.refused_write = false; })) {
-    continue;
-  }
+  note_latest_try(drive, written, false);
   const auto is_written = [=](const media_error& entry) {
     return entry.touches(drive, written) && entry.flags & verdict_flags;
   };
@@ -464,7 +464,7 @@ bool media_error_stands(uint32_t drive, uint64_t block) {
   spin_guard guard(list_lock);
   return find(guard, [=](const media_error& entry) {
     return entry.touches(drive, {block, 1}) &&
-           (entry.flags & media_error_fails_reads || entry.refused_write);
+           (entry.flags & media_error_fails_reads || entry.tries_for_long);
   });
 }
 

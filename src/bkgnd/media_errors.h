@@ -47,7 +47,8 @@ std::optional<uint64_t> media_error_first_in(uint32_t drive, uint64_t first, uin
 bool media_error_fails_reads_of(uint32_t drive, uint64_t block);
 bool media_error_is_damage(uint32_t drive, uint64_t block);
 bool media_error_is_marked(uint32_t drive, uint64_t block);
-// Reads of the block fail here, or the drive has refused the latest write to it.
+// Reads of the block fail here, or since the latest write there the drive has tried for long to
+// read it. The same if it has refused that write.
 bool media_error_stands(uint32_t drive, uint64_t block);
 
 // Tries to repair one of them. For the BKGND task.

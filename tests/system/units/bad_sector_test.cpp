@@ -190,6 +190,35 @@ TEST_F(BadSectorTest, KeepsAWriteToAPartOfIt) {
   EXPECT_TRUE(holds(800, 1, 2));
 }
 
+TEST_F(BadSectorTest, IsSoonKnownAgainWhenItGoesBadAfterItsRepair) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable(block{800});
+  EXPECT_FALSE(holds(800, 1));
+  write(800, in_sector, 2);
+  server.drive(0).make_unreadable(block{800});
+  const nanoseconds begun = now();
+  for (int reads = 0; reads < 4; reads++) EXPECT_FALSE(holds(800, 1, 2));
+  EXPECT_LT(now() - begun, 3 * 7s);
+}
+
+// The disk reports at once what the write has left of the sector, but pauses before one such block.
+TEST_F(BadSectorTest, IsNotTakenForLostAsAWholeWhenItsDiskPauses) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable(block{800});
+  write(804, 4, 2);
+  EXPECT_FALSE(holds(800, 1));
+  server.drive(0).add_rule({.opcodes = ata_reads,
+                            .first = 801,
+                            .count = 1,
+                            .times = always,
+                            .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(801, buffer(512)));
+  sleep_for(3s);
+  server.drive(0).release();
+  EXPECT_FALSE(controller->await(read).good());
+  EXPECT_TRUE(holds(804, 4, 2));
+}
+
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
