@@ -152,7 +152,7 @@ bool is_doubtful(const preq_struct& request, const decoded_sense& sense) {
 next_step resolve_bad_block(preq_struct& request, const decoded_sense& sense) {
   if (is_drive_read(request) && is_doubtful(request, sense) &&
       removal_loses_data(request.actual_drive)) {
-    read_piece_by_piece(request);
+    find_time_out_cause(request);
     return next_step::stop;
   }
   if (!(request_type_of(request) & (req_transformation | req_rebuild))) return next_step::stop;

@@ -157,8 +157,3 @@ time_out_cause find_time_out_cause(preq_struct& request) {
   recovery().began += OS_time_get() - asked_at;  // that went to the drive's latest try
   return read_pieces(request);
 }
-
-time_out_cause read_piece_by_piece(preq_struct& request) {
-  const examination alone(request.actual_drive);
-  return read_pieces(request);
-}

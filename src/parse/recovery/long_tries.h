@@ -28,11 +28,10 @@ enum class time_out_cause : uint8_t {
   none,          // it reads all of the blocks now, and the request has its data
   many_blocks,   // it reads them, but the command's time has run out
 };
-// For the ERROR task, and a request that has timed out, but not `recovery().own`: that one reads
-// the blocks, into `work_buffer`. The units' commands to the drive wait meanwhile.
+// For the ERROR task, and a request that has timed out, or has failed at a block that may be good.
+// It isn't `recovery().own`: that one reads the blocks, into `work_buffer`. The units' commands to
+// the drive wait meanwhile.
 time_out_cause find_time_out_cause(preq_struct& request);
-// The same for a read whose drive answers.
-time_out_cause read_piece_by_piece(preq_struct& request);
 
 // A command has one budget of time, whoever tries it again: once that is spent, another copy
 // serves it, or it fails. Those that wait for their turn spend nothing.

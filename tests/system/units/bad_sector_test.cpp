@@ -425,6 +425,23 @@ TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
   EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
+// The disk has named the sector's first block, which may be good. While it tries to read another
+// one, it doesn't answer the search for the bad one.
+TEST_F(DesktopDiskTest, LosesNoBlockInFrontOfABadSector) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable({800});
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 800, .count = 1, .action = rule_action::hold});
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 800, .count = 1, .error = error_uncorrectable});
+  const pending_reply across = controller->begin(unit().read_command(796, buffer(16 * 512)));
+  sleep_for(3s);
+  const pending_reply within = controller->begin(unit().read_command(804, buffer(512)));
+  server.drive(0).release();
+  for (const pending_reply& read : {across, within}) EXPECT_FALSE(controller->await(read).good());
+  EXPECT_TRUE(holds(796, 4));
+}
+
 // Two disks can hardly read their copies, and the third one pauses when its own are read.
 TEST_F(DesktopDiskTest, CostsNoOtherDiskItsConfigurationAtAStart) {
   for (const uint8_t number : {0, 1, 2}) create({.members = {number}, .blocks = 8192}, number);
