@@ -507,6 +507,30 @@ TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
   server.drive(2).overwrite(block{good}, in_row);
 }
 
+// They obey no reset before they have ended their tries.
+class ObstinateDisksTest : public BadSectorTest {
+ protected:
+  ObstinateDisksTest()
+      : BadSectorTest(disk_options{.takes_real_time = true,
+                                   .physical_block_size = 4096,
+                                   .pace = {.finishes_before_reset = true},
+                                   .read_effort = 40s},
+                      4) {
+    create_scanned(
+        {.level = raid_level::raid5, .members = {0, 1, 2, 3}, .strip = 512, .cached = false});
+  }
+};
+
+// The old parity doesn't fit the good sector behind them.
+TEST_F(ObstinateDisksTest, AreNotAskedForEachBadSectorThatAWriteReplaces) {
+  ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
+  server.drive(0).make_unreadable({16}, 4 * in_sector);
+  server.drive(3).overwrite({16 + 4 * in_sector}, std::vector<uint8_t>(4096));
+  const std::vector<uint8_t> data = pattern(16, 5 * in_sector, 2);
+  EXPECT_LT(time_of(unit().write_command(16, buffer(data))), 90s);
+  EXPECT_EQ(server.drive(0).dump({16}, 5 * in_sector), data);
+}
+
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
 class WornDiskTest : public BadSectorTest {
  protected:

@@ -108,6 +108,18 @@ bool makes_parity_anew(const preq_struct& read, const logical_cfg& unit) {
          !raid5_parity_is_trusted(*read.logical, unit);
 }
 
+// The write that the read belongs to replaces the blocks next, so they only go into the new parity.
+// With regenerated ones that is right whatever the old parity was.
+bool is_replaced_next(const preq_struct& read) {
+  for (const preq_struct* next = read.sequence; next; next = next->next_request) {
+    if (is_drive_write(*next) && next->drive == read.drive &&
+        blocks_of(*next).contains(blocks_of(read))) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // The parity may not be initialised yet, or be wrong after a power cut. So only what the member
 // can't read is taken from it: the rest replaces its regenerated data in the recovery area. False:
 // some blocks are still regenerated ones.
@@ -429,9 +441,10 @@ void raid5_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& 
   const regeneration_outcome outcome = regenerate_range(failed, unit_number, unit, position);
   if (!command_failed(outcome.status)) {
     const bool parity_follows = makes_parity_anew(failed, unit);
-    const bool is_stored = prefer_readable_blocks(failed, unit, parity_follows);
+    const bool is_settled =
+        is_replaced_next(failed) || prefer_readable_blocks(failed, unit, parity_follows);
     if (deliver_regenerated_data(failed) &&
-        (!parity_follows || is_stored || member_takes_regenerated_data(failed, unit))) {
+        (!parity_follows || is_settled || member_takes_regenerated_data(failed, unit))) {
       failed.driver_status = NON_FATAL_ERROR;
     }
     return;
