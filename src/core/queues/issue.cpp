@@ -225,9 +225,13 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
   return reason;
 }
 
-// The request ends as timed out without being sent. If the bypass had sent the read when the drive
-// was reset for a time-out, the ERROR task now looks for a bad block first: the drive would try for
-// as long once more.
+bool is_sent_again_by_recovery(const preq_struct& request) {
+  return request_type_of(request) & req_recovery && request.retry_count == usual_retry_count - 1;
+}
+
+// The request ends as timed out without being sent. If the bypass or a recovery had sent the read
+// when the drive was reset for a time-out, the ERROR task now looks for a bad block first: the
+// drive would try for as long once more.
 [[gnu::cold, gnu::noinline]] bool ends_as_timed_out(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
   // So do the bypass's own if the drive was silent after its reset, too. Only the ordinary road can
@@ -239,7 +243,7 @@ void send(preq_struct& request, uint32_t type, const target_drive& to, uint32_t 
     return time_outs > 2 ? has_timed_out_lately(drive)
                          : time_outs == 2 && has_just_timed_out(drive);
   }
-  return is_drive_read(request) && is_second_try(request) &&
+  return is_drive_read(request) && (is_second_try(request) || is_sent_again_by_recovery(request)) &&
          request.retry_count != sent_by_error_task && has_timed_out_lately(drive) &&
          !drive_is_gone(drive) && !removal_loses_data(drive);
 }

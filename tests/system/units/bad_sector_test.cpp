@@ -521,6 +521,26 @@ class ObstinateDisksTest : public BadSectorTest {
   }
 };
 
+// The scan reads the row. Disk 0 soon names its sector, whose repair needs disk 1, which still
+// tries to read its own.
+TEST_F(ObstinateDisksTest, TryALostSectorOnlyOnceMoreForItsNeighbourInTheRow) {
+  disk& soon = server.drive(0);
+  soon.add_rule({.opcodes = ata_reads, .first = 16, .count = 1, .action = rule_action::hold});
+  soon.add_rule({.opcodes = ata_reads,
+                 .first = 16,
+                 .count = in_sector,
+                 .times = always,
+                 .error = error_uncorrectable});
+  server.drive(1).make_unreadable({16}, in_sector);
+  controller->cli("set continuous_scan 1");
+  while (soon.held() == 0) sleep_for(10ms);
+  sleep_for(10s);
+  soon.release();
+  EXPECT_LT(time_of(unit().read_command(512 + 256, buffer(4096))), 90s);
+  controller->cli("set continuous_scan 0");
+  soon.clear_rules();
+}
+
 // The old parity doesn't fit the good sector behind them.
 TEST_F(ObstinateDisksTest, AreNotAskedForEachBadSectorThatAWriteReplaces) {
   ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
