@@ -219,6 +219,27 @@ TEST_F(BadSectorTest, IsNotTakenForLostAsAWholeWhenItsDiskPauses) {
   EXPECT_TRUE(holds(804, 4, 2));
 }
 
+// The write lands behind the first try to read the rest, and the disk pauses before the second one.
+TEST_F(BadSectorTest, KeepsAWriteToAPartOfItWhenItGoesBadAfterItsRepair) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable(block{800});
+  EXPECT_FALSE(holds(800, 1));
+  write(800, in_sector, 2);
+  server.drive(0).make_unreadable(block{800});
+  const pending_reply read = controller->begin(unit().read_command(804, buffer(512)));
+  sleep_for(1s);
+  const pending_reply write =
+      controller->begin(unit().write_command(800, buffer(pattern(800, 1, 3))));
+  sleep_for(5s);
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 804, .count = 1, .action = rule_action::hold});
+  sleep_for(5s);
+  server.drive(0).release();
+  EXPECT_FALSE(controller->await(read).good());
+  EXPECT_TRUE(controller->await(write).good());
+  EXPECT_TRUE(holds(800, 1, 3));
+}
+
 // It takes a damaged sector only whole.
 class FussyDiskTest : public BadSectorTest {
  protected:
