@@ -193,6 +193,25 @@ bool knows_later_change(const ris_metadata& copy, const ris_metadata& other) {
   return false;
 }
 
+// A drive that refuses writes stays in service only in a RAID 0, or where no other has the unit's
+// data. Any other with an old copy has served elsewhere since.
+bool may_refuse_writes(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  if (!counts_on(copy, drives, drive)) return false;
+  const uint32_t index = index_in(copy, drives, drive);
+  return !any_unit_of(copy, [&](const logical_cfg& unit) {
+    const uint32_t members = members_of(copy, unit);
+    return unit.fault_tolerance_mode != raid_0 && has_bit(members, index) &&
+           drives_where(members & ~(1u << index),
+                        [&](uint32_t other) { return unit.drive_state[other] == drive_good; });
+  });
+}
+
+// The drives that carry the copy haven't taken the other one, which is later.
+bool has_refused(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  const auto is_writable = [&](uint32_t drive) { return !may_refuse_writes(other, drives, drive); };
+  return knows_later_change(other, copy) && !any_carrier(copy, drives, is_writable);
+}
+
 // The other copy still counts on the drives that carry this one, which calls its drives failed, and
 // doesn't just predate their return.
 bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
@@ -201,7 +220,7 @@ bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_meta
   };
   return any_listed_carrier(copy, drives, other, has_failed) &&
          !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy) &&
-         !knows_later_change(other, copy);
+         !has_refused(copy, drives, other);
 }
 
 // One that carries no copy has been wiped or replaced since, though it may be listed.
@@ -429,5 +448,5 @@ bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t driv
   };
   // One that refuses writes has an old copy, which may know none of those that are good now.
   return any_carrier(copy, drives, was_there) ||
-         (is_drive_of_common_unit(copy, drives[drive]) && knows_later_change(copy, *own));
+         (is_drive_of_common_unit(copy, drives[drive]) && has_refused(*own, drives, copy));
 }

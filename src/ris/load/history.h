@@ -9,8 +9,8 @@
 //    alone:
 //    - The drives of X have served such a unit without those of Y.
 //    - X calls the drives of Y failed, and Y still counts on those of X. This doesn't hold if Y
-//      knows of a later change in who has a unit's data: X is on drives that refuse writes, and
-//      those of Y are back since.
+//      knows of a later change in who has a unit's data, and no unit there could do without the
+//      drives of X: those refuse writes, and the drives of Y are back since.
 //    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
 //      one such unit.
 //    If none of them tells, neither is later: they went on in different servers.
@@ -21,8 +21,7 @@
 // 4. A drive of another copy holds the data that the elected one expects there, if the elected copy
 //    counts on this drive, and the drive's own copy counts on a drive of the elected one, or has it
 //    as a spare. Then the power went during a save, and a write that the drive has missed was never
-//    acknowledged. Or the drive refuses writes: then the elected copy knows of a later change in
-//    who has a unit's data.
+//    acknowledged. Or the drive refuses writes, as in rule 2.
 // 5. All other copies may have units of their own. One is taken over if its members are there, and
 //    those of the units that share a drive with it. A copy with our signature may be our own, and
 //    the elected one a stranger's. So all units of such a copy are taken over or none: everything

@@ -1613,6 +1613,29 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
   }
 }
 
+// Disk 2 runs beside disk 0 for a long time, and beside disk 1 later. So disk 0 counts on it, and
+// has more saves.
+TEST_F(DisksWithAPast, ADiskThatHasGoneOnElsewhereIsntTakenForOneThatTakesNoWrites) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {0, 2}, .first_block = blocks}, 2);
+  make(2, {.level = raid1, .members = {3, 4}}, 3);
+  start_with({{0, 0}, {2, 2}, {3, 3}, {4, 4}});
+  save(30);
+  server.drive(4).unplug();
+  sleep_for(10s);
+
+  start_with({{1, 1}});
+  server.drive(2).move_to(server.bay(2));
+  sleep_for(15s);
+  unit(1).accept_media();
+  write(0, blocks, 8);
+  write(0, blocks, 9, 1);
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  EXPECT_TRUE(holds(0, blocks, 8));
+  EXPECT_TRUE(holds(0, blocks, 9, 1));
+}
+
 TEST_F(DisksWithAPast, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
   for (const raid_level level : {raid0, raid5}) {
     SCOPED_TRACE(name_of(level));
