@@ -36,10 +36,16 @@ constexpr uint32_t prompt = 2;
 constexpr uint32_t all = 60 * ticks_per_second;
 constexpr uint32_t all_if_served_elsewhere = 12 * ticks_per_second;
 
+// A recovery has sent the read, and the drive was reset for another command before its time was up.
+bool stands_in_untried(const preq_struct& request) {
+  return is_request_of_recovery(request) && !(request.abort_on_timeout & preq_timed_out);
+}
+
 // The configuration, say, which belongs to no unit, has no copy that could stand in for the
 // drive's.
 uint32_t longest_read_of(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
+  if (stands_in_untried(request)) return without_redundancy;
   const bool of_unit = is_request_of_recovery(request) || unit_record_of(request);
   if (!of_unit || removal_loses_data(drive)) return without_redundancy;
   return has_copies_elsewhere(drive) ? prompt : prompt_or_paused;

@@ -83,6 +83,7 @@ void recovery_copy_request(preq_struct& copy, const preq_struct& failed) {
   copy.operation_type = DISK_OPERATION;
   copy.unlock_count = copy.xor_multiply_count = copy.retry_count = copy.reset_count = 0;
   copy.driver_status = 0;
+  copy.abort_on_timeout = failed.abort_on_timeout;
 
   copy.drive = failed.drive;
   copy.actual_drive = failed.actual_drive;

@@ -528,6 +528,24 @@ TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
   server.drive(2).overwrite(block{good}, in_row);
 }
 
+// Disk 1 takes long for what is lost on disk 0, and is reset for another read before that is over.
+TEST_F(DesktopDiskTest, GetsItsTimeForWhatItsNeighbourInTheRowHasLost) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  sleep_for(2min);
+  server.drive(0).add_rule({.opcodes = ata_reads,
+                            .first = 16,
+                            .count = in_sector,
+                            .times = always,
+                            .error = error_uncorrectable});
+  server.drive(1).make_unreadable(block{400});
+  server.drive(1).make_slow({16}, in_sector, 12s);
+  const pending_reply other = controller->begin(unit().read_command(512 + 400, buffer(4096)));
+  sleep_for(10s);
+  EXPECT_TRUE(holds(16, in_sector));
+  EXPECT_TRUE(controller->await(other).good());
+  server.drive(0).clear_rules();
+}
+
 // They obey no reset before they have ended their tries.
 class ObstinateDisksTest : public BadSectorTest {
  protected:
