@@ -142,12 +142,15 @@ carriers take_snapshot() {
   return {all, all & ~drives_where(all, holds_data)};
 }
 
-// Only passes that write are counted: the load forgives a drive that is one behind, and no more. It
-// takes the highest count for the latest image, so a snapshot of another image must never get one.
+// The load takes the highest count for the latest image, so a snapshot of an earlier one must never
+// get it. The live count also changes outside of saves: it outdoes a disk that comes with more.
+bool snapshot_is_outdated() {
+  return ris_write_buffer->array.updates_since_set_config != ris_updates_since_set_config();
+}
+
+// Only passes that write are counted: the load forgives a drive that is one behind, and no more.
 void count_pass() {
   const uint32_t count = ++global_ris->array.updates_since_set_config;
-  require(count == ris_write_buffer->array.updates_since_set_config + 1,
-          LOCKUP_UNEXPECTED_PROGRAM_ERROR);
   ris_write_buffer->array.updates_since_set_config = count;
   ris_write_buffer->disk.data_holders_saved_at = count;
   cache_store_update_count(count);
@@ -211,7 +214,9 @@ void save_once() {
   // drive loses it, that image must reach no drive.
   const uint32_t flushed = flush(drives.all);
   if (!may_go_on()) return;
-  if (flushed != drives.all && !(IoPathVars.diags_options & diags_never_fail_drives)) {
+  const bool lacks_data =
+      flushed != drives.all && !(IoPathVars.diags_options & diags_never_fail_drives);
+  if (lacks_data || snapshot_is_outdated()) {
     ris_save_redo = 1;
     return;
   }

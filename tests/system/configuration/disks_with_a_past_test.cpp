@@ -331,6 +331,32 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStal
   }
 }
 
+TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsKeptThoughItComesWhileTheStaleOneIsSaving) {
+  const drive_rule waits[] = {{.opcodes = {ata_flush_cache}, .action = rule_action::hold},
+                              {.opcodes = ata_writes, .action = rule_action::hold}};
+  for (const drive_rule& wait : waits) {
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    start_with({{1, 1}});
+    write(0, blocks, 2);
+    save(5);
+    start_with({{0, 0}});
+    controller->cli("set drive_cfg_flags 1");
+    server.drive(0).add_rule(wait);
+    controller->cli("set rebuild_priority 3", 1s);
+    server.drive(1).plug();
+    ASSERT_TRUE(controller->wait_for_log("D001 may have data that no other")) << log_tail();
+    ASSERT_EQ(server.drive(0).held(), 1u);
+    server.drive(0).release();
+    sleep_for(60s);
+    EXPECT_TRUE(holds(0, blocks, 1));
+    EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 2));
+    EXPECT_GT(StoredCopy(server.drive(0)).update_count(),
+              StoredCopy(server.drive(1)).update_count());
+    wipe_all_disks();
+  }
+}
+
 // The other one had failed, but nothing was left that knew.
 TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorServesAgainAfterItWasExchangedForANewDisk) {
   start_with({{0, 0}, {1, 1}});
