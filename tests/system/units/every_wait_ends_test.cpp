@@ -372,18 +372,22 @@ TEST_F(OwnCachesTest, AFlushOfEverythingWhileAToolChecksADisk) {
 
 // Solid-state disks end like this.
 TEST_F(SilentDisksTest, AUnitIsMadeBesideOneWhoseDisksRefuseAllWrites) {
-  create({.members = {0, 1}, .strip = 16});
-  for (const unsigned disk : {0, 1}) {
-    server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+  for (const raid_level level : {raid_level::raid0, raid_level::raid1}) {
+    SCOPED_TRACE(name_of(level));
+    for (const unsigned disk : {0, 1}) server.drive(disk).clear_rules();
+    create({.level = level, .members = {0, 1}, .strip = 16});
+    for (const unsigned disk : {0, 1}) {
+      server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+    }
+    std::vector<pending_reply> writes;
+    for (uint64_t at = 0; at < 64 * 64; at += 64) {
+      writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 64)))));
+    }
+    const nanoseconds begun = now();
+    create({.members = {2}}, 1);
+    EXPECT_LT(now() - begun, 1min);
+    for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
   }
-  std::vector<pending_reply> writes;
-  for (uint64_t at = 0; at < 64 * 64; at += 64) {
-    writes.push_back(controller->begin(unit().write_command(at, buffer(pattern(at, 64)))));
-  }
-  const nanoseconds begun = now();
-  create({.members = {2}}, 1);
-  EXPECT_LT(now() - begun, 1min);
-  for (const pending_reply& each : writes) EXPECT_FALSE(controller->await(each).good());
 }
 
 class ShortQueuesTest : public EveryWaitEndsTest {
