@@ -224,7 +224,7 @@ void StormRun::finish_healing(disk_array& array) {
     for (const unsigned number : array.hurt_disks) {
       if (tries_for_too_long(number)) mend_units_on(number);
     }
-  } while (!is_whole(array));
+  } while (!is_whole(array) || follow_layouts());  // the answer may have taken long
 
   // A new member of a RAID 5 has been computed from the others, so the rows add up again. But what
   // a spare has copied from an ailing member is as it was, also in rows that didn't add up.
