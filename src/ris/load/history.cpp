@@ -193,16 +193,22 @@ bool knows_later_change(const ris_metadata& copy, const ris_metadata& other) {
   return false;
 }
 
-// A drive that refuses writes stays in service only in a RAID 0, or where no other has the unit's
-// data. Any other with an old copy has served elsewhere since.
+// A drive that refuses writes stays in service only where its units can't do without it. One whose
+// own copy has given up a drive that is good in such a unit has served elsewhere since.
 bool may_refuse_writes(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   if (!counts_on(copy, drives, drive)) return false;
   const uint32_t index = index_in(copy, drives, drive);
+  const ris_metadata& own = *drives[drive].ris;
+  const auto was_given_up = [&](uint32_t other) {
+    const auto* serial = reinterpret_cast<const char*>(copy.disk.device[other].identity);
+    return !without_failed(own, indexes_of(own, serial));
+  };
   return !any_unit_of(copy, [&](const logical_cfg& unit) {
     const uint32_t members = members_of(copy, unit);
     return unit.fault_tolerance_mode != raid_0 && has_bit(members, index) &&
-           drives_where(members & ~(1u << index),
-                        [&](uint32_t other) { return unit.drive_state[other] == drive_good; });
+           drives_where(members & ~(1u << index), [&](uint32_t other) {
+             return unit.drive_state[other] == drive_good && was_given_up(other);
+           });
   });
 }
 

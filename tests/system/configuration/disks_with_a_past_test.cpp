@@ -1611,11 +1611,13 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
     make(0, {.level = raid1, .members = {0, 1}}, 1);
     make(1, {.members = {3, 4}}, 2);
+    make(2, {.level = raid1, .members = {3, 4}, .first_block = blocks}, 4);
     server.drive(1).unplug();
     sleep_for(10s);
     const block image{block_of(server.drive(3))};
-    const bytes last_saved[] = {server.drive(3).dump(image, 2 * copy_sectors),
-                                server.drive(4).dump(image, 2 * copy_sectors)};
+    const bytes last_of_3 = server.drive(3).dump(image, 2 * copy_sectors);
+    save(1);
+    const bytes last_saved[] = {last_of_3, server.drive(4).dump(image, 2 * copy_sectors)};
     for (const unsigned disk : {3, 4}) {
       server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
     }
@@ -1634,6 +1636,7 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     start_with(at_last);
     expect_to_keep(3);
     EXPECT_TRUE(some_unit_holds(2));
+    EXPECT_TRUE(some_unit_holds(4));
     for (const unsigned disk : {3, 4}) server.drive(disk).clear_rules();
     wipe_all_disks();
   }
