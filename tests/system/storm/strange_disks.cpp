@@ -307,7 +307,13 @@ class Visit : public UnitTest {
   }
 
   void part_with_guests() {
-    if (dice_.one_in(2)) controller->cut_power();
+    if (dice_.one_in(2)) {
+      controller->cut_power();
+    } else {
+      // One of the lies lets posted data stay in the cache until the host asks for a flush. So long
+      // the FLUSH task holds a request, which the check of the pools would count as lost.
+      controller->write_management(BMIC_FLUSH_CACHE, {0, 0, 0, 0});
+    }
     controller.reset();
     if (HasFailure() || !has_our_disks_ || !dice_.one_in(3)) return;
     for (const unsigned disk : guests_) server.drive(disk).unplug();
