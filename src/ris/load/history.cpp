@@ -193,11 +193,12 @@ bool knows_later_change(const ris_metadata& copy, const ris_metadata& other) {
   return false;
 }
 
-// A drive that refuses writes stays in service only where its units can't do without it. One whose
-// own copy has given up a drive that is good in such a unit has served elsewhere since.
+// A drive that refuses writes stays in service only where its units can't do without it, and may
+// have failed by the copy. One whose own copy has given up a drive that is good in a redundant unit
+// of its own has served elsewhere since.
 bool may_refuse_writes(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  if (!counts_on(copy, drives, drive)) return false;
   const uint32_t index = index_in(copy, drives, drive);
+  if (index == no_such_drive) return false;
   const ris_metadata& own = *drives[drive].ris;
   const auto was_given_up = [&](uint32_t other) {
     const auto* serial = reinterpret_cast<const char*>(copy.disk.device[other].identity);

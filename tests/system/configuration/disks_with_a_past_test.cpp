@@ -1599,15 +1599,19 @@ TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSou
   }
 }
 
-// Disks 3 and 4 go read-only while the mirror lacks disk 1, so they never hear of what becomes of
-// it. Later disk 0 drops out. The power is off when it is put back in, or a new one, or none.
+// Disks 3 and 4 go read-only while the mirror lacks disk 1, at once or one after the other, so they
+// never hear of what becomes of it. Later disk 0 drops out. The power is off when it is put back
+// in, or a new one, or none.
 TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
   using places = std::vector<std::pair<unsigned, unsigned>>;
-  for (const places& at_last : {places{{1, 1}, {3, 3}, {4, 4}},
-                                {{1, 1}, {3, 3}, {4, 4}, {0, 0}},
-                                {{1, 1}, {3, 3}, {4, 4}, {6, 0}},
-                                {{5, 1}, {3, 3}, {4, 4}, {0, 0}}}) {
-    SCOPED_TRACE(testing::PrintToString(at_last));
+  using story = std::pair<unsigned, places>;
+  for (const auto& [saves_between, at_last] : {story{1, {{1, 1}, {3, 3}, {4, 4}}},
+                                               {1, {{1, 1}, {3, 3}, {4, 4}, {0, 0}}},
+                                               {1, {{1, 1}, {3, 3}, {4, 4}, {6, 0}}},
+                                               {1, {{5, 1}, {3, 3}, {4, 4}, {0, 0}}},
+                                               {0, {{1, 1}, {3, 3}, {4, 4}}},
+                                               {0, {{1, 1}, {3, 3}, {4, 4}, {0, 0}}}}) {
+    SCOPED_TRACE(testing::PrintToString(story{saves_between, at_last}));
     start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
     make(0, {.level = raid1, .members = {0, 1}}, 1);
     make(1, {.members = {3, 4}}, 2);
@@ -1616,7 +1620,7 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     sleep_for(10s);
     const block image{block_of(server.drive(3))};
     const bytes last_of_3 = server.drive(3).dump(image, 2 * copy_sectors);
-    save(1);
+    save(saves_between);
     const bytes last_saved[] = {last_of_3, server.drive(4).dump(image, 2 * copy_sectors)};
     for (const unsigned disk : {3, 4}) {
       server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
@@ -1627,6 +1631,7 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     server.drive(0).unplug();
     sleep_for(10s);
     write(0, blocks, 3);
+    if (!saves_between) unit(2).write(0, pattern(0, 8, 4));  // it goes on with one of its disks
 
     place({});
     for (const unsigned disk : {3, 4}) {
