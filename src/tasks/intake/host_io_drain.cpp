@@ -10,7 +10,7 @@ host_io_drain::host_io_drain(const lreq_struct* own, cached_writes cached,
   stack_lock_pause outside;
   const bool bypass_rests = limit.wait_until([] { return bypass_is_idle(any_unit); });
   complete_ = bypass_rests && quiesce_logical_io(own, cached == cached_writes::flush, limit);
-  at_rest_ = bypass_rests && host_io_rests(own);
+  at_rest_ = bypass_rests && limit.wait_until([own] { return host_io_rests(own); });
 }
 
 bool end_host_commands(const lreq_struct* own) {

@@ -17,6 +17,6 @@ void wake_parse_task();
 // couldn't, or the limit was over first.
 uint8_t quiesce_logical_io(const lreq_struct* request, bool flush, const rest_limit& limit = {});
 // No other host command than `own`, which may be null, is outstanding now. Commands to physical
-// devices don't count.
+// devices don't count, but while one of them ends, this may be false: only a wait can rely on it.
 bool host_io_rests(const lreq_struct* own);
 extern const lreq_struct* quiesce_wait_logical;  // the request that such a wait is for

@@ -76,6 +76,21 @@ TEST_F(SleepTest, AResumeCallsOffASleepThatIsStillUnderWay) {
   }
 }
 
+// The sleep doesn't wait for them, and one may end at any moment of its beginning.
+TEST_F(SleepTest, ToolsMayReadTheDisksWhenItBegins) {
+  for (auto later = 0us; later < 400us; later += 1us) {
+    std::vector<pending_reply> reads;
+    for (unsigned disk = 0; disk < 4; disk++) {
+      reads.push_back(controller->begin(
+          {.lun = drive_lun(disk), .cdb = {0x28, 0, 0, 0, 0, 6, 0, 0, 1, 0}, .data = buffer(512)}));
+    }
+    sleep_for(later);
+    power(hibernate);
+    resume();
+    for (const pending_reply& read : reads) EXPECT_TRUE(controller->await(read).good());
+  }
+}
+
 TEST_F(SleepTest, DisksHaveHalfAMinuteToSpinUpAgain) {
   for (const nanoseconds delay : {12s, 28s}) {
     power(sleep);
