@@ -218,11 +218,19 @@ void StormRun::give_errors(unsigned number) {
     case 2:
       note("broken transfers", number);
       return victim.break_next_transfer(dice_.of<uint32_t>({ahci::PxIS_INFS, ahci::PxIS_IFS}));
-    case 3:
+    case 3: {
       note("passing flush errors", number);
+      const auto times = static_cast<unsigned>(dice_.between(1, 12));
+      const auto error = dice_.of<uint8_t>({error_aborted, error_uncorrectable});
+      // A disk that a failed unit needs stays in the others, too, whatever it has lost. Their next
+      // flush fails for it, but a read before that finds old blocks.
+      const bool stays = std::ranges::any_of(arrays_, [=](const disk_array& array) {
+        return array.unit.may_fail && array.uses(number);
+      });
       return victim.add_rule({.opcodes = {ata_flush_cache},
-                              .times = static_cast<unsigned>(dice_.between(1, 12)),
-                              .error = dice_.of<uint8_t>({error_aborted, error_uncorrectable})});
+                              .times = times,
+                              .error = stays ? uint8_t{error_aborted} : error});
+    }
     default:
       note("passing errors", number);
       return victim.add_rule({.times = static_cast<unsigned>(dice_.between(1, 6))});
