@@ -27,6 +27,7 @@
 #include "src/ris/logical_cfg.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
@@ -159,6 +160,8 @@ bool read_marked_bad_sector(const marking& mark) {
               function, mark.drive, mark.block);
     return true;
   }
+  // Some drives try for long to read that, too. It was to fail, and is nothing against the drive.
+  if (mark.outcome().iop_error == SMGR_ERR_CMD_TMO) excuse_time_outs(mark.drive);
   const decoded_sense sense = preq_decode_sense(mark.outcome());
   if (!sense.valid) {
     debug_printf(0, "%s: Unable to determine URE LBA from sense data for D%03u\n", function,

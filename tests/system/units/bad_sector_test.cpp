@@ -506,6 +506,20 @@ TEST_F(DesktopDiskTest, ReplacesOneThoughItsMirrorHasLostASector) {
   EXPECT_FALSE(unit().status().failed);
 }
 
+// The new disk has tried for long to read what the rebuild marked, and then leaves a write
+// unanswered.
+TEST_F(DesktopDiskTest, IsNotBlamedForASectorThatWasMarkedThere) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(0).make_unreadable(block{4000});
+  rebuild(1);
+  server.drive(1).add_rule(
+      {.opcodes = ata_writes, .first = 0, .count = 1, .action = rule_action::hold});
+  write(0, 1, 2);
+  sleep_for(1min);
+  EXPECT_EQ(server.drive(1).rules_applied(), 1u);
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // The disk pauses just when the stack looks for the bad sector.
 TEST_F(DesktopDiskTest, KeepsAGoodSectorThatTheParityDoesNotFit) {
   constexpr uint64_t good = bad - in_sector;
