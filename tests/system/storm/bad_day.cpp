@@ -248,7 +248,8 @@ bool BadDay::goes_on_without_spare(const owned_array& each) {
 
 void BadDay::write_anew(owned_array& each) {
   Journey::write_anew(each);
-  each.written_since_whole = !has_whole_members(each);
+  const drive_set disks = disks_in_service(each);
+  each.up_to_date = {disks.begin(), disks.end()};
 }
 
 std::string BadDay::trouble_with(owned_array& each) {
@@ -268,6 +269,19 @@ std::string BadDay::trouble_with(owned_array& each) {
 unit_status BadDay::status_of(const owned_array& each) {
   std::optional<Unit> served = find(each);
   return served ? served->status() : unit_status{};
+}
+
+// Those that have the data of a member.
+drive_set BadDay::disks_in_service(const owned_array& each) {
+  const unit_status status = status_of(each);
+  const drive_set members = layout_of(each).members;
+  drive_set disks = plugged();
+  std::erase_if(disks, [&](unsigned disk) {
+    const unsigned bay = bay_of_[disk];
+    const bool serves = std::ranges::count(members, bay) || status.substitutes >> bay & 1;
+    return !serves || (status.failed | status.rebuilding) >> bay & 1;
+  });
+  return disks;
 }
 
 bool BadDay::has_whole_members(const owned_array& each) {
@@ -302,7 +316,10 @@ bool BadDay::can_be_had(const owned_array& each) {
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
     const unit_status status = status_of(array);
-    uint32_t ignored = array.written_since_whole ? status.rebuilding : 0;
+    uint32_t ignored = status.rebuilding;
+    for (const unsigned disk : array.up_to_date) {
+      if (bay_of_[disk] != nowhere) ignored &= ~(1u << bay_of_[disk]);
+    }
     for (const unsigned bay : layout_of(array).spares) {
       if (!((status.substitutes | status.failed) >> bay & 1)) ignored |= 1u << bay;
     }

@@ -35,8 +35,8 @@ class BadDay : public Journey {
     newest_data data;
     bool can_be_had = true;          // as far as the mishaps go
     bool may_have_old_data = false;  // a mirror that started without its newest data
-    bool written_since_whole = false;
-    unsigned attempts = 0;  // of the operator to bring it back
+    std::set<unsigned> up_to_date;   // served when the host last wrote, or were rebuilt since
+    unsigned attempts = 0;           // of the operator to bring it back
     bool given_up = false;
   };
 
@@ -74,6 +74,7 @@ class BadDay : public Journey {
   // Of a missing unit: nothing.
   host::unit_status status_of(const owned_array& each);
   host::unit_layout layout_of(const owned_array& each);
+  host::drive_set disks_in_service(const owned_array& each);
   // A spare may have failed.
   bool has_whole_members(const owned_array& each);
 
@@ -93,6 +94,7 @@ class BadDay : public Journey {
   void bring_back(const std::vector<owned_array*>& failed);
   bool has_all_disks_back(const owned_array& failed);
   void accept(owned_array& failed);
+  bool has_disks_of_last_write(const owned_array& failed);
   host::drive_set disks_with_old_data(const owned_array& array);
   void accept_without_old_disks(owned_array& failed);
   std::string advice_about(const owned_array& failed);

@@ -1,5 +1,5 @@
 // Somebody with docs/recovery.md in his hand. He knows what `status` and the log say and what is on
-// the labels of the disks, and whether the host has written to a degraded unit.
+// the labels of the disks, and which of them were in service when the host last wrote.
 #include "tests/system/storm/bad_day.h"
 
 using namespace host;
@@ -124,7 +124,8 @@ void BadDay::accept(owned_array& failed) {
     const std::string advice = advice_about(failed);
     if (advice.starts_with("Leave out all disks")) {
       accept_without_old_disks(failed);
-    } else if (advice.starts_with("Its newest data is all there.") || !failed.written_since_whole) {
+    } else if (advice.starts_with("Its newest data is all there.") ||
+               has_disks_of_last_write(failed)) {
       note("units accepted", members);
       find(failed)->accept_media();  // refused if one of its disks has died by now
     }
@@ -134,6 +135,19 @@ void BadDay::accept(owned_array& failed) {
   } else if (++failed.attempts == 3) {
     give_up(failed);
   }
+}
+
+// Then nothing was written between the failures of the others, even if a spare was at work before.
+bool BadDay::has_disks_of_last_write(const owned_array& failed) {
+  const unit_layout layout = layout_of(failed);
+  size_t back = 0;
+  for (const drive_set& disks : {layout.members, layout.spares}) {
+    for (const unsigned bay : disks) {
+      const std::optional<unsigned> disk = disk_in(bay);
+      back += disk && failed.up_to_date.contains(*disk) && is_in_use(bay);
+    }
+  }
+  return back + (failed.level != raid_level::raid0) >= layout.members.size();
 }
 
 drive_set BadDay::disks_with_old_data(const owned_array& array) {
@@ -249,7 +263,6 @@ void BadDay::label_disks_of_whole_units() {
   for (owned_array& array : arrays_) {
     std::optional<Unit> served = find(array);
     if (!served || !has_whole_members(array)) continue;
-    array.written_since_whole = false;
     if (trouble_with(array) == old_data) continue;
     const unit_layout layout = *served->layout();
     const uint32_t dead = served->status().failed;  // its spare, or what is in the place of that
@@ -278,14 +291,10 @@ void BadDay::label_disks_of_whole_units() {
 // The unit may fail again before it is whole, and only the spare at work may have its newest data.
 void BadDay::label_rebuilt_disks(owned_array& array) {
   if (!trouble_with(array).empty()) return;
-  const unit_status status = status_of(array);
-  const drive_set members = layout_of(array).members;
-  for (const unsigned disk : plugged()) {
-    const unsigned bay = bay_of_[disk];
-    const bool serves = std::ranges::count(members, bay) || status.substitutes >> bay & 1;
-    const bool has_data = serves && !((status.failed | status.rebuilding) >> bay & 1);
-    if (!has_data || home_[disk] != nowhere) continue;
+  for (const unsigned disk : disks_in_service(array)) {
+    array.up_to_date.insert(disk);
+    if (home_[disk] != nowhere) continue;
     owner_[disk] = &array;
-    home_[disk] = bay;
+    home_[disk] = bay_of_[disk];
   }
 }
