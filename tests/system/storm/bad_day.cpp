@@ -254,12 +254,15 @@ void BadDay::write_anew(owned_array& each) {
 
 std::string BadDay::trouble_with(owned_array& each) {
   const std::string trouble = Journey::trouble_with(each);
-  if (trouble.empty()) each.may_have_old_data = false;
+  if (trouble.empty()) each.may_have_old_data = each.serves_old_data = false;
   if (trouble != other_data) return trouble;
   if (each.may_have_old_data || !each.can_be_had) {
     travelling_array before = each;
     while (--before.version) {
-      if (Journey::trouble_with(before).empty()) return old_data;
+      if (Journey::trouble_with(before).empty()) {
+        each.serves_old_data = true;
+        return old_data;
+      }
     }
   }
   ADD_FAILURE() << text_of(each) << trouble << log_tail();
@@ -365,7 +368,8 @@ void BadDay::switch_off() {
 
 void BadDay::start_again() {
   for (owned_array& array : arrays_) {
-    array.may_have_old_data = array.level == raid_level::raid1 && !can_be_had(array, plugged());
+    array.may_have_old_data = array.level == raid_level::raid1 &&
+                              (array.serves_old_data || !can_be_had(array, plugged()));
   }
   begin_life();
 }

@@ -35,6 +35,7 @@ class BadDay : public Journey {
     newest_data data;
     bool can_be_had = true;          // as far as the mishaps go
     bool may_have_old_data = false;  // a mirror that started without its newest data
+    bool serves_old_data = false;    // the next start can't know, and may keep to the same disks
     std::set<unsigned> up_to_date;   // served when the host last wrote, or were rebuilt since
     unsigned attempts = 0;           // of the operator to bring it back
     bool given_up = false;
