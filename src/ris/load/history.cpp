@@ -213,10 +213,16 @@ bool may_refuse_writes(const ris_metadata& copy, drive_records drives, uint32_t 
   });
 }
 
-// The drives that carry the copy haven't taken the other one, which is later.
+// The drives that carry the copy haven't taken the other one, which is later. If a unit that serves
+// there has failed here, they have only run without its drives.
 bool has_refused(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   const auto is_writable = [&](uint32_t drive) { return !may_refuse_writes(other, drives, drive); };
-  return knows_later_change(other, copy) && !any_carrier(copy, drives, is_writable);
+  const auto has_failed_here = [&copy](const logical_cfg& unit) {
+    const logical_cfg* const own = find_unit(copy, unit);
+    return own && own->volume_state == volume_FAILED && state_serves_data(unit.volume_state);
+  };
+  return knows_later_change(other, copy) && !any_carrier(copy, drives, is_writable) &&
+         !any_unit_of(other, has_failed_here);
 }
 
 // The other copy still counts on the drives that carry this one, which calls its drives failed, and

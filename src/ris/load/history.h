@@ -9,9 +9,9 @@
 //    alone:
 //    - The drives of X have served such a unit without those of Y.
 //    - X calls the drives of Y failed, and Y still counts on those of X. This doesn't hold if Y
-//      knows of a later change in who has a unit's data, and the drives of X have served no
-//      redundant unit without one that is good there: those refuse writes, and the drives of Y are
-//      back since.
+//      knows of a later change in who has a unit's data, no unit that serves in Y has failed in X,
+//      and the drives of X have served no redundant unit without one that is good in Y: those
+//      refuse writes, and the drives of Y are back since.
 //    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
 //      one such unit.
 //    If none of them tells, neither is later: they went on in different servers.

@@ -1599,6 +1599,30 @@ TEST_F(DisksWithAPast, ADiskThatWasBeingRebuiltStaysSoThroughAStartWithoutItsSou
   }
 }
 
+// Disk 4 had dropped out before. Elsewhere disk 3 joins it under power, and gets a new unit.
+TEST_F(DisksWithAPast, DisksThatHaveServedElsewhereBringTheirNewUnit) {
+  start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {3}}, 2);
+  make(2, {.members = {4}}, 3);
+  server.drive(4).unplug();
+  sleep_for(10s);
+  save(40);
+  server.drive(1).unplug();
+  sleep_for(10s);
+  server.drive(1).plug();
+  sleep_for(60s);
+
+  start_with({{4, 4}});
+  server.drive(3).move_to(server.bay(3));
+  sleep_for(60s);
+  ASSERT_TRUE(unit(1).remove().good());
+  make(1, {.members = {3}}, 4);
+
+  start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}});
+  for (const uint64_t fill : {1, 3, 4}) EXPECT_TRUE(some_unit_holds(fill));
+}
+
 // Disks 3 and 4 go read-only while the mirror lacks disk 1, at once or one after the other, so they
 // never hear of what becomes of it. Later disk 0 drops out. The power is off when it is put back
 // in, or a new one, or none.
