@@ -88,8 +88,11 @@ void stamp_controller_identity() {
   std::memcpy(ctlr.ctlr_serial_num, ctlr_identity.serial_number, sizeof ctlr.ctlr_serial_num - 1);
 }
 
+// A spare that a failed unit awaits isn't idle: at a start, the whole copy there tells that it has
+// the unit's newest data.
 bool holds_data(uint32_t drive) {
-  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
+  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit) ||
+         ris_unit_that_awaits(drive) != unit_count;
 }
 
 bool is_in_service(uint32_t drive) {

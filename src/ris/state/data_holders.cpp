@@ -293,7 +293,7 @@ bool left_a_holder_behind(const ris_data_holders& record, const ris_data_holders
   return false;
 }
 
-// By the copy of an idle spare, the unit waits for its data; or the save that released it was cut.
+// By the spare's copy, the unit waits for its data; or the save that released it was cut.
 // Another server's copy doesn't have the unit, and the spare may have served there.
 bool is_still_its_spare(const logical_cfg& unit, const drive_ris_data& own) {
   const auto entry = std::ranges::find(own.units, digest_of(unit));
@@ -396,8 +396,8 @@ void ris_learn_data_holders(uint32_t drive, const drive_ris_data& own) {
   if (name == unknown_disk) return;
   if (copy) return_to_original(name, *copy);
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
-    const bool has_part = own.ris_inactive_spare ? is_still_its_spare(ris_unit(unit), own)
-                                                 : copy && has_part_of(ris_unit(unit), own);
+    const bool has_part =
+        (copy && has_part_of(ris_unit(unit), own)) || is_still_its_spare(ris_unit(unit), own);
     if (holder == name && !has_part) give_up(unit, position);
   });
 }
