@@ -155,6 +155,27 @@ disk 1 replace
 wait 0 ok 60
 check 0 0 131072 pattern:2
 END
+# With the power on, the spare that alone has the newest data is accepted before older disks are back.
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64 spare 2
+write 0 0 131072 pattern:1
+disk 1 pull
+sleep 60
+disk 0 pull
+sleep 20
+write 0 0 131072 pattern:2
+disk 2 pull
+sleep 5
+disk 2 insert
+sleep 20
+accept 0
+check 0 0 131072 pattern:2
+power cut
+disk 0 insert
+disk 1 insert
+power on
+check 0 0 131072 pattern:2
+END
 # A good disk was exchanged beside a failed one.
 run 0 ok SCRIPT <<'END'
 create 0 raid1 0-1 size 64
@@ -190,6 +211,31 @@ disk 0 swap
 power on
 disk 1 pull
 wait 0 degraded 60
+check 0 0 131072 pattern:1
+END
+# The old disk itself is called exchanged, since another was tried in its bay.
+run 0 ok SCRIPT <<'END'
+create 0 raid1 0-1 size 64 spare 2
+create 1 raid0 3 size 64
+disk 1 pull
+sleep 60
+disk 0 hang
+write 0 0 131072 pattern:1
+disk 2 pull
+sleep 3
+disk 2 insert
+sleep 20
+disk 1 swap
+sleep 20
+power cut
+disk 1 swap
+power on
+power cut
+disk 1 pull
+power on
+check 0 0 131072 pattern:1
+disk 1 insert
+wait 0 ok 60
 check 0 0 131072 pattern:1
 END
 # It keeps until another day.

@@ -47,9 +47,15 @@ void BadDay::look_for(owned_array& missing) {
   start_with_own_disks();
 }
 
-// "All units wait".
+// "All units wait". The old disk itself may be called exchanged, if others were tried in its bay.
 void BadDay::put_old_disk_back(const owned_array& waiting) {
   const unit_layout layout = layout_of(waiting);
+  const unit_status status = status_of(waiting);
+  drive_set already_back = plugged();
+  std::erase_if(already_back, [&](unsigned disk) {
+    const bool is_called_exchanged = (status.failed & status.rebuilding) >> bay_of_[disk] & 1;
+    return !owner_[disk] || !is_called_exchanged;
+  });
   note("old disks put back");
   switch_off();
   for (const drive_set& disks : {layout.members, layout.spares}) {
@@ -63,7 +69,12 @@ void BadDay::put_old_disk_back(const owned_array& waiting) {
       }
     }
   }
+  for (const unsigned disk : already_back) take_out(disk);
   start_again();
+  if (already_back.empty()) return;
+  note("old disks inserted after the start", already_back);
+  sleep_for(60s + longest_start);
+  for (const unsigned disk : already_back) put_into(disk, last_bay_of_[disk]);
 }
 
 // "A mirror has old data": on the disks that serve, on one that did before they were rebuilt from
@@ -94,7 +105,8 @@ void BadDay::serve_other_half(owned_array& mirror) {
 // "A unit has failed".
 void BadDay::bring_back(const std::vector<owned_array*>& failed) {
   for (owned_array* each : failed) {
-    if (has_all_disks_back(*each) && dice_.one_in(2)) {
+    const bool is_all_there = advice_about(*each).starts_with("Its newest data is all there.");
+    if ((is_all_there || has_all_disks_back(*each)) && dice_.one_in(2)) {
       note("units accepted under power", each->disks);
       return accept(*each);
     }
