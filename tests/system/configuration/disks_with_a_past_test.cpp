@@ -1696,20 +1696,24 @@ TEST_F(DisksWithAPast, ADiskThatHasGoneOnElsewhereIsntTakenForOneThatTakesNoWrit
 
 // It serves alone, is away for a moment, and then the members are put back.
 TEST_F(DisksWithAPast, ASpareWithAMirrorsLastDataKeepsThatThroughAStart) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
-  for (const unsigned disk : {1, 0}) {
-    server.drive(disk).unplug();
-    sleep_for(60s);
+  for (const unsigned bay : {2, 5}) {
+    SCOPED_TRACE(bay);
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
+    for (const unsigned disk : {1, 0}) {
+      server.drive(disk).unplug();
+      sleep_for(60s);
+    }
+    write(0, blocks, 2);
+    server.drive(2).unplug();
+    sleep_for(5s);
+    server.drive(2).plug();
+    sleep_for(20s);
+    start_with({{0, 0}, {1, 1}, {2, bay}});
+    if (unit().state() == unit_state::failed) unit().accept_media();
+    EXPECT_TRUE(holds(0, blocks, 2)) << log_tail();
+    wipe_all_disks();
   }
-  write(0, blocks, 2);
-  server.drive(2).unplug();
-  sleep_for(5s);
-  server.drive(2).plug();
-  sleep_for(20s);
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  if (unit().state() == unit_state::failed) unit().accept_media();
-  EXPECT_TRUE(holds(0, blocks, 2)) << log_tail();
 }
 
 TEST_F(DisksWithAPast, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
