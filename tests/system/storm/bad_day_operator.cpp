@@ -105,7 +105,9 @@ void BadDay::serve_other_half(owned_array& mirror) {
 // "A unit has failed".
 void BadDay::bring_back(const std::vector<owned_array*>& failed) {
   for (owned_array* each : failed) {
-    const bool is_all_there = advice_about(*each).starts_with("Its newest data is all there.");
+    // What the log says of a unit that doesn't wait is from an earlier failure.
+    const bool is_all_there = status_of(*each).media_exchanged &&
+                              advice_about(*each).starts_with("Its newest data is all there.");
     if ((is_all_there || has_all_disks_back(*each)) && dice_.one_in(2)) {
       note("units accepted under power", each->disks);
       return accept(*each);
