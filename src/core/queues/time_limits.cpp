@@ -41,8 +41,9 @@ ata_registers passed_through(const uint8_t* cdb) {
   }
 }
 
+constexpr uint8_t captive = 0x80;  // in `lba_low`: the self-test's command ends only with it
+
 bool is_captive_self_test(const preq_struct& request) {
-  constexpr uint8_t captive = 0x80;
   const ata_registers ata = passed_through(request.scsi_cdb);
   return request.code.originator_code == ORIG_PASS_THROUGH && ata.command == ata::smart &&
          ata.features == ata::smart_execute_off_line && ata.lba_low & captive;
@@ -62,12 +63,14 @@ bool holds_up_others(const spin_guard&, const preq_struct& request) {
   return false;
 }
 
-// A drive answers a question at once, even if the tool that asks would wait for long. An ATA
-// command without data may be a self-test, which runs for hours, so of these only two count.
+// A drive answers a question at once, even if the tool that asks would wait for long. So it does
+// when it only begins a self-test. Other ATA commands without data may run for hours.
 bool is_question(const preq_struct& request) {
   const ata_registers ata = passed_through(request.scsi_cdb);
   if (request.scsi_cdb[0] == SCSI_TEST_UNIT_READY || ata.command == ata::check_power_mode ||
-      (ata.command == ata::smart && ata.features == ata::smart_return_status)) {
+      (ata.command == ata::smart && ata.features == ata::smart_return_status) ||
+      (ata.command == ata::smart && ata.features == ata::smart_execute_off_line &&
+       !(ata.lba_low & captive))) {
     return true;
   }
   return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;

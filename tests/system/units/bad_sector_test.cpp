@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "tests/support/clocks.h"
+#include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/raid_fixture.h"
 #include "tests/system/fixtures/stored_copy.h"
 
@@ -602,6 +603,25 @@ TEST_F(ObstinateDisksTest, AreNotAskedForEachBadSectorThatAWriteReplaces) {
   const std::vector<uint8_t> data = pattern(16, 5 * in_sector, 2);
   EXPECT_LT(time_of(unit().write_command(16, buffer(data))), 90s);
   EXPECT_EQ(server.drive(0).dump({16}, 5 * in_sector), data);
+}
+
+class ObstinateMirrorTest : public BadSectorTest {
+ protected:
+  ObstinateMirrorTest() : BadSectorTest(40s, true) {}
+};
+
+// The disk would answer that at once, and is no busier for it: two long tries at most, as without.
+TEST_F(ObstinateMirrorTest, TriesNoLongerWhenAToolBeginsASelfTestMeanwhile) {
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
+  server.drive(0).make_unreadable(block{800});
+  const nanoseconds begun = now();
+  const pending_reply read = controller->begin(unit().read_command(800, buffer(4096)));
+  sleep_for(1s);
+  const pending_reply test = controller->begin(begin_self_test(0, self_test::brief));
+  EXPECT_TRUE(controller->await(read).good());
+  EXPECT_LT(now() - begun, 90s);
+  controller->await(test);
 }
 
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
