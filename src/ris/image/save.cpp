@@ -194,6 +194,13 @@ uint32_t write_copy(uint32_t drives, uint32_t sector) {
   return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }
 
+void note_image_on(uint32_t drives) {
+  if (!global_ris) return;
+  const ris_header header = stored_header(ris_write_buffer->header.header.valid_length, false);
+  const uint32_t crc = std::bit_cast<ris_stored_header>(header).crc;
+  for (const uint32_t drive : set_bits(drives)) global_ris->disk.earlier_image[drive] = crc;
+}
+
 // Gives the drives that have both copies now.
 uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
@@ -203,6 +210,7 @@ uint32_t ris_save_write_drives(const carriers& drives) {
   const uint32_t mended = write_copy(drives.all & ris_lacks_second_copy, reserved_image_second);
   ris_lacks_second_copy &= ~mended;
   const uint32_t have_first = write_copy(drives.all & ~ris_lacks_second_copy, reserved_image_first);
+  note_image_on(have_first);
   const uint32_t have_second = mended | write_copy(have_first & ~mended, reserved_image_second);
   ris_lacks_second_copy |= have_first & ~have_second;
   return have_first & have_second;

@@ -185,55 +185,20 @@ bool any_listed_carrier(const ris_metadata& copy, drive_records drives, const ri
   });
 }
 
-// By the copy, some unit has got or lost a drive with its data since the other one was written.
-bool knows_later_change(const ris_metadata& copy, const ris_metadata& other) {
-  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
-    if (ris_data_holders_of(copy, unit).changed_at > saves_of(other)) return true;
-  }
-  return false;
-}
-
-// A drive that refuses writes stays in service only where its units can't do without it, and may
-// have failed by the copy. One whose own copy has given up a drive that is good in a redundant unit
-// of its own has served elsewhere since.
-bool may_refuse_writes(const ris_metadata& copy, drive_records drives, uint32_t drive) {
-  const uint32_t index = index_in(copy, drives, drive);
-  if (index == no_such_drive) return false;
-  const ris_metadata& own = *drives[drive].ris;
-  const auto was_given_up = [&](uint32_t other) {
-    const auto* serial = reinterpret_cast<const char*>(copy.disk.device[other].identity);
-    return !without_failed(own, indexes_of(own, serial));
-  };
-  return !any_unit_of(copy, [&](const logical_cfg& unit) {
-    const uint32_t members = members_of(copy, unit);
-    return unit.fault_tolerance_mode != raid_0 && has_bit(members, index) &&
-           drives_where(members & ~(1u << index), [&](uint32_t other) {
-             return unit.drive_state[other] == drive_good && was_given_up(other);
-           });
+// The other copy went on from this one: by that, a drive that carries this one took no later one.
+bool is_earlier_state(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  return any_listed_carrier(other, drives, copy, [&](uint32_t index) {
+    return other.disk.earlier_image[index] == copy.header.header.crc;
   });
 }
 
-// The drives that carry the copy haven't taken the other one, which is later. If a unit that serves
-// there has failed here, they have only run without its drives.
-bool has_refused(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
-  const auto is_writable = [&](uint32_t drive) { return !may_refuse_writes(other, drives, drive); };
-  const auto has_failed_here = [&copy](const logical_cfg& unit) {
-    const logical_cfg* const own = find_unit(copy, unit);
-    return own && own->volume_state == volume_FAILED && state_serves_data(unit.volume_state);
-  };
-  return knows_later_change(other, copy) && !any_carrier(copy, drives, is_writable) &&
-         !any_unit_of(other, has_failed_here);
-}
-
-// The other copy still counts on the drives that carry this one, which calls its drives failed, and
-// doesn't just predate their return.
+// The other copy still counts on the drives that carry this one, which calls its drives failed.
 bool has_given_up(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
   const auto has_failed = [&copy](uint32_t index) {
     return copy.array.global_drive_state[index] == drive_failed;
   };
   return any_listed_carrier(copy, drives, other, has_failed) &&
-         !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy) &&
-         !has_refused(copy, drives, other);
+         !counts_on_carrier(copy, drives, other) && counts_on_carrier(other, drives, copy);
 }
 
 // One that carries no copy has been wiped or replaced since, though it may be listed.
@@ -355,6 +320,8 @@ uint32_t saves_of(const ris_metadata& copy) { return copy.array.updates_since_se
 
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
   if (&copy == &other) return false;
+  if (is_earlier_state(other, drives, copy)) return true;
+  if (is_earlier_state(copy, drives, other)) return false;
   const bool is_more_senior = seniority_of(copy, drives) > seniority_of(other, drives);
   if (share_a_unit(copy, other)) {
     const bool went_on = went_on_without(copy, drives, other);
@@ -460,6 +427,5 @@ bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t driv
     return has_bit(at_hand, index_in(*own, drives, carrier));
   };
   // One that refuses writes has an old copy, which may know none of those that are good now.
-  return any_carrier(copy, drives, was_there) ||
-         (is_drive_of_common_unit(copy, drives[drive]) && has_refused(*own, drives, copy));
+  return any_carrier(copy, drives, was_there) || is_earlier_state(*own, drives, copy);
 }

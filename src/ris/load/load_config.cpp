@@ -92,7 +92,9 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
   }
-  ris_repair_copies(winner, index_in_image);
+  for (const uint32_t drive : set_bits(ris_repair_copies(winner, index_in_image))) {
+    global_ris->disk.earlier_image[index_in_image[drive]] = winner.header.header.crc;
+  }
   // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.
   for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;

@@ -1643,11 +1643,11 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     server.drive(1).unplug();
     sleep_for(10s);
     const block image{block_of(server.drive(3))};
-    const bytes last_of_3 = server.drive(3).dump(image, 2 * copy_sectors);
-    save(saves_between);
-    const bytes last_saved[] = {last_of_3, server.drive(4).dump(image, 2 * copy_sectors)};
+    std::map<unsigned, bytes> last_saved;
     for (const unsigned disk : {3, 4}) {
+      last_saved[disk] = server.drive(disk).dump(image, 2 * copy_sectors);
       server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+      save(saves_between);
     }
     server.drive(at_last[0].first).move_to(server.bay(1));
     sleep_for(20s);
@@ -1658,9 +1658,8 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
     if (!saves_between) unit(2).write(0, pattern(0, 8, 4));  // it goes on with one of its disks
 
     place({});
-    for (const unsigned disk : {3, 4}) {
-      server.drive(disk).overwrite(image,
-                                   last_saved[disk - 3]);  // a refused write may land in part
+    for (const auto& [disk, copy] : last_saved) {
+      server.drive(disk).overwrite(image, copy);  // a refused write may land in part
     }
     start_with(at_last);
     expect_to_keep(3);
