@@ -92,8 +92,11 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
   }
-  for (const uint32_t drive : set_bits(ris_repair_copies(winner, index_in_image))) {
-    global_ris->disk.earlier_image[index_in_image[drive]] = winner.header.header.crc;
+  const uint32_t repaired = ris_repair_copies(winner, index_in_image);
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    const ris_metadata* const latest = has_bit(repaired, drive) ? &winner : load.drives[drive].ris;
+    if (index_in_image[drive] == no_such_drive || !latest) continue;
+    global_ris->disk.earlier_image[index_in_image[drive]] = latest->header.header.crc;
   }
   // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.

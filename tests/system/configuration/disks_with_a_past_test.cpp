@@ -1670,6 +1670,37 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
   }
 }
 
+// The earlier firmware hasn't recorded which image disk 3 took last.
+TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideOneThatTookNoWritesBeforeAnUpgrade) {
+  start_with({{0, 0}, {1, 1}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {3}}, 2);
+  server.drive(1).unplug();
+  sleep_for(10s);
+  const block image{block_of(server.drive(3))};
+  const bytes last_saved = server.drive(3).dump(image, 2 * copy_sectors);
+  server.drive(3).add_rule({.opcodes = ata_writes, .times = always});
+  save(1);
+  place({{0, 0}, {3, 3}});
+  server.drive(3).overwrite(image, last_saved);  // a refused write may land in part
+  patch_copies(server.drive(0), [](StoredCopy& copy) {
+    std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
+  });
+  start();
+  server.drive(1).plug();
+  sleep_for(20s);
+  wait_for(unit_state::ok);
+  server.drive(0).unplug();
+  sleep_for(10s);
+  write(0, blocks, 9);
+
+  place({{0, 0}, {1, 1}, {3, 3}});
+  server.drive(3).overwrite(image, last_saved);
+  start();
+  expect_to_keep(9);
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
 // Disk 2 runs beside disk 0 for a long time, and beside disk 1 later. So disk 0 counts on it, and
 // has more saves.
 TEST_F(DisksWithAPast, ADiskThatHasGoneOnElsewhereIsntTakenForOneThatTakesNoWrites) {
