@@ -254,6 +254,10 @@ void finish_unit(config_load& load, uint32_t unit) {
   } else {
     ris_update_spare_status(unit);
   }
+  // It goes on without a disk that may know this image as an earlier one.
+  if (state_serves_data(cfg.volume_state) && cfg.volume_state != volume_OK) {
+    load.ris_update_needed = true;
+  }
   if (!(cfg.spare_status & spare_assigned)) return;
   for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {
     if (drive_params[spare].drive_present && !drive_params[spare].disk_has_RIS_present) {

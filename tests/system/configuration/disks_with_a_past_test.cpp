@@ -1701,6 +1701,33 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideOneThatTookNoWritesBeforeAnU
   EXPECT_TRUE(some_unit_holds(2));
 }
 
+// Disk 0 takes no writes for a while, and disk 1 is rebuilt from it. By its old image, which disk 1
+// knows as an earlier one, the mirror does without disk 1 anyway.
+TEST_F(DisksWithAPast, AMirrorsDiskThatServesAloneIsLaterThoughItHasRefusedWritesBefore) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {0}, .first_block = blocks}, 2);
+  server.drive(1).unplug();
+  sleep_for(10s);
+  write(0, blocks, 4);
+  const block image{block_of(server.drive(0))};
+  const bytes last_saved = server.drive(0).dump(image, 2 * copy_sectors);
+  server.drive(0).add_rule({.opcodes = ata_writes, .times = always});
+  server.drive(1).plug();
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok);
+
+  place({{0, 0}});
+  server.drive(0).clear_rules();
+  server.drive(0).overwrite(image, last_saved);  // a refused write may land in part
+  start();
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_TRUE(holds(0, blocks, 9));
+  sleep_for(60s);
+  EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 9));
+}
+
 // Disk 2 runs beside disk 0 for a long time, and beside disk 1 later. So disk 0 counts on it, and
 // has more saves.
 TEST_F(DisksWithAPast, ADiskThatHasGoneOnElsewhereIsntTakenForOneThatTakesNoWrites) {

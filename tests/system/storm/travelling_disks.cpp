@@ -67,6 +67,7 @@ class AmongStrangers : public Journey {
     const raid_level second = dice_.of({raid_level::raid0, raid_level::raid1});
     ours_ = {{raid_level::raid5, {0, 1, 2}, 1408}, {second, {3, 4}, 1536}};
     if (strangers_visit_ && dice_.one_in(2)) ours_.pop_back();
+    if (dice_.one_in(2)) ours_[0] = {raid_level::raid1, {0, 1}, 1408};
     for (travelling_array& array : ours_) make(array);
     save(dice_.below(dice_.of({2, 15})));
   }
@@ -85,7 +86,8 @@ class AmongStrangers : public Journey {
         note("whole arrays that come back", array.disks);
         continue;
       }
-      if (!strangers_visit_ && &array != &ours_[0] && !array.weak && dice_.one_in(3)) {
+      if (!strangers_visit_ && &array != &ours_[0] && !array.weak && !has_worn_out(array) &&
+          dice_.one_in(3)) {
         array.away = true;
         std::erase_if(disks, [&array](unsigned disk) { return array.has(disk); });
         note("whole arrays taken away", array.disks);
@@ -128,6 +130,16 @@ class AmongStrangers : public Journey {
     plug_in(disks);
   }
 
+  // The disks refuse all writes from now on, and with them each later state of the configuration.
+  void wear_out(const travelling_array& array) {
+    worn_out_disks_ = array.disks;
+    for (const unsigned disk : array.disks) {
+      server.drive(disk).add_rule({.opcodes = ata_writes, .times = always});
+    }
+  }
+
+  bool has_worn_out(const travelling_array& array) const { return array.disks == worn_out_disks_; }
+
   bool is_stranger(unsigned disk) const {
     return std::ranges::none_of(ours_, [disk](const auto& array) { return array.has(disk); });
   }
@@ -169,7 +181,7 @@ class AmongStrangers : public Journey {
     if (HasFailure()) return;
     if (dice_.one_in(2)) sleep_for(dice_.of<nanoseconds>({2s, 60s}));
     for (travelling_array& array : ours_here()) {
-      if (!dice_.one_in(3)) write_anew(array);
+      if (!dice_.one_in(3) && !has_worn_out(array)) write_anew(array);
     }
     for (travelling_array& array : ours_here()) {
       if (array.weak && bay_of_[*array.weak] == nowhere && dice_.one_in(3)) remake(array);
@@ -190,6 +202,13 @@ class AmongStrangers : public Journey {
       // Another disk may be in the weak one's place. Until that is rebuilt, it is the weak one.
       for (const unsigned disk : array.disks) {
         if (!std::ranges::count(before, disk)) array.weak = disk;
+      }
+    }
+    if (strangers_visit_) return;
+    for (const travelling_array& array : ours_here()) {
+      if (has_worn_out(array) || (!array.redundant() && dice_.one_in(3))) {
+        note("disks that refuse all writes", array.disks);
+        wear_out(array);  // once more after a cut save, which has cleared the rules
       }
     }
   }
@@ -261,6 +280,7 @@ class AmongStrangers : public Journey {
   // The disk that is away misses that its unit is deleted, and that others have its space.
   void remake(travelling_array& array) {
     if (bay_of_[free_disk] == nowhere || is_in_use(free_disk)) return;
+    if (!worn_out_disks_.empty()) return;  // they alone can't take the change
     note("units deleted while a disk is away", {*array.weak});
     ASSERT_TRUE(find(array)->remove().good()) << log_tail();
     former_disks_.push_back(*array.weak);
@@ -276,20 +296,33 @@ class AmongStrangers : public Journey {
   // What strangers leave behind in the configuration may overlap an array that comes back.
   const bool strangers_visit_;
   std::vector<travelling_array> strangers_;
+  drive_set worn_out_disks_;
   drive_set former_disks_;  // once ours, and then replaced or forgotten
   uint64_t next_size_ = 1024;
 };
 
 TEST(TravellingDisks, CostNoUnitItsData) {
   run_seeds(8,
-            {"clean stops", "disks pulled under power", "disks taken away", "disks that come back",
-             "old disks that come back", "partial arrays that arrive with another signature",
-             "partial arrays that arrive with our signature", "power cuts", "power cuts in saves",
-             "power cuts in starts", "power cuts in starts with other servers' disks", "shuffles",
-             "shuffles between cut starts", "units deleted while a disk is away",
-             "units hidden by strangers", "whole arrays taken away",
+            {"clean stops",
+             "disks pulled under power",
+             "disks taken away",
+             "disks that come back",
+             "disks that refuse all writes",
+             "old disks that come back",
+             "partial arrays that arrive with another signature",
+             "partial arrays that arrive with our signature",
+             "power cuts",
+             "power cuts in saves",
+             "power cuts in starts",
+             "power cuts in starts with other servers' disks",
+             "shuffles",
+             "shuffles between cut starts",
+             "units deleted while a disk is away",
+             "units hidden by strangers",
+             "whole arrays taken away",
              "whole arrays that arrive with another signature",
-             "whole arrays that arrive with our signature", "whole arrays that come back"},
+             "whole arrays that arrive with our signature",
+             "whole arrays that come back"},
             [](uint64_t seed, tally& counts) { AmongStrangers(seed, counts).TestBody(); });
 }
 
