@@ -49,6 +49,10 @@ bool abort_may_help(const preq_struct& request) {
          (drive_params[request.actual_drive].non_disk_device_present || few_outstanding);
 }
 
+// While any of these is set, a reset doesn't help. A failed drive may have got a request just as it
+// was failed, and gives it back only when it is reset.
+constexpr uint32_t resets_wait = DevState::blocked & ~DevState::FAILED;
+
 // Only drives are reset because of a single request.
 bool can_be_reset(const PAL_DEVICE_INFO& device) {
   return device.DeviceType != device_SES && device.DeviceType != device_CNTRL &&
@@ -335,7 +339,7 @@ void timeout_handler_stage2_reset(preq_struct* request) {
   if (!timeout_list_rearm(request, stage_seconds(13, 4), timeout_handler_stage3_nexus_reset)) {
     return;
   }
-  if (!can_be_reset(at.device) || at.device.DevState & DevState::blocked) return;
+  if (!can_be_reset(at.device) || at.device.DevState & resets_wait) return;
   // A tool may have less patience than the drive deserves.
   if (!at.of_tool) count_timeout(at.drive, at.waited_for_block);
   if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
@@ -351,7 +355,7 @@ void timeout_handler_stage3_nexus_reset(preq_struct* request) {
     return;
   }
   const bool blocked =
-      at.device.DevState & DevState::blocked && at.device.DevState != DevState::ABORT_TS_FAILED;
+      at.device.DevState & resets_wait && at.device.DevState != DevState::ABORT_TS_FAILED;
   if (!can_be_reset(at.device) || blocked) return;
   if (drive_is_hba_exposed(at.drive)) {
     at.escalate(*request, device_action::it_nexus_reset, "IT NEXUS RESET DEVICE");

@@ -182,6 +182,14 @@ TEST_F(TimeoutTest, ADeviceThatCouldNotAbortItsTasksIsResetAStageLater) {
   EXPECT_THAT(escalations(), ElementsAre("RE-RESET DEVICE"));
 }
 
+// The request was on its way while the drive was failed, and reset for that.
+TEST_F(TimeoutTest, AFailedDriveIsResetForWhatItStillHas) {
+  devices[0].DevState = DevState::FAILED;
+  timeout_list_insert(&first, 20, timeout_handler_stage1_abort);
+  pass(23);
+  EXPECT_THAT(escalations(), ElementsAre("RESET DEVICE"));
+}
+
 TEST_F(TimeoutTest, InASwitchTheStagesFollowFaster) {
   local_nvram_image.hal.more_nvram_flags = more_nvram_flag_switch_mode;
   IoPathVars.connectors_all_hba = 1;
