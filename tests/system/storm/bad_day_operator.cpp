@@ -285,7 +285,8 @@ void BadDay::label_disks_of_whole_units() {
     };
     for (unsigned disk = 0; disk < all_disks; disk++) {
       // The spare that the units share may have the newest data of another one.
-      if (owner_[disk] != &array || is_dead(disk) || (disk == spare && !all_are_whole)) continue;
+      const bool is_spare = std::ranges::count(layout.spares, home_[disk]) > 0;
+      if (owner_[disk] != &array || is_dead(disk) || (is_spare && !all_are_whole)) continue;
       owner_[disk] = nullptr, home_[disk] = nowhere;
     }
     for (const drive_set& disks : {layout.members, layout.spares}) {
