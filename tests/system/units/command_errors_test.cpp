@@ -236,6 +236,20 @@ TEST_F(RecoveryTest, ADiskThatAUnitNeedsIsStillReadOnceItRefusesEveryWrite) {
   }
 }
 
+// The mirror can do without the disk, the RAID 0 can't. Each start would rebuild the mirror first.
+TEST_F(RecoveryTest, ADiskThatRefusesEveryWriteIsReadOnceTheMirrorOnItIsDeleted) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .blocks = 4096});
+  create({.members = {0, 1}, .blocks = 4096, .first_block = 4096, .cached = false}, 1);
+  write(0, 512, 1, 1);
+  server.drive(0).add_rule({.opcodes = ata_writes, .times = always});
+  write(0, 512);
+  wait_for(unit_state::failed, 1);
+  EXPECT_TRUE(unit(0).remove().good());
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, 512, 1, 1));
+}
+
 // What a write has changed of the other members' rows must not be taken for a lost member's data.
 TEST_F(RecoveryTest, ARefusedWriteNeverSpoilsALostMembersBlocks) {
   start();
