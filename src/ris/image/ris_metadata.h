@@ -277,10 +277,8 @@ struct ris_disk {
   ris_box box[ris_box_count];
   ris_data_holders data_holders[max_configured_units];  // by unit
   uint32_t data_holders_saved_at;                       // the last save by firmware that keeps them
-  // By drive: the CRC of the last image before this one that it took. One that refuses writes still
-  // has that.
-  uint32_t earlier_image[MAX_BMIC_DRIVES];
-  uint8_t reserved[1660 - 4 * MAX_BMIC_DRIVES];
+  uint32_t earlier_images[400];                         // their CRCs, the latest first
+  uint8_t reserved[60];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);
 static_assert(sizeof(ris_disk) == 36864);

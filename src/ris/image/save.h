@@ -35,6 +35,10 @@ void ris_save_init();
 // ris_can_be_saved_later() is false. See src/ris/image/write_hold.h for what must not wait.
 void save_ris();
 
+// The images that are saved from now on name this one as an earlier state of theirs. A drive that
+// refuses writes keeps it.
+void ris_note_earlier_image(uint32_t crc);
+
 // Keeps every save away until ris_resume_saves. False when a running one doesn't end in time. What
 // was to be saved meanwhile is saved later.
 [[nodiscard]] bool ris_suspend_saves(uint32_t longest_wait);  // in ticks

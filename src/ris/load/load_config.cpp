@@ -92,12 +92,7 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
   }
-  const uint32_t repaired = ris_repair_copies(winner, index_in_image);
-  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-    const ris_metadata* const latest = has_bit(repaired, drive) ? &winner : load.drives[drive].ris;
-    if (index_in_image[drive] == no_such_drive || !latest) continue;
-    global_ris->disk.earlier_image[index_in_image[drive]] = latest->header.header.crc;
-  }
+  ris_repair_copies(winner, index_in_image);
   // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.
   for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;
@@ -345,6 +340,9 @@ bool choose_image(config_load& load) {
   };
   // Our first copy covers both copies of the old layout, so it must not be the first to be written.
   if (std::ranges::any_of(load.drives, has_old_layout)) ris_lacks_second_copy = UINT32_MAX;
+  for (const drive_ris_data& record : load.drives) {
+    if (record.holds_elected_data) ris_note_earlier_image(record.ris->header.header.crc);
+  }
   reconcile(load, *winner);
   return true;
 }

@@ -13,7 +13,7 @@ NAMED_FIELD_TABLE(unlisted_fields, ris_metadata, FIELD_AS(events.count, "events.
                   FIELD_AS(drive_ids.slot, "drive_ids.slot"),
                   FIELD_AS(disk.data_holders, "disk.data_holders"),
                   FIELD_AS(disk.data_holders_saved_at, "disk.data_holders_saved_at"),
-                  FIELD_AS(disk.earlier_image, "disk.earlier_image"));
+                  FIELD_AS(disk.earlier_images, "disk.earlier_images"));
 
 void add_fields(std::vector<image_field>& all, const field_desc* rows, const image_field& record) {
   for (const field_desc* row = rows; row->name; row++) {
