@@ -341,7 +341,7 @@ void log_media_error(const preq_struct& request) {
   const bool tries_for_long = is_drive_write(request) || has_tried_for_long(request);
   const bool is_damage =
       is_drive_read(request) && tries_for_long && names_first && !may_have_paused(drive, sector);
-  if (is_drive_read(request) && tries_for_long && is_being_written(drive, sector)) {
+  if (is_drive_read(request) && is_being_written(drive, sector)) {
     return media_error_log_add(drive, sense.information, 0);
   }
   // A SATA drive names the right block for sure only when it has read nothing else.

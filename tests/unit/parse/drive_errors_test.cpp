@@ -10,6 +10,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
 #include "src/resource/preq.h"
+#include "src/tasks/runtime/timeout_list.h"
 #include "tests/support/pool_fixture.h"
 
 namespace {
@@ -160,6 +161,19 @@ TEST_F(DriveErrorsTest, ADriveMayReadABlockAgainThatItHasNotTriedForLong) {
     EXPECT_TRUE(media_error_is_damage(0, 8 * seconds));
     EXPECT_EQ(media_error_fails_reads_of(0, 8 * seconds), seconds == 5);
   }
+}
+
+// Else the block would count as lost, though the host's write has come through.
+TEST_F(DriveErrorsTest, ABlockThatIsBeingWrittenIsNotDeclared) {
+  drives_[0].write_cache_status = disable_read_ahead;
+  const auto write = std::make_unique<preq_struct>();
+  build_cdb(SCSI_WRITE_10, *write, 8, 1);
+  timeout_list_insert(write.get(), 20, nullptr);
+  log_media_error(failed(SCSI_READ_10, 8, unreadable));
+  EXPECT_FALSE(media_error_fails_reads_of(0, 8));
+  timeout_list_remove(write.get());
+  log_media_error(failed(SCSI_READ_10, 8, unreadable));
+  EXPECT_TRUE(media_error_fails_reads_of(0, 8));
 }
 
 TEST_F(DriveErrorsTest, ABlockIsAsBadAsBeforeWhenItsDriveRefusesAWriteThere) {
