@@ -268,6 +268,13 @@ struct ris_data_holders {
   uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
 };
 
+// By their CRCs, the images before this one that a drive may have. A write that fails may land all
+// the same.
+struct ris_earlier_images {
+  uint32_t taken;        // the last one
+  uint32_t refused[11];  // since then, the latest first
+};
+
 struct ris_disk {
   uint8_t header[32];
   ris_device device[image_drive_slots];
@@ -277,8 +284,8 @@ struct ris_disk {
   ris_box box[ris_box_count];
   ris_data_holders data_holders[max_configured_units];  // by unit
   uint32_t data_holders_saved_at;                       // the last save by firmware that keeps them
-  uint32_t earlier_images[400];                         // their CRCs, the latest first
-  uint8_t reserved[60];
+  ris_earlier_images earlier_images[MAX_BMIC_DRIVES];   // by drive
+  uint8_t reserved[124];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);
 static_assert(sizeof(ris_disk) == 36864);

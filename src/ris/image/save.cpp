@@ -176,7 +176,6 @@ ris_header stored_header(uint32_t length, bool idle_spare) {
 void stage_headers(const carriers& drives) {
   const ris_header full = stored_header(ris_write_buffer->header.header.valid_length, false);
   const ris_header idle = stored_header(ris_idle_spare_length, true);
-  ris_note_earlier_image(std::bit_cast<ris_stored_header>(full).crc);
   for (const uint32_t drive : set_bits(drives.all)) {
     ris_set_carrier_header(drive, {.bmic_index = static_cast<uint16_t>(drive),
                                    .offset_to_crc = sizeof(ris_drive_header),
@@ -196,6 +195,15 @@ uint32_t write_copy(uint32_t drives, uint32_t sector) {
   return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }
 
+void note_image(uint32_t drives, uint32_t have_it) {
+  if (!global_ris) return;
+  const ris_header header = stored_header(ris_write_buffer->header.header.valid_length, false);
+  const uint32_t crc = std::bit_cast<ris_stored_header>(header).crc;
+  for (const uint32_t drive : set_bits(drives)) {
+    has_bit(have_it, drive) ? ris_note_image_taken(drive, crc) : ris_note_image_refused(drive, crc);
+  }
+}
+
 // Gives the drives that have both copies now.
 uint32_t ris_save_write_drives(const carriers& drives) {
   stage_headers(drives);
@@ -205,6 +213,7 @@ uint32_t ris_save_write_drives(const carriers& drives) {
   const uint32_t mended = write_copy(drives.all & ris_lacks_second_copy, reserved_image_second);
   ris_lacks_second_copy &= ~mended;
   const uint32_t have_first = write_copy(drives.all & ~ris_lacks_second_copy, reserved_image_first);
+  note_image(drives.all, have_first);
   const uint32_t have_second = mended | write_copy(have_first & ~mended, reserved_image_second);
   ris_lacks_second_copy |= have_first & ~have_second;
   return have_first & have_second;
@@ -255,11 +264,14 @@ void remember_signature() {
 
 void ris_save_init() { ris_carriers_init(); }
 
-void ris_note_earlier_image(uint32_t crc) {
-  auto& images = global_ris->disk.earlier_images;
-  const auto place = std::find(std::begin(images), std::end(images) - 1, crc);  // or the oldest
-  std::rotate(std::begin(images), place, place + 1);
-  images[0] = crc;
+void ris_note_image_taken(uint32_t index, uint32_t crc) {
+  global_ris->disk.earlier_images[index] = {.taken = crc, .refused = {}};
+}
+
+void ris_note_image_refused(uint32_t index, uint32_t crc) {
+  auto& refused = global_ris->disk.earlier_images[index].refused;
+  std::shift_right(std::begin(refused), std::end(refused), 1);
+  refused[0] = crc;
 }
 
 bool ris_can_be_saved_later() {

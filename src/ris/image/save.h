@@ -35,9 +35,10 @@ void ris_save_init();
 // ris_can_be_saved_later() is false. See src/ris/image/write_hold.h for what must not wait.
 void save_ris();
 
-// The images that are saved from now on name this one as an earlier state of theirs. A drive that
-// refuses writes keeps it.
-void ris_note_earlier_image(uint32_t crc);
+// For the drive with this index in the image. A start knows by that which copies are earlier states
+// of the latest one.
+void ris_note_image_taken(uint32_t index, uint32_t crc);
+void ris_note_image_refused(uint32_t index, uint32_t crc);
 
 // Keeps every save away until ris_resume_saves. False when a running one doesn't end in time. What
 // was to be saved meanwhile is saved later.

@@ -185,8 +185,13 @@ bool any_listed_carrier(const ris_metadata& copy, drive_records drives, const ri
   });
 }
 
-bool is_earlier_state(const ris_metadata& copy, const ris_metadata& other) {
-  return std::ranges::count(other.disk.earlier_images, copy.header.header.crc) != 0;
+// The other copy went on from this one: it knows that a drive may have this one still.
+bool is_earlier_state(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
+  const uint32_t image = copy.header.header.crc;
+  return any_listed_carrier(other, drives, copy, [&](uint32_t index) {
+    const ris_earlier_images& earlier = other.disk.earlier_images[index];
+    return earlier.taken == image || std::ranges::count(earlier.refused, image) != 0;
+  });
 }
 
 // The other copy still counts on the drives that carry this one, which calls its drives failed.
@@ -317,8 +322,8 @@ uint32_t saves_of(const ris_metadata& copy) { return copy.array.updates_since_se
 
 bool is_later(const ris_metadata& copy, const ris_metadata& other, drive_records drives) {
   if (&copy == &other) return false;
-  if (is_earlier_state(other, copy)) return true;
-  if (is_earlier_state(copy, other)) return false;
+  if (is_earlier_state(other, drives, copy)) return true;
+  if (is_earlier_state(copy, drives, other)) return false;
   const bool is_more_senior = seniority_of(copy, drives) > seniority_of(other, drives);
   if (share_a_unit(copy, other)) {
     const bool went_on = went_on_without(copy, drives, other);
@@ -424,5 +429,5 @@ bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t driv
     return has_bit(at_hand, index_in(*own, drives, carrier));
   };
   // One that refuses writes has an old copy, which may know none of those that are good now.
-  return any_carrier(copy, drives, was_there) || is_earlier_state(*own, copy);
+  return any_carrier(copy, drives, was_there) || is_earlier_state(*own, drives, copy);
 }

@@ -5,8 +5,9 @@
 //
 // 1. A drive has the index under which the elected copy lists its serial number. If the drive's own
 //    copy may be the later one, it has the place that a failed unit's record gives it.
-// 2. X is later than Y if it names that as an earlier state. Else, of two copies that share a unit,
-//    X is later by the first of these that holds for X alone:
+// 2. X is later than Y if it names that as an earlier image that one of the drives of Y may have.
+//    Else, of two copies that share a unit, X is later by the first of these that holds for X
+//    alone:
 //    - The drives of X have served such a unit without those of Y.
 //    - X calls the drives of Y failed, and Y still counts on those of X.
 //    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
@@ -19,7 +20,7 @@
 // 4. A drive of another copy holds the data that the elected one expects there, if the elected copy
 //    counts on this drive, and the drive's own copy counts on a drive of the elected one, or has it
 //    as a spare. Then the power went during a save, and a write that the drive has missed was never
-//    acknowledged. Or it refuses writes, and its copy is an earlier state of the elected one.
+//    acknowledged. Or the drive has refused all images since, as the elected copy says.
 // 5. All other copies may have units of their own. One is taken over if its members are there, and
 //    those of the units that share a drive with it. A copy with our signature may be our own, and
 //    the elected one a stranger's. So all units of such a copy are taken over or none: everything

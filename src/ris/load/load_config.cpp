@@ -92,7 +92,18 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   for (const uint32_t unit : existing_units()) {
     if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
   }
-  ris_repair_copies(winner, index_in_image);
+  const uint32_t repaired = ris_repair_copies(winner, index_in_image);
+  for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
+    const uint32_t index = index_in_image[drive];
+    const ris_metadata* const own = load.drives[drive].ris;
+    if (index == no_such_drive) continue;
+    if (has_bit(repaired, drive)) {
+      ris_note_image_taken(index, winner.header.header.crc);
+    } else if (own) {
+      ris_note_image_taken(index, own->header.header.crc);
+      ris_note_image_refused(index, winner.header.header.crc);
+    }
+  }
   // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.
   for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;
@@ -340,9 +351,6 @@ bool choose_image(config_load& load) {
   };
   // Our first copy covers both copies of the old layout, so it must not be the first to be written.
   if (std::ranges::any_of(load.drives, has_old_layout)) ris_lacks_second_copy = UINT32_MAX;
-  for (const drive_ris_data& record : load.drives) {
-    if (record.holds_elected_data) ris_note_earlier_image(record.ris->header.header.crc);
-  }
   reconcile(load, *winner);
   return true;
 }

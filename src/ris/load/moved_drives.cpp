@@ -105,6 +105,7 @@ void move_image_tables(const renumbering& now) {
     array.remap.drive_to_remap = now[array.remap.drive_to_remap];
   }
   move_entries(global_ris->disk.device, now);
+  move_entries(global_ris->disk.earlier_images, now);
   move_entries(global_ris->disk.global_spare_map, now);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     global_spare_map[drive] = now[global_spare_map[drive]];

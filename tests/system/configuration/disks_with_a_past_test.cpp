@@ -1629,7 +1629,7 @@ TEST_F(DisksWithAPast, DisksThatHaveServedElsewhereBringTheirNewUnit) {
 TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
   using places = std::vector<std::pair<unsigned, unsigned>>;
   using story = std::pair<unsigned, places>;
-  for (const auto& [saves_between, at_last] : {story{1, {{1, 1}, {3, 3}, {4, 4}}},
+  for (const auto& [saves_between, at_last] : {story{20, {{1, 1}, {3, 3}, {4, 4}}},
                                                {1, {{1, 1}, {3, 3}, {4, 4}, {0, 0}}},
                                                {1, {{1, 1}, {3, 3}, {4, 4}, {6, 0}}},
                                                {1, {{5, 1}, {3, 3}, {4, 4}, {0, 0}}},
@@ -1696,6 +1696,31 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideOneThatTookNoWritesBeforeAnU
 
   place({{0, 0}, {1, 1}, {3, 3}});
   server.drive(3).overwrite(image, last_saved);
+  start();
+  expect_to_keep(9);
+  EXPECT_TRUE(some_unit_holds(2));
+}
+
+// Disk 3 has the save that it has refused, but none of the later ones.
+TEST_F(DisksWithAPast, AMirrorOutlivesItsDiskBesideOneWhoseRefusedSaveHasLanded) {
+  start_with({{0, 0}, {1, 1}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {3}}, 2);
+  server.drive(3).add_rule({.opcodes = ata_writes, .times = always});
+  server.drive(1).unplug();
+  sleep_for(10s);
+  const block image{block_of(server.drive(0))};
+  bytes landed = server.drive(0).dump(image, copy_sectors);
+  landed[0] = 3;  // the drive's own index
+
+  server.drive(1).plug();
+  sleep_for(20s);
+  wait_for(unit_state::ok);
+  server.drive(0).unplug();
+  sleep_for(10s);
+  write(0, blocks, 9);
+  place({{1, 1}, {3, 3}});
+  server.drive(3).overwrite(image, landed);
   start();
   expect_to_keep(9);
   EXPECT_TRUE(some_unit_holds(2));
