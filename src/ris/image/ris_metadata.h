@@ -272,7 +272,7 @@ struct ris_data_holders {
 // the same.
 struct ris_earlier_images {
   uint32_t taken;        // the last one
-  uint32_t refused[11];  // since then, the latest first
+  uint32_t refused[11];  // since then: the first ones and the latest
 };
 
 struct ris_disk {

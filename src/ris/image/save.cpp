@@ -270,8 +270,12 @@ void ris_note_image_taken(uint32_t index, uint32_t crc) {
 
 void ris_note_image_refused(uint32_t index, uint32_t crc) {
   auto& refused = global_ris->disk.earlier_images[index].refused;
-  std::shift_right(std::begin(refused), std::end(refused), 1);
-  refused[0] = crc;
+  uint32_t* place = std::ranges::find(refused, 0u);
+  // One that takes no more writes may have one of the first, however many it refuses later.
+  if (place == std::end(refused)) {
+    place = std::shift_left(std::begin(refused) + std::size(refused) / 2, place, 1);
+  }
+  *place = crc;
 }
 
 bool ris_can_be_saved_later() {

@@ -1716,6 +1716,7 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDiskBesideOneWhoseRefusedSaveHasLanded)
   server.drive(1).plug();
   sleep_for(20s);
   wait_for(unit_state::ok);
+  save(20);
   server.drive(0).unplug();
   sleep_for(10s);
   write(0, blocks, 9);
