@@ -341,15 +341,15 @@ void log_media_error(const preq_struct& request) {
   const bool tries_for_long = is_drive_write(request) || has_tried_for_long(request);
   const bool is_damage =
       is_drive_read(request) && tries_for_long && names_first && !may_have_paused(drive, sector);
-  if (is_drive_read(request) && is_being_written(drive, sector)) {
-    return media_error_log_add(drive, sense.information, 0);
-  }
+  const bool is_outdated = is_drive_read(request) && is_being_written(drive, sector);
+  if (is_outdated && tries_for_long) return media_error_log_add(drive, sense.information, 0);
   // A SATA drive names the right block for sure only when it has read nothing else.
   const bool reads_ahead = !(drive_params[drive].write_cache_status & disable_read_ahead);
   const bool certain =
-      pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
-      (is_damage && sector.contains(blocks_of(request)) &&
-       (request.tried_for > longest_pause || media_error_is_damage(drive, sense.information)));
+      !is_outdated &&
+      (pal_device(drive).DeviceType == device_SAS || (count == 1 && !reads_ahead) ||
+       (is_damage && sector.contains(blocks_of(request)) &&
+        (request.tried_for > longest_pause || media_error_is_damage(drive, sense.information))));
   media_error_log_add(
       drive, sense.information,
       (certain ? media_error_fails_reads : 0) | (is_damage ? media_error_damaged : 0));
