@@ -173,6 +173,15 @@ bool read_marked_bad_sector(const marking& mark) {
   return false;
 }
 
+// The drive has failed to read another one there. Some would try for long each time.
+bool has_marked_neighbour(const marking& mark) {
+  const block_run sector = physical_block_of(mark.drive, mark.block);
+  for (uint64_t block = sector.first; block < sector.end(); block++) {
+    if (media_error_is_marked(mark.drive, block)) return true;
+  }
+  return false;
+}
+
 uint8_t make_unreadable(const marking& mark, uint32_t count, uint32_t offset) {
   const bool by_command = drive_takes_write_uncorrectable(mark.drive);
   if (!by_command && drive_params[mark.drive].blocks > UINT32_MAX) {
@@ -187,7 +196,10 @@ uint8_t make_unreadable(const marking& mark, uint32_t count, uint32_t offset) {
       mark.log_failure("mark_bad_permanently");
       return outcome.status;
     }
-    if (!outcome.must_fail_reads || !read_marked_bad_sector(mark)) return outcome.status;
+    const bool is_known_to_fail = by_command && has_marked_neighbour(mark);
+    if (!outcome.must_fail_reads || is_known_to_fail || !read_marked_bad_sector(mark)) {
+      return outcome.status;
+    }
   }
   // The block would go on serving data that the caller knows to be wrong.
   return FATAL_ERROR;

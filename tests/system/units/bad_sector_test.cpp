@@ -447,6 +447,22 @@ TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
   EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
+// Meanwhile a tool has asked it for another block, and it answers neither.
+TEST_F(DesktopDiskTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
+  create_scanned({.members = {0}, .cached = false});
+  disk& busy = server.drive(0);
+  busy.add_rule(
+      {.opcodes = ata_reads, .first = 1600, .count = 1, .times = 3, .action = rule_action::hold});
+  busy.add_rule({.opcodes = ata_reads, .first = 2000, .count = 1, .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(1600, buffer(512)));
+  sleep_for(35s);
+  const pending_reply other = controller->begin(
+      {.lun = drive_lun(0), .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0}, .data = buffer(512)});
+  controller->await(read);
+  controller->await(other);
+  EXPECT_TRUE(holds(1600, 8));
+}
+
 // The disk has named the sector's first block, which may be good. While it tries to read another
 // one, it doesn't answer the search for the bad one.
 TEST_F(DesktopDiskTest, LosesNoBlockInFrontOfABadSector) {
@@ -603,6 +619,12 @@ TEST_F(ObstinateDisksTest, AreNotAskedForEachBadSectorThatAWriteReplaces) {
   const std::vector<uint8_t> data = pattern(16, 5 * in_sector, 2);
   EXPECT_LT(time_of(unit().write_command(16, buffer(data))), 90s);
   EXPECT_EQ(server.drive(0).dump({16}, 5 * in_sector), data);
+}
+
+// What the row has lost is marked on the disks, which try for as long to read that.
+TEST_F(ObstinateDisksTest, AreNotAskedForEachBlockOfAMarkedSector) {
+  for (const unsigned disk : {0, 1}) server.drive(disk).make_unreadable({16});
+  EXPECT_LT(time_of(unit().write_command(15, buffer(pattern(15, 9, 2)))), 150s);
 }
 
 class ObstinateMirrorTest : public BadSectorTest {

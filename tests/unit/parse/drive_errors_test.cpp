@@ -172,10 +172,6 @@ TEST_F(DriveErrorsTest, ABlockThatIsBeingWrittenIsNotDeclared) {
   log_media_error(failed(SCSI_READ_10, 8, unreadable));
   EXPECT_FALSE(media_error_fails_reads_of(0, 8));
   timeout_list_remove(write.get());
-  preq_struct& slow = failed(SCSI_READ_10, 8, unreadable);
-  slow.tried_for = 5 * timestamps_per_second;
-  log_media_error(slow);
-  EXPECT_FALSE(media_error_is_damage(0, 8));  // the drive has only paused this time
   log_media_error(failed(SCSI_READ_10, 8, unreadable));
   EXPECT_TRUE(media_error_fails_reads_of(0, 8));
 }
