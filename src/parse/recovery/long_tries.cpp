@@ -120,10 +120,8 @@ time_out_cause read_pieces(preq_struct& request) {
     const uint32_t sent = OS_time_get();
     if (!reads_within(longest, drive, piece)) {
       // The reset for another command's time-out may have come a little before. But if nobody is
-      // there, the time went to a reset; and beside a read that the drive had before, to that.
-      const preq_struct& own = *recovery().own;
-      const bool has_had_its_time = own.iop_error != SMGR_ERR_SEL_TMO &&
-                                    !(own.abort_on_timeout & preq_beside_read) &&
+      // there, the time went to a reset.
+      const bool has_had_its_time = recovery().own->iop_error != SMGR_ERR_SEL_TMO &&
                                     OS_time_get() - sent >= longest * ticks_per_second / 2;
       return judge_failed_piece(request, block, has_had_its_time);
     }
