@@ -67,10 +67,11 @@ bool holds_up_others(const spin_guard&, const preq_struct& request) {
 // when it only begins a self-test. Other ATA commands without data may run for hours.
 bool is_question(const preq_struct& request) {
   const ata_registers ata = passed_through(request.scsi_cdb);
+  const bool begins_self_test =
+      ata.features == ata::smart_execute_off_line && !(ata.lba_low & captive);
   if (request.scsi_cdb[0] == SCSI_TEST_UNIT_READY || ata.command == ata::check_power_mode ||
-      (ata.command == ata::smart && ata.features == ata::smart_return_status) ||
-      (ata.command == ata::smart && ata.features == ata::smart_execute_off_line &&
-       !(ata.lba_low & captive))) {
+      (ata.command == ata::smart &&
+       (ata.features == ata::smart_return_status || begins_self_test))) {
     return true;
   }
   return request.transfer.flags & transfer_from_drive && request.transfer.bytes_to_transfer != 0;

@@ -173,7 +173,8 @@ ris_header stored_header(uint32_t length, bool idle_spare) {
   return std::bit_cast<ris_header>(stored);
 }
 
-void stage_headers(const carriers& drives) {
+// Gives the whole image's CRC.
+uint32_t stage_headers(const carriers& drives) {
   const ris_header full = stored_header(ris_write_buffer->header.header.valid_length, false);
   const ris_header idle = stored_header(ris_idle_spare_length, true);
   for (const uint32_t drive : set_bits(drives.all)) {
@@ -182,6 +183,7 @@ void stage_headers(const carriers& drives) {
                                    .header = drives.idle_spares >> drive & 1 ? idle : full,
                                    .driveid_hash = driveid_of_drive(drive)});
   }
+  return std::bit_cast<ris_stored_header>(full).crc;
 }
 
 // Gives those of the drives that have everything on their medium.
@@ -195,10 +197,8 @@ uint32_t write_copy(uint32_t drives, uint32_t sector) {
   return flush(ris_run_on_carriers({.command = carrier_command::write, .sector = sector}, drives));
 }
 
-void note_image(uint32_t drives, uint32_t have_it) {
+void note_image(uint32_t crc, uint32_t drives, uint32_t have_it) {
   if (!global_ris) return;
-  const ris_header header = stored_header(ris_write_buffer->header.header.valid_length, false);
-  const uint32_t crc = std::bit_cast<ris_stored_header>(header).crc;
   for (const uint32_t drive : set_bits(drives)) {
     has_bit(have_it, drive) ? ris_note_image_taken(drive, crc) : ris_note_image_refused(drive, crc);
   }
@@ -206,14 +206,14 @@ void note_image(uint32_t drives, uint32_t have_it) {
 
 // Gives the drives that have both copies now.
 uint32_t ris_save_write_drives(const carriers& drives) {
-  stage_headers(drives);
+  const uint32_t crc = stage_headers(drives);
   for (const uint32_t drive : set_bits(drives.all)) drive_params[drive].disk_has_RIS_present = 1;
   // A write that fails may leave parts of a copy, and a cache writes back in any order. So one copy
   // is whole before the other is touched.
   const uint32_t mended = write_copy(drives.all & ris_lacks_second_copy, reserved_image_second);
   ris_lacks_second_copy &= ~mended;
   const uint32_t have_first = write_copy(drives.all & ~ris_lacks_second_copy, reserved_image_first);
-  note_image(drives.all, have_first);
+  note_image(crc, drives.all, have_first);
   const uint32_t have_second = mended | write_copy(have_first & ~mended, reserved_image_second);
   ris_lacks_second_copy |= have_first & ~have_second;
   return have_first & have_second;

@@ -11,7 +11,6 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
