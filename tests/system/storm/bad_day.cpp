@@ -313,9 +313,21 @@ bool BadDay::can_be_had(const owned_array& each) {
   return can_be_had(each, disks);
 }
 
+// The bays of those that the unit serves without. Whatever is put there is rebuilt.
+uint32_t BadDay::lost_members(const owned_array& each) {
+  const unit_status status = status_of(each);
+  if (status.state == unit_state::failed) return 0;
+  uint32_t lost = 0;
+  for (const unsigned bay : layout_of(each).members) {
+    lost |= (status.failed | status.rebuilding) & 1u << bay;
+  }
+  return lost;
+}
+
 // The host's writes may have filled a disk long before its rebuild ends. But nobody can know that,
 // so it doesn't count if the unit is lost meanwhile. Nor does a spare that is free again, though it
-// keeps the newest data until the next write.
+// keeps the newest data until the next write. Nor does a disk in the bay of another unit's lost
+// member, if its own unit serves without it: it is rebuilt there, even if its own fails meanwhile.
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
     const unit_status status = status_of(array);
@@ -325,6 +337,9 @@ void BadDay::note_losses() {
     }
     for (const unsigned bay : layout_of(array).spares) {
       if (!((status.substitutes | status.failed) >> bay & 1)) ignored |= 1u << bay;
+    }
+    for (const owned_array& other : arrays_) {
+      if (&other != &array && lost_members(array)) ignored |= lost_members(other);
     }
     drive_set disks;
     for (unsigned disk = 0; disk < all_disks; disk++) {

@@ -82,6 +82,7 @@ class BadDay : public Journey {
   // What is true, whatever the controller says.
   bool can_be_had(const owned_array& each, const host::drive_set& disks);
   bool can_be_had(const owned_array& each);
+  uint32_t lost_members(const owned_array& each);
   void note_losses();
   void expect_data_kept();
   void check_units();
