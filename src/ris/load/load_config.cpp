@@ -31,6 +31,7 @@
 #include "src/ris/image/repair.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/load/reconcile.h"
 #include "src/ris/load/replacement.h"
 #include "src/ris/load/vote.h"
@@ -260,9 +261,10 @@ void finish_unit(config_load& load, uint32_t unit) {
   } else {
     ris_update_spare_status(unit);
   }
-  // It goes on without a disk that may know this image as an earlier one.
+  // It goes on without a disk that may know this image as an earlier one. Only its writes wait for
+  // the next: to save that may take a minute if its last disk takes no writes.
   if (state_serves_data(cfg.volume_state) && cfg.volume_state != volume_OK) {
-    load.ris_update_needed = true;
+    ris_hold_writes_until_saved(unit);
   }
   if (!(cfg.spare_status & spare_assigned)) return;
   for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {

@@ -213,6 +213,19 @@ TEST_F(EveryWaitEndsTest, AUnitIsMadeAndDeletedOnADiskThatTakesNoWrites) {
   server.kernel().join_spawned();
 }
 
+// Only the unit's own writes wait for the save that tells that it goes on alone.
+TEST_F(EveryWaitEndsTest, AStartBesideADegradedUnitWhoseLastDiskTakesNoWrites) {
+  create({.members = {0}});
+  create({.level = raid_level::raid1, .members = {1, 2}}, 1);
+  write(0, 8);
+  server.drive(2).unplug();
+  sleep_for(20s);
+  load();
+  server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  EXPECT_TRUE(controller->start(5s)) << log_tail();
+  EXPECT_LT(slowest_read(0, 100s), 1s);
+}
+
 // The power may be to blame, or the enclosure.
 TEST_F(EveryWaitEndsTest, MembersThatAllTakeNoWritesForAMinuteOutlastAChangeOfTheUnits) {
   create({.members = {0}, .blocks = 2048});
