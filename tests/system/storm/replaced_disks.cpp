@@ -300,6 +300,8 @@ class ReplacedDisks : public Journey {
       }
     }
     for (const unsigned disk : neighbour_.disks) {
+      // An array of ours may have taken it, and have laid it aside since.
+      if (std::ranges::count(drawer_, disk) || std::ranges::count(new_disks_, disk)) continue;
       if (bay_of_[disk] == nowhere && dice_.one_in(2)) disks.push_back(bring_back(disk));
     }
     unpack_new_disks();
