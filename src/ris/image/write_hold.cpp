@@ -23,6 +23,7 @@ namespace {
 uint64_t changed_since_snapshot;
 // The units changed since the snapshot, those whose change is being written, and failed ones.
 interlocked<uint64_t> held;
+interlocked<uint64_t> held_for_one_save;
 uint32_t last_snapshot;
 uint32_t last_saved_snapshot;
 bool snapshot_was_refused;  // since writes were last completed
@@ -88,7 +89,15 @@ void ris_hold_writes_until_saved(uint32_t unit) {
   ris_save_pending = 1;
 }
 
-bool ris_writes_are_held(uint32_t unit) { return unit < unit_count && held >> unit & 1; }
+void ris_hold_writes_for_one_save(uint32_t unit) {
+  stack_lock_guard lock;
+  held_for_one_save |= uint64_t{1} << unit;
+  ris_save_pending = 1;
+}
+
+bool ris_writes_are_held(uint32_t unit) {
+  return unit < unit_count && (held | held_for_one_save) >> unit & 1;
+}
 
 bool ris_keep_write_until_saved(lreq_struct& request) {
   if (!ris_writes_are_held(request.unit) || !acknowledges_write(request)) return false;
@@ -118,11 +127,13 @@ void ris_note_snapshot_saved() {
   // A failed unit's last writes must fail, so its hold goes on: if all drives left at once, the
   // save had none to write to, and they will come back under an image that calls them good.
   held = changed_since_snapshot | failed_among(held);
+  held_for_one_save = 0;
   if (!kept_writes.empty()) wake_idle_task();
 }
 
 // Writes that come later have a save of their own tried.
 void ris_note_snapshot_refused() {
+  held_for_one_save = 0;
   if (kept_writes.empty()) return;
   snapshot_was_refused = true;
   wake_idle_task();

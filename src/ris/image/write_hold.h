@@ -15,6 +15,9 @@ struct lreq_struct;
 // blocks.
 void ris_hold_writes_until_saved(uint32_t unit);
 
+// The same for what the unit can do without: if no drive takes the next save, the writes go on.
+void ris_hold_writes_for_one_save(uint32_t unit);
+
 // Needs no lock. A path that completes writes without a logical request must not take one while
 // this is so.
 bool ris_writes_are_held(uint32_t unit);

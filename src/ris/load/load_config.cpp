@@ -262,9 +262,10 @@ void finish_unit(config_load& load, uint32_t unit) {
     ris_update_spare_status(unit);
   }
   // It goes on without a disk that may know this image as an earlier one. Only its writes wait for
-  // the next: to save that may take a minute if its last disk takes no writes.
+  // the next: to save that may take a minute if its last disk takes no writes. That disk may also
+  // have a bad sector there, and still take the unit's data.
   if (state_serves_data(cfg.volume_state) && cfg.volume_state != volume_OK) {
-    ris_hold_writes_until_saved(unit);
+    ris_hold_writes_for_one_save(unit);
   }
   if (!(cfg.spare_status & spare_assigned)) return;
   for (const uint32_t spare : set_bits(spare_bitmap(cfg))) {

@@ -155,6 +155,19 @@ TEST_P(WriteHoldTest, AWaitingWriteFailsWhenNoDriveTakesTheSave) {
   write(0, 8, 3);
 }
 
+// It has the news that it is the last one, since a write was good after that.
+TEST_P(WriteHoldTest, AMirrorsLastDiskTakesWritesAfterAStartThoughItsImageHasABadSector) {
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  write(0, 8, 2);
+  stall_saves(rule_action::fail);
+  restart();
+  write(0, 8, 3);
+  sleep_for(1min);
+  write(0, 8, 4);
+  server.drive(0).clear_rules();
+}
+
 // As when a shelf loses its power. The disks will come back under an image that calls both good.
 TEST_P(WriteHoldTest, AWriteFailsWhenNoDriveIsLeftToTellThatTheOtherCopyMissedIt) {
   ASSERT_TRUE(controller->run(management_command(BKGND_ENABLE, 0)).good());
