@@ -439,7 +439,11 @@ class ReplacedDisks : public Journey {
   // Nothing tells which half has the newer data. So one is served, and the other one left as it is.
   void start_halves_apart(travelling_array& mirror) {
     note("halves of a mirror started one by one", mirror.disks);
-    const drive_set all = plugged();
+    drive_set all = plugged();
+    // A deleted array's disk may have been started alone. If its copy is elected, the others have
+    // failed, and half a mirror waits for the operator.
+    if (!controller) begin_life();
+    std::erase_if(all, [this](unsigned disk) { return !is_in_use(disk); });
     const uint64_t common = mirror.version;
     uint64_t versions[2];
     const auto expect_alone = [&](const drive_set& disks) {
