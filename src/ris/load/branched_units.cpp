@@ -467,9 +467,9 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
       carriers |= 1u << drive;
     }
     handled |= carriers;
-    // What only its own copy has was deleted while it was listed.
+    // What only its own copy has was deleted while it was listed, or made elsewhere.
     const uint32_t outdated = drives_where(carriers, [&](uint32_t drive) {
-      return from.is_earlier && index_in(winner, load.drives, drive) != no_such_drive;
+      return from.is_earlier && knows_image_of(winner, load.drives, drive);
     });
     const uint32_t left_out = outdated == carriers ? 0 : units_to_leave_out(from);
     // This copy may be our own configuration, and the adopted one a stranger's. Then ours comes

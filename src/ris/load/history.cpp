@@ -184,12 +184,14 @@ bool any_listed_carrier(const ris_metadata& copy, drive_records drives, const ri
   });
 }
 
+bool names_image(const ris_earlier_images& earlier, uint32_t image) {
+  return earlier.taken == image || std::ranges::count(earlier.refused, image) != 0;
+}
+
 // The other copy went on from this one: it knows that a drive may have this one still.
 bool is_earlier_state(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {
-  const uint32_t image = copy.header.header.crc;
   return any_listed_carrier(other, drives, copy, [&](uint32_t index) {
-    const ris_earlier_images& earlier = other.disk.earlier_images[index];
-    return earlier.taken == image || std::ranges::count(earlier.refused, image) != 0;
+    return names_image(other.disk.earlier_images[index], copy.header.header.crc);
   });
 }
 
@@ -314,6 +316,18 @@ bool has_part_of(const logical_cfg& unit, const drive_ris_data& record) {
 
 bool counts_on(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   return has_bit(members_in_service(copy), index_in(copy, drives, drive));
+}
+
+bool knows_image_of(const ris_metadata& copy, drive_records drives, uint32_t drive) {
+  const uint32_t index = index_in(copy, drives, drive);
+  if (index == no_such_drive) return false;
+  const drive_ris_data& record = drives[drive];
+  const ris_earlier_images& earlier = copy.disk.earlier_images[index];
+  // No image names itself. So if the drive was taken out with the power off, its last one isn't
+  // named anywhere, only the one before.
+  const uint32_t before_its_own = record.ris->disk.earlier_images[record.bmic_index].taken;
+  return earlier.taken == 0 || earlier.taken == before_its_own ||
+         names_image(earlier, record.ris->header.header.crc);
 }
 
 uint32_t signature_of(const ris_metadata& copy) { return copy.array.configuration_signature; }

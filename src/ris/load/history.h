@@ -31,7 +31,8 @@
 //    are there, it serves again, whatever their copies say: src/ris/state/data_holders.h.
 // 6. The rest of a unit may come later. So a drive that has a part of a unit which the
 //    configuration lacks is left as it is, until it is plugged in under power. It is free if the
-//    elected copy is the later one and lists it as a member or spare: then the unit was deleted.
+//    elected copy is the later one, lists it as a member or spare, and names its image as an
+//    earlier one: then the unit was deleted.
 // 7. If two groups of a unit's drives have each served it without the other, nothing tells which
 //    has the newer data. So the group whose copy isn't elected is left as it is, too, even if other
 //    units wait for its drives, but for drives that were still being rebuilt; and so is a spare
@@ -79,5 +80,8 @@ bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& rec
                              uint32_t drive);
 // By another copy, the unit has gone on without those of its drives that carry this one.
 bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit);
+// The copy lists the drive, and knows that it may have the image that it has. If older firmware
+// made the copy, that isn't recorded, and taken for granted.
+bool knows_image_of(const ris_metadata& copy, drive_records drives, uint32_t drive);
 // By rule 4, or because the drive carries the copy.
 bool holds_data_of(const ris_metadata& copy, drive_records drives, uint32_t drive);

@@ -1413,6 +1413,46 @@ TEST_F(DisksWithAPast, ADeletedUnitDoesNotReturnInPlaceOfThoseThatLackADisk) {
   EXPECT_TRUE(some_unit_holds(3));
 }
 
+// The old disk has started alone, and by its copy all other units have failed. So the deleted unit
+// may be back, until it is deleted once more.
+TEST_F(DisksWithAPast, ADeletedUnitDoesNotOverwriteItsSuccessor) {
+  for (const uint32_t signature : {same_signature, 0x777u}) {
+    for (const bool misses_a_start : {false, true}) {
+      SCOPED_TRACE(testing::Message() << signature << ' ' << misses_a_start);
+      start_with_disk_beside_mirror();
+      server.drive(2).unplug();
+      sleep_for(20s);
+      ASSERT_TRUE(unit(1).remove().good());
+      make(1, {.members = {1}}, 3, signature);
+      start_with({{2, 2}});
+      save(10);
+      misses_a_start ? start_with({{0, 0}, {2, 2}}) : start_with({{0, 0}, {1, 1}, {2, 2}});
+      start_with({{0, 0}, {1, 1}, {2, 2}});
+      sleep_for(60s);
+      const std::optional<unit_layout> layout = unit(1).layout();
+      if (layout && layout->level == raid1) {
+        EXPECT_TRUE(unit(1).remove().good());
+      }
+      start_with({{0, 0}, {1, 1}});
+      expect_to_keep(3);
+      EXPECT_TRUE(some_unit_holds(1));
+      wipe_all_disks();
+    }
+  }
+}
+
+TEST_F(DisksWithAPast, AMirrorGetsItsDiskBackThoughItsNeighbourThereWasDeletedMeanwhile) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {1, 2}, .first_block = blocks}, 2);
+  start_with({{0, 0}, {2, 2}});
+  ASSERT_TRUE(unit(1).remove().good());
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(holds(0, blocks, 1));
+  EXPECT_EQ(unit(1).state(), unit_state::unused);
+}
+
 // A copy takes the place of its original, at once or when that has gone on, or gives it back.
 TEST_F(DisksWithAPast, AMemberAndItsCopyAreNeverTakenForEachOther) {
   using places = std::vector<std::pair<unsigned, unsigned>>;
