@@ -447,6 +447,41 @@ TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
   EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
+// Meanwhile a tool has asked it for another block, and it answers neither.
+TEST_F(DesktopDiskTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
+  create_scanned({.members = {0}, .cached = false});
+  disk& busy = server.drive(0);
+  busy.add_rule(
+      {.opcodes = ata_reads, .first = 1600, .count = 1, .times = 3, .action = rule_action::hold});
+  busy.add_rule({.opcodes = ata_reads, .first = 2000, .count = 1, .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(1600, buffer(512)));
+  sleep_for(35s);
+  const pending_reply other = controller->begin(
+      {.lun = drive_lun(0), .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0}, .data = buffer(512)});
+  controller->await(read);
+  controller->await(other);
+  EXPECT_TRUE(holds(1600, 8));
+}
+
+TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
+  controller->cli("set diags_options 0x800000");  // reads go to drive 0
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  server.drive(0).make_unreadable({800});
+  bool over = false;
+  server.kernel().spawn("tool", [&] {
+    for (; !over; sleep_for(5ms)) {
+      controller->run({.lun = drive_lun(0),
+                       .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0},
+                       .data = buffer(512)});
+    }
+  });
+  EXPECT_TRUE(holds(800, 8));
+  over = true;
+  server.kernel().join_spawned();
+  EXPECT_TRUE(server.drive(0).readable({800}));
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // The disk has named the sector's first block, which may be good. While it tries to read another
 // one, it doesn't answer the search for the bad one.
 TEST_F(DesktopDiskTest, LosesNoBlockInFrontOfABadSector) {
