@@ -123,10 +123,11 @@ time_out_cause read_pieces(preq_struct& request) {
       // there, the time went to a reset.
       const bool has_had_its_time = recovery().own->iop_error != SMGR_ERR_SEL_TMO &&
                                     OS_time_get() - sent >= longest * ticks_per_second / 2;
-      // Or it went to a read that the drive had before. That excuses the block only once: beside a
-      // tool that reads all of the drive, there is always one.
+      // Or it went to a read that the drive had before, and may go on with until it obeys the
+      // reset. That excuses the block only once: beside a tool that reads all of the drive, there
+      // is always one.
       const bool is_excused = recovery().own->abort_on_timeout & preq_beside_read &&
-                              reads_within(longest, drive, piece);
+                              reads_within(longest, drive, piece, usual_retry_count);
       if (!is_excused) return judge_failed_piece(request, block, has_had_its_time);
     }
     if (!copy_list_data(request, (block - asked.first) * size,

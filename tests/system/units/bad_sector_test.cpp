@@ -665,6 +665,21 @@ TEST_F(ObstinateMirrorTest, TriesNoLongerWhenAToolBeginsASelfTestMeanwhile) {
   controller->await(test);
 }
 
+// It is reset for the good block while it tries to read the bad one for a tool.
+TEST_F(ObstinateMirrorTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
+  create_scanned({.members = {0}, .cached = false});
+  server.drive(0).make_unreadable({2000});
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 1600, .count = 1, .times = 3, .action = rule_action::hold});
+  const pending_reply read = controller->begin(unit().read_command(1600, buffer(512)));
+  sleep_for(35s);
+  const pending_reply other = controller->begin(
+      {.lun = drive_lun(0), .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0}, .data = buffer(512)});
+  controller->await(read);
+  controller->await(other);
+  EXPECT_TRUE(holds(1600, 8));
+}
+
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
 class WornDiskTest : public BadSectorTest {
  protected:
