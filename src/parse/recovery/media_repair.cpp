@@ -325,6 +325,7 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   const uint32_t whole = run.count;
   uint8_t status = obtain_run(failed, bad_block, run, unit);
   const bool obtained = !command_failed(status);
+  const bool was_damaged = media_error_is_damage(drive, bad_block);  // the write clears that
   for (uint32_t attempt = 0; obtained && attempt < rewrite_attempts; attempt++) {
     status =
         internal_command_retry(drive_write_command(drive, run.first, recovery().regeneration_buffer,
@@ -338,6 +339,13 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   debug_printf(0, "%s: pblock %s failed D%03u block=0x%llX bad_block=0x%llx count=%u status=%08X\n",
                function, obtained ? "write" : "regen", drive, run.first, bad_block, run.count,
                status);
+  // A physical block that refuses the write is as bad as before, and the drive would try for as
+  // long to read it. If its rest isn't locked, others may have written that.
+  const bool is_refused = obtained && preq_decode_sense(*recovery().own).key == sense_medium_error;
+  const bool is_locked = whole == physical_block_of(drive, bad_block).count;
+  if (was_damaged && is_refused && is_locked) {
+    media_error_log_add(drive, bad_block, media_error_fails_reads | media_error_damaged);
+  }
   // The drive may want the whole physical block, some of which is lost.
   if (obtained && run.count == whole) return repair_result::failed;
   media_error_mark_unfixable(drive, bad_block);

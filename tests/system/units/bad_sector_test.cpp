@@ -343,6 +343,20 @@ TEST_F(DoggedDiskTest, TriesALostSectorOnlyOnceMoreAfterAWriteThatItRefuses) {
   EXPECT_LT(time_of(unit().read_command(800, buffer(512))), 1s);
 }
 
+// The parity has the block, but not the whole sector.
+TEST_F(DoggedDiskTest, IsNotAskedAgainForASectorWhoseRepairItRefuses) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  ASSERT_EQ(server.drive(0).dump({16}), pattern(16, 1));
+  server.drive(0).make_unreadable({16});
+  server.drive(1).add_rule(
+      {.opcodes = ata_reads, .first = 20, .times = always, .error = error_uncorrectable});
+  EXPECT_TRUE(holds(16, 1));
+  EXPECT_LT(time_of(unit().read_command(16, buffer(512))), 1s);
+  server.drive(1).clear_rules();
+  write(16, in_sector, 2);
+  EXPECT_TRUE(holds(16, in_sector, 2));
+}
+
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
  protected:
