@@ -344,7 +344,10 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   const bool is_refused = obtained && preq_decode_sense(*recovery().own).key == sense_medium_error;
   const bool is_locked = whole == physical_block_of(drive, bad_block).count;
   if (was_damaged && is_refused && is_locked) {
-    media_error_log_add(drive, bad_block, media_error_fails_reads | media_error_damaged);
+    // Always in the same entry: the repair of one block would clear the entry of another, and the
+    // background would try them in turn for ever.
+    media_error_log_add(drive, physical_block_of(drive, bad_block).first,
+                        media_error_fails_reads | media_error_damaged | media_error_unfixable);
   }
   // The drive may want the whole physical block, some of which is lost.
   if (obtained && run.count == whole) return repair_result::failed;

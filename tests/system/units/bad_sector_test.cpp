@@ -357,6 +357,24 @@ TEST_F(DoggedDiskTest, IsNotAskedAgainForASectorWhoseRepairItRefuses) {
   EXPECT_TRUE(holds(16, in_sector, 2));
 }
 
+TEST_F(DoggedDiskTest, IsNotAskedForeverForBlocksWhoseRepairItRefuses) {
+  controller->cli("set diags_options 0x10");  // no surface analysis
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  write(0, written);
+  ASSERT_EQ(server.drive(0).dump({16}), pattern(16, 1));
+  server.drive(0).make_unreadable({16});
+  server.drive(1).add_rule({.opcodes = ata_reads,
+                            .first = 20,
+                            .count = 1,
+                            .times = always,
+                            .error = error_uncorrectable});
+  for (const uint64_t at : {16, 17, 18}) EXPECT_TRUE(holds(at, 1));
+  sleep_for(1min);
+  controller->new_log();
+  sleep_for(1min);
+  EXPECT_EQ(controller->new_log().find("pblock write failed"), std::string::npos);
+}
+
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
  protected:
