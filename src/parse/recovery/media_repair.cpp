@@ -339,18 +339,16 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   debug_printf(0, "%s: pblock %s failed D%03u block=0x%llX bad_block=0x%llx count=%u status=%08X\n",
                function, obtained ? "write" : "regen", drive, run.first, bad_block, run.count,
                status);
-  // A physical block that refuses the write is as bad as before, and the drive would try for as
-  // long to read it. If its rest isn't locked, others may have written that.
+  if (obtained && run.count == whole) return repair_result::failed;
+  // The drive may want the whole physical block, some of which is lost. Then that is as bad as
+  // before, and the drive would try for as long to read it.
   const bool is_refused = obtained && preq_decode_sense(*recovery().own).key == sense_medium_error;
-  const bool is_locked = whole == physical_block_of(drive, bad_block).count;
-  if (was_damaged && is_refused && is_locked) {
+  if (was_damaged && is_refused) {
     // Always in the same entry: the repair of one block would clear the entry of another, and the
     // background would try them in turn for ever.
     media_error_log_add(drive, physical_block_of(drive, bad_block).first,
                         media_error_fails_reads | media_error_damaged | media_error_unfixable);
   }
-  // The drive may want the whole physical block, some of which is lost.
-  if (obtained && run.count == whole) return repair_result::failed;
   media_error_mark_unfixable(drive, bad_block);
   return repair_result::data_lost;
 }

@@ -375,6 +375,28 @@ TEST_F(DoggedDiskTest, IsNotAskedForeverForBlocksWhoseRepairItRefuses) {
   EXPECT_EQ(controller->new_log().find("pblock write failed"), std::string::npos);
 }
 
+// Asked for both, it names the good one. It reads that for the repair, but takes no write there,
+// and the unit has no other copy.
+TEST_F(DoggedDiskTest, LosesNoGoodSectorInFrontOfABadOne) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  disk& disk = server.drive(0);
+  ASSERT_EQ(disk.dump({16}), pattern(16, 1));
+  pull(2);
+  disk.make_unreadable({24});
+  disk.add_rule({.opcodes = ata_writes,
+                 .first = 16,
+                 .count = in_sector,
+                 .times = always,
+                 .error = error_uncorrectable});
+  disk.add_rule({.opcodes = ata_reads, .first = 23, .count = 1, .action = rule_action::hold});
+  disk.add_rule({.opcodes = ata_reads, .first = 23, .count = 1, .error = error_uncorrectable});
+  const pending_reply across = controller->begin(unit().read_command(23, buffer(8 * 512)));
+  sleep_for(4s);
+  disk.release();
+  EXPECT_FALSE(controller->await(across).good());
+  EXPECT_TRUE(holds(16, in_sector));
+}
+
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
  protected:
