@@ -191,8 +191,11 @@ disk_name missed_at(const ris_metadata& stored, uint32_t index) {
       missed = holders.disk[position];
       const bool is_hidden = missed != listed && missed != shared(listed) &&
                              listed != unknown_disk && missed >= first_name;
-      if (!has_failed(cfg) || has_bit(holders.held_by_spares, position) || !is_hidden)
+      // Where a clone is named, the listed disk may be its original.
+      if (!has_failed(cfg) || holders.names_a_clone || has_bit(holders.held_by_spares, position) ||
+          !is_hidden) {
         return unknown_disk;
+      }
     }
   }
   return missed;
@@ -312,9 +315,9 @@ void follow_clone(uint32_t drive, disk_name original) {
 
 // The clone was only tried: the unit hasn't served since, or its record would have changed.
 void return_to_original(disk_name original, const ris_metadata& copy) {
-  for_each_holder([&](uint32_t unit, uint32_t position, disk_name holder) {
+  for_each_holder([&](uint32_t unit, uint32_t position, disk_name) {
     ris_data_holders& holders = holders_of(unit);
-    if (!holders.names_a_clone || find_disk(holder) != no_such_drive) return;
+    if (!holders.names_a_clone) return;
     const ris_data_holders theirs = holders_in(copy, ris_unit(unit));
     if (theirs.changed_at == holders.changed_at && theirs.disk[position] == original) {
       holders.disk[position] = original;

@@ -1499,6 +1499,23 @@ TEST_F(DisksWithAPast, ADiskIsStillTheNewestAfterItsCopyWasTriedUnlessThatHasSer
   }
 }
 
+// The copy stays in the server, which has also been started without the original.
+TEST_F(DisksWithAPast, ADiskIsStillTheNewestBesideItsCopy) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.members = {0, 1}}, 1);
+  place({});
+  copy_disk(0, 2);
+  start_with({{0, 0}, {1, 1}});
+  write(0, blocks, 9);
+  start_with({{1, 1}, {2, 4}});
+  ASSERT_EQ(unit().state(), unit_state::failed);
+  start_with({{0, 0}, {1, 1}, {2, 4}});
+  if (unit().state() == unit_state::failed) {
+    EXPECT_TRUE(unit().accept_media().good());
+  }
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, ASpareMayBeTheOnlyOneThatKnowsOfALostMember) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
