@@ -185,9 +185,19 @@ bool bypass_unit_state(uint32_t unit) {
   return true;
 }
 
+// One more disk with the newest data has died while the command waited. The host doesn't know that.
+bool has_lost_data_meanwhile(uint32_t unit) {
+  const unit_pending& flags = unit_pending_flags[unit];
+  const data_outlook now = ris_data_outlook(unit);
+  if (now.when_accepted != outlook::old_data || now == flags.accepted_outlook) return false;
+  if (now != flags.reported_outlook) ris_say_how_to_accept(unit);
+  return true;
+}
+
 bool accept_media(uint32_t unit) {
   stack_lock_guard lock;
   if (!global_ris || unit >= unit_count || !unit_pending_flags[unit].media_exchanged) return false;
+  if (has_lost_data_meanwhile(unit)) return false;
   clear_abnormal_volume_state();
   accept_data(unit);
   request_spare_activation(unit);

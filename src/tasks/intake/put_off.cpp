@@ -21,6 +21,7 @@
 #include "src/ris/image/carriers.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/drive_failure.h"
+#include "src/ris/state/spare_activation.h"
 #include "src/task_management/message_request.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/task_table.h"
@@ -181,6 +182,10 @@ bool wait_is_over() {
 bool put_off(lreq_struct& request) {
   const bool shutdown = request.command == BMIC_FLUSH_CACHE && flush_ends_service(request);
   if (shutdown ? commands.empty() : !has_to_wait(request)) return false;
+  if (request.command == BMIC_ACCEPT_MEDIA && request.unit < unit_count) {
+    unit_pending& flags = unit_pending_flags[request.unit];
+    flags.accepted_outlook = flags.reported_outlook;
+  }
   if (commands.empty()) begin_wait();
   if (!scan_waits()) first_scan_came = OS_time_get();
   shuts_down |= shutdown;

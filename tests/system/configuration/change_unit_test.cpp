@@ -352,6 +352,28 @@ TEST_F(ConfigTest, AFailedUnitWaitsForTheUserWhateverElseHeChanges) {
   }
 }
 
+TEST_F(ConfigTest, AnAcceptIsRefusedIfADiskWithTheNewestDataDiesMeanwhile) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  server.drive(1).unplug();
+  wait_for(unit_state::degraded);
+  write(0, 2048, 2);
+  server.drive(0).unplug();
+  wait_for(unit_state::failed);
+  server.drive(0).plug();
+  server.drive(1).plug();
+  ASSERT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
+  server.drive(0).hang();
+  EXPECT_FALSE(unit().accept_media().good()) << log_tail();
+  stop();
+  server.drive(0).wake();
+  restart();
+  if (unit().state() == unit_state::failed) {
+    EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+  }
+  EXPECT_TRUE(holds(0, 2048, 2));
+}
+
 TEST_F(ConfigTest, ARevivedRaid5CanReadWhatItAcknowledges) {
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}});

@@ -108,7 +108,8 @@ void BadDay::bring_back(const std::vector<owned_array*>& failed) {
     // What the log says of a unit that doesn't wait is from an earlier failure.
     const bool is_all_there = status_of(*each).media_exchanged &&
                               advice_about(*each).starts_with("Its newest data is all there.");
-    if ((is_all_there || has_all_disks_back(*each)) && dice_.one_in(2)) {
+    const bool is_first_try = each->attempts == 0;  // "begin again": with the power off
+    if (is_first_try && (is_all_there || has_all_disks_back(*each)) && dice_.one_in(2)) {
       note("units accepted under power", each->disks);
       return accept(*each);
     }
