@@ -191,8 +191,9 @@ disk_name missed_at(const ris_metadata& stored, uint32_t index) {
       missed = holders.disk[position];
       const bool is_hidden = missed != listed && missed != shared(listed) &&
                              listed != unknown_disk && missed >= first_name;
-      // Where a clone is named, the listed disk may be its original.
-      if (!has_failed(cfg) || holders.names_a_clone || has_bit(holders.held_by_spares, position) ||
+      // The clone's original is still listed, unless another disk was tried in its bay.
+      const bool is_original = holders.names_a_clone && !map_has(cfg.replaced_marked_ok_map, index);
+      if (!has_failed(cfg) || is_original || has_bit(holders.held_by_spares, position) ||
           !is_hidden) {
         return unknown_disk;
       }

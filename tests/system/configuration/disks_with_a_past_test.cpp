@@ -1516,6 +1516,20 @@ TEST_F(DisksWithAPast, ADiskIsStillTheNewestBesideItsCopy) {
   EXPECT_TRUE(holds(0, blocks, 9));
 }
 
+// A new disk was tried in its bay, while its copy was in another one.
+TEST_F(DisksWithAPast, ADiskServesAgainAfterANewOneWasTriedInItsPlaceBesideItsCopy) {
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.members = {0, 1}}, 1);
+  place({});
+  copy_disk(0, 2);
+  start_with({{0, 0}, {1, 1}});
+  write(0, blocks, 9);
+  start_with({{5, 0}, {1, 1}, {2, 4}});
+  ASSERT_EQ(unit().state(), unit_state::failed);
+  start_with({{0, 0}, {1, 1}});
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, ASpareMayBeTheOnlyOneThatKnowsOfALostMember) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}, .spares = {2}}, 1);
