@@ -194,10 +194,12 @@ bool has_lost_data_meanwhile(uint32_t unit) {
   return true;
 }
 
-bool accept_media(uint32_t unit) {
+bool accept_media(const lreq_struct& request) {
   stack_lock_guard lock;
+  const uint32_t unit = request.unit;
   if (!global_ris || unit >= unit_count || !unit_pending_flags[unit].media_exchanged) return false;
-  if (has_lost_data_meanwhile(unit)) return false;
+  // A command from the debug command line hasn't waited.
+  if (request.request_type & req_host && has_lost_data_meanwhile(unit)) return false;
   clear_abnormal_volume_state();
   accept_data(unit);
   request_spare_activation(unit);
@@ -242,6 +244,5 @@ handler_result bmic_bypass_unit_state(lreq_struct& request) {
 }
 
 handler_result bmic_accept_media(lreq_struct& request) {
-  return accept_media(request.unit) ? good_when_saved(request)
-                                    : refuse(request, sense_invalid_field);
+  return accept_media(request) ? good_when_saved(request) : refuse(request, sense_invalid_field);
 }

@@ -374,6 +374,30 @@ TEST_F(ConfigTest, AnAcceptIsRefusedIfADiskWithTheNewestDataDiesMeanwhile) {
   EXPECT_TRUE(holds(0, 2048, 2));
 }
 
+TEST_F(ConfigTest, AMirrorServesItsOlderHalfIfTheUserSaysSo) {
+  for (const bool by_debug_line : {false, true}) {
+    start();
+    create({.level = raid_level::raid1, .members = {0, 1}});
+    write(0, 2048);
+    server.drive(1).unplug();
+    wait_for(unit_state::degraded);
+    write(0, 2048, 2);
+    server.drive(0).unplug();
+    wait_for(unit_state::failed);
+    server.drive(1).plug();
+    ASSERT_TRUE(controller->wait_for_log("it would return old data.")) << log_tail();
+    if (by_debug_line) {
+      controller->cli("bmic accept_media unit=0");
+    } else {
+      EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+    }
+    EXPECT_TRUE(holds(0, 2048)) << log_tail();
+    ASSERT_TRUE(unit().remove().good());
+    stop();
+    server.drive(0).plug();
+  }
+}
+
 TEST_F(ConfigTest, ARevivedRaid5CanReadWhatItAcknowledges) {
   start();
   create({.level = raid_level::raid5, .members = {0, 1, 2}});
