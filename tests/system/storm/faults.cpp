@@ -37,12 +37,17 @@ void StormRun::account_for_damage() {
 }
 
 // A hurt disk may have failed in the middle of the write. Then the new data is where the old parity
-// and the write have put it, and that's no better than the old parity was.
+// and the write have put it, and that's no better than the old parity was. The same goes for a hurt
+// spare that stands in for a member.
 void StormRun::account_for_write(unit_model& unit, block_span blocks) {
   const auto array =
       std::ranges::find(arrays_, &unit, [](const disk_array& each) { return &each.unit; });
+  const auto may_yet_fail = [&](unsigned number) {
+    return array->hurt_disks.contains(number) && server.drive(number).plugged();
+  };
+  const bool spare_may_fail = std::ranges::any_of(array->spares, may_yet_fail);
   for (const unsigned position : array->impaired()) {
-    if (!member(*array, position).plugged()) continue;
+    if (!spare_may_fail && !may_yet_fail(array->members[position])) continue;
     const moment now = load_.next_moment();
     for (uint64_t block = blocks.first; block < blocks.end(); block++) {
       const uint64_t offset = unit.offset_of(block);
