@@ -206,7 +206,8 @@ void AhciComReset(AhciPort& port) {
   take_commands_back(port);
   if (port.read(PxSERR) & DIAG_X) doubt_device(port);  // that news is about to be wiped out
   port.device.link_is_due = port.link().detected();
-  if (!port.link_lost) port.link_away_since = OS_timestamp();
+  // A lost link that is back has its whole time again, though no look has found it yet.
+  if (!port.link_lost || port.device.link_is_due) port.link_away_since = OS_timestamp();
   note_coming_up(port);
 
   port.write(PxIE, enabled_interrupts & ~plug_interrupts);

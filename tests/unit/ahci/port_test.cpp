@@ -285,6 +285,22 @@ TEST_F(DriverTest, ALinkThatReturnsAfterAResetIsNeverASurprise) {
   }
 }
 
+// It has begun anew by itself, and is reset before the driver has seen that its link is back.
+TEST_F(DriverTest, ADriveThatIsResetAsItReturnsHasTimeToReturnOnceMore) {
+  host::disk& disk = add_disk(0, {.pace = {.link = 500ms}});
+  start();
+  news();
+  disk.add_rule({.action = rule_action::hold});
+  submit(0, block_cdb(0x28, 0, 1), 512);
+  sleep_for(1ms);
+  disk.lose_contact(600ms);
+  sleep_for(1300ms);
+  adapter.vCallIn.reset_target(&adapter, 0);
+  sleep_for(2s);
+  EXPECT_THAT(news(), ElementsAre("reset 0"));
+  EXPECT_TRUE(works(0));
+}
+
 TEST_F(DriverTest, ALinkMayNeedTwoAttemptsAfterAReset) {
   host::disk& disk = add_disk(0, {.pace = {.repeats_handshake = true}});
   start();
