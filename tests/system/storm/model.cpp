@@ -125,14 +125,18 @@ std::string unit_model::check_read(uint64_t first, std::span<const uint8_t> data
   return "";
 }
 
-void unit_model::disk_caches_lost(moment now) {
+void unit_model::lose_writes_since(moment durable, moment now) {
   for (uint64_t block = 0; block < layout.blocks; block++) {
     for (value& each : values_[block]) {
-      if (each.retired == never || each.retired < durable_) continue;
+      if (each.retired == never || each.retired < durable) continue;
       each.retired = never;
       suspect({block, 1}, now);
     }
   }
+}
+
+void unit_model::disk_caches_lost(moment now) {
+  lose_writes_since(durable_, now);
   durable_ = caches_lost_at_ = now;
 }
 

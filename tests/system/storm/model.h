@@ -66,6 +66,7 @@ class unit_model {
   bool has_lost_caches_since(moment began) const { return began < caches_lost_at_; }
   // The same, and none of it is left in a cache module.
   void drained(moment sent);
+  void module_data_lost(moment now) { lose_writes_since(drained_, now); }
   // The power went while the module may have been writing what it has held since then. The next
   // life writes those rows again, and until it has, nothing can be computed from their parity.
   void flushes_broke_off(moment now);
@@ -99,6 +100,7 @@ class unit_model {
 
   bool allowed(uint64_t block, uint64_t serial, moment since) const;
   void suspect(block_span blocks, moment now);
+  void lose_writes_since(moment durable, moment now);
   std::string story(uint64_t block, std::span<const uint8_t> found, moment began) const;
 
   std::vector<std::vector<value>> values_;  // by block, oldest first

@@ -233,6 +233,8 @@ bool StormRun::delete_unit(disk_array& array) {
   const bool was_lost = std::exchange(doomed.may_fail, true);
   load_.left_alone.insert(&doomed);
   note("units deleted under load", doomed.name());
+  // The module gives its data up first, even if the power goes before the disks know.
+  doomed.module_data_lost(load_.next_moment());
   carry_out(
       configure(doomed.number, {}), [&] { return !unit(doomed.number).layout(); },
       [&] { forget_unit(array); });
