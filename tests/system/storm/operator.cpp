@@ -222,7 +222,8 @@ bool StormRun::make_unit(disk_array&) {
   note("units made under load", text_of(wanted));
   carry_out(
       configure(number, wanted), [=, this] { return unit(number).layout().has_value(); },
-      [=, this] { take_in_unit(number); });
+      [=, this] { take_in_unit(number); }, nullptr,
+      [this] { return follow_layouts(); });  // its spare has just become a member
   return true;
 }
 
