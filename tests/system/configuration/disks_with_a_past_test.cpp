@@ -92,6 +92,15 @@ class DisksWithAPast : public ConfigTest {
       server.drive(to).overwrite(block{at}, server.drive(from).dump(block{at}, at_once));
     }
   }
+  // Disk 2 is a copy of disk 0 from before the last write.
+  void start_raid0_with_old_copy_of_its_disk() {
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.members = {0, 1}}, 1);
+    place({});
+    copy_disk(0, 2);
+    start_with({{0, 0}, {1, 1}});
+    write(0, blocks, 9);
+  }
 
   // Units may have changed their numbers.
   testing::AssertionResult some_unit_holds(uint64_t fill) {
@@ -1480,12 +1489,7 @@ TEST_F(DisksWithAPast, AMemberAndItsCopyAreNeverTakenForEachOther) {
 TEST_F(DisksWithAPast, ADiskIsStillTheNewestAfterItsCopyWasTriedUnlessThatHasServed) {
   for (const bool serves : {false, true}) {
     SCOPED_TRACE(serves);
-    start_with({{0, 0}, {1, 1}});
-    make(0, {.members = {0, 1}}, 1);
-    place({});
-    copy_disk(0, 2);
-    start_with({{0, 0}, {1, 1}});
-    write(0, blocks, 9);
+    start_raid0_with_old_copy_of_its_disk();
     start_with({{2, 0}, {1, 1}});
     ASSERT_EQ(unit().state(), unit_state::failed);
     if (serves) unit().accept_media();
@@ -1501,12 +1505,7 @@ TEST_F(DisksWithAPast, ADiskIsStillTheNewestAfterItsCopyWasTriedUnlessThatHasSer
 
 // The copy stays in the server, which has also been started without the original.
 TEST_F(DisksWithAPast, ADiskIsStillTheNewestBesideItsCopy) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.members = {0, 1}}, 1);
-  place({});
-  copy_disk(0, 2);
-  start_with({{0, 0}, {1, 1}});
-  write(0, blocks, 9);
+  start_raid0_with_old_copy_of_its_disk();
   start_with({{1, 1}, {2, 4}});
   ASSERT_EQ(unit().state(), unit_state::failed);
   start_with({{0, 0}, {1, 1}, {2, 4}});
@@ -1518,12 +1517,7 @@ TEST_F(DisksWithAPast, ADiskIsStillTheNewestBesideItsCopy) {
 
 // A new disk was tried in its bay, while its copy was in another one.
 TEST_F(DisksWithAPast, ADiskServesAgainAfterANewOneWasTriedInItsPlaceBesideItsCopy) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.members = {0, 1}}, 1);
-  place({});
-  copy_disk(0, 2);
-  start_with({{0, 0}, {1, 1}});
-  write(0, blocks, 9);
+  start_raid0_with_old_copy_of_its_disk();
   start_with({{5, 0}, {1, 1}, {2, 4}});
   ASSERT_EQ(unit().state(), unit_state::failed);
   start_with({{0, 0}, {1, 1}});
