@@ -89,6 +89,25 @@ class BadSectorTest : public RaidFixture {
     }
     return count;
   }
+
+  // Asks disk 0 itself, past its unit.
+  static command tool_read(uint16_t block) {
+    return {.lun = drive_lun(0),
+            .cdb = {0x28, 0, 0, 0, uint8_t(block >> 8), uint8_t(block), 0, 0, 1, 0},
+            .data = buffer(512)};
+  }
+  // Disk 0 leaves the first reads of the good block unanswered.
+  void expect_to_keep_good_block_while_tool_reads(uint16_t other_block) {
+    constexpr uint64_t good = 1600;
+    server.drive(0).add_rule(
+        {.opcodes = ata_reads, .first = good, .count = 1, .times = 3, .action = rule_action::hold});
+    const pending_reply read = controller->begin(unit().read_command(good, buffer(512)));
+    sleep_for(35s);
+    const pending_reply other = controller->begin(tool_read(other_block));
+    controller->await(read);
+    controller->await(other);
+    EXPECT_TRUE(holds(good, 8));
+  }
 };
 
 struct bad_sector_case {
@@ -504,17 +523,9 @@ TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
 // Meanwhile a tool has asked it for another block, and it answers neither.
 TEST_F(DesktopDiskTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
   create_scanned({.members = {0}, .cached = false});
-  disk& busy = server.drive(0);
-  busy.add_rule(
-      {.opcodes = ata_reads, .first = 1600, .count = 1, .times = 3, .action = rule_action::hold});
-  busy.add_rule({.opcodes = ata_reads, .first = 2000, .count = 1, .action = rule_action::hold});
-  const pending_reply read = controller->begin(unit().read_command(1600, buffer(512)));
-  sleep_for(35s);
-  const pending_reply other = controller->begin(
-      {.lun = drive_lun(0), .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0}, .data = buffer(512)});
-  controller->await(read);
-  controller->await(other);
-  EXPECT_TRUE(holds(1600, 8));
+  server.drive(0).add_rule(
+      {.opcodes = ata_reads, .first = 2000, .count = 1, .action = rule_action::hold});
+  expect_to_keep_good_block_while_tool_reads(2000);
 }
 
 TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
@@ -523,11 +534,7 @@ TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
   server.drive(0).make_unreadable({800});
   bool over = false;
   server.kernel().spawn("tool", [&] {
-    for (; !over; sleep_for(5ms)) {
-      controller->run({.lun = drive_lun(0),
-                       .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0},
-                       .data = buffer(512)});
-    }
+    for (; !over; sleep_for(5ms)) controller->run(tool_read(2000));
   });
   EXPECT_TRUE(holds(800, 8));
   over = true;
@@ -723,15 +730,7 @@ TEST_F(ObstinateMirrorTest, TriesNoLongerWhenAToolBeginsASelfTestMeanwhile) {
 TEST_F(ObstinateMirrorTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
   create_scanned({.members = {0}, .cached = false});
   server.drive(0).make_unreadable({2000});
-  server.drive(0).add_rule(
-      {.opcodes = ata_reads, .first = 1600, .count = 1, .times = 3, .action = rule_action::hold});
-  const pending_reply read = controller->begin(unit().read_command(1600, buffer(512)));
-  sleep_for(35s);
-  const pending_reply other = controller->begin(
-      {.lun = drive_lun(0), .cdb = {0x28, 0, 0, 0, 0x07, 0xD0, 0, 0, 1, 0}, .data = buffer(512)});
-  controller->await(read);
-  controller->await(other);
-  EXPECT_TRUE(holds(1600, 8));
+  expect_to_keep_good_block_while_tool_reads(2000);
 }
 
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
