@@ -355,11 +355,9 @@ TEST_F(ConfigTest, AFailedUnitWaitsForTheUserWhateverElseHeChanges) {
 TEST_F(ConfigTest, AnAcceptIsRefusedIfADiskWithTheNewestDataDiesMeanwhile) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
-  server.drive(1).unplug();
-  wait_for(unit_state::degraded);
+  pull(1);
   write(0, 2048, 2);
-  server.drive(0).unplug();
-  wait_for(unit_state::failed);
+  pull(0, unit_state::failed);
   server.drive(0).plug();
   server.drive(1).plug();
   ASSERT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
@@ -379,11 +377,9 @@ TEST_F(ConfigTest, AMirrorServesItsOlderHalfIfTheUserSaysSo) {
     start();
     create({.level = raid_level::raid1, .members = {0, 1}});
     write(0, 2048);
-    server.drive(1).unplug();
-    wait_for(unit_state::degraded);
+    pull(1);
     write(0, 2048, 2);
-    server.drive(0).unplug();
-    wait_for(unit_state::failed);
+    pull(0, unit_state::failed);
     server.drive(1).plug();
     ASSERT_TRUE(controller->wait_for_log("it would return old data.")) << log_tail();
     if (by_debug_line) {
