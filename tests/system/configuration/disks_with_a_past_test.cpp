@@ -1164,6 +1164,29 @@ TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
   }
 }
 
+// The spare has replaced disk 0, and disks 1 and 2 fail with no write in between. Disk 2 is dead.
+TEST_F(DisksWithAPast, AUnitOnItsSpareCanBeAcceptedBesideTheMemberThatItReplaced) {
+  for (const bool has_new_disk : {false, true}) {
+    SCOPED_TRACE(has_new_disk ? "with a new disk in the dead one's bay" : "");
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+    server.drive(0).unplug();
+    sleep_for(60s);
+    write(0, blocks, 9);
+    for (const unsigned disk : {1, 2}) {
+      server.drive(disk).unplug();
+      sleep_for(5s);
+    }
+    place({{0, 0}, {1, 1}, {3, 3}});
+    if (has_new_disk) server.drive(4).move_to(server.bay(2), 0s);
+    start();
+    EXPECT_EQ(unit().state(), unit_state::failed) << "nobody has accepted it";
+    EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+    expect_to_keep(9);
+    wipe_all_disks();
+  }
+}
+
 // The spare has replaced disk 0. When the unit has failed, somebody tries it in a failed disk's
 // bay.
 TEST_F(DisksWithAPast, ASpareThatIsTriedInAnotherBayKeepsTheNewestData) {

@@ -79,6 +79,8 @@ TEST_F(MembersTest, TheirStatesDecideTheUnitsStateAndTheNextRebuild) {
       {raid_5, {"f", "f", "g"}, volume_FAILED},
       {raid_5, {"fr", "r", "g"}, volume_FAILED},
       {.level = raid_5, .members = {"f", "r", "g"}, .state = volume_DEGRADED, .data_lost = true},
+      {.level = raid_5, .members = {"rg", "r", "f"}, .state = volume_DEGRADED, .data_lost = true},
+      {.level = raid_5, .members = {"rg", "r", "r"}, .state = volume_DEGRADED, .data_lost = true},
       {.level = raid_5, .members = {"r", "r", "g"}, .state = volume_OK, .data_lost = true},
       {.level = raid_0, .members = {"r", "g"}, .state = volume_OK, .data_lost = true},
   };

@@ -65,10 +65,11 @@ uint8_t group_status(logical_cfg& unit, group_members members, bool& data_lost, 
     return counts.rebuilding == counts.moving_to_spare ? volume_NEEDS_PS_REBUILD
                                                        : volume_NEEDS_REBUILD;
   }
-  if (counts.copying_back || counts.failed > 1) return volume_FAILED;
+  if (counts.failed > 1) return volume_FAILED;
   if (counts.failed == 0 && counts.spare_for_failed) return volume_FAILED;
   data_lost = true;
-  if (counts.failed == 1) return volume_DEGRADED;
+  // Starting anew would take a member for good whose data only its spare has.
+  if (counts.failed == 1 || counts.copying_back) return volume_DEGRADED;
   if (apply) start_anew(unit, members);
   return volume_OK;
 }
