@@ -359,7 +359,6 @@ bool choose_image(config_load& load) {
 }
 
 void put_into_service(config_load& load) {
-  ris_state_checks_enabled = 1;
   if (global_ris) {
     bring_image_up_to_date(load);
   } else {
@@ -398,6 +397,7 @@ void load_config() {
   if (global_ris || IoPathVars.connectors_all_hba) return;
   config_load load = {allocate_ris_data_for_all_drives()};
   clear_abnormal_volume_state();
+  ris_state_checks_enabled = 1;  // also for a drive that fails while its copies are repaired
   if (choose_image(load)) put_into_service(load);
   release_copies(load.drives);
   __mem_free(LPRAM, load.drives.data());

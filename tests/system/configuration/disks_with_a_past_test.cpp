@@ -1607,6 +1607,40 @@ TEST_F(DisksWithAPast, AMemberWhoseCopyIsUnreadableIsNoWrongReplacement) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
 }
 
+// Disk 0 is being rebuilt when the power goes. Disk 1 answers no more once a start restores its
+// copy of the configuration.
+TEST_F(DisksWithAPast, AUnitWaitsForADiskThatDiesWhileAStartRestoresItsCopy) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(0).add_rule(
+      {.opcodes = ata_writes, .count = blocks, .times = always, .action = rule_action::hold});
+  server.drive(0).plug();
+  for (int i = 0; i < 60 && !server.drive(0).held(); i++) sleep_for(1s);
+  ASSERT_TRUE(server.drive(0).held()) << log_tail();
+  controller->cut_power();
+  controller.reset();
+  server.drive(0).clear_rules();
+
+  const block second_copy{block_of(server.drive(1)) + copy_sectors};
+  server.drive(1).overwrite(second_copy, bytes(copy_sectors * 512));
+  server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+  load();
+  controller->start(20s);
+  ASSERT_TRUE(server.drive(1).held());
+  server.drive(1).hang();
+  sleep_for(20min);
+  EXPECT_EQ(unit().state(), unit_state::failed) << log_tail();
+
+  controller.reset();
+  server.drive(1).clear_rules();
+  server.drive(1).wake();
+  start();
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
