@@ -8,6 +8,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
+// A save of the configuration waits three times for all disks to flush.
+constexpr nanoseconds longest_save = 3 * longest_silence;
+
 uint32_t map_of(const auto& disks) {
   uint32_t map = 0;
   for (const unsigned number : disks) map |= 1u << number;
@@ -61,10 +64,10 @@ void StormRun::check_states() {
   }
 }
 
-// The stack hears that a disk has gone after it has taken in those that arrived before.
+// The stack hears that a disk has gone after it has taken in those that arrived before, and writes
+// down what has happened.
 nanoseconds StormRun::time_to_notice_a_loss() const {
-  constexpr int waits = 3;  // for disks that write down what has happened
-  return all_are_taken_in_by() - now() + 5s + waits * longest_silence;
+  return all_are_taken_in_by() - now() + 5s + longest_save;
 }
 
 // Of a disk that was pulled just now.
@@ -84,7 +87,10 @@ void StormRun::watch_failure(const disk_array& array, unsigned number) {
                                           unit(each.unit.number).layout()->members != each.members);
     });
   };
-  require(soon(time_to_notice_a_loss(), has_started, 10ms), "the spare doesn't start");
+  // The background prepares spares. It may have to wait for two saves before: the one that was
+  // under way, and the one that says who has failed.
+  const nanoseconds limit = longest_save + time_to_notice_a_loss();
+  require(soon(limit, has_started, 10ms), "the spare doesn't start");
   counts_["spares started"]++;
 }
 
