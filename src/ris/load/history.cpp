@@ -126,6 +126,18 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
 }
 
+// Those of the indexes that belong to a unit which the drive has a part of; or all, if there are
+// none.
+uint32_t indexes_in_own_units(const ris_metadata& copy, const drive_ris_data& record,
+                              uint32_t indexes) {
+  const uint32_t result = drives_where(record.ris ? indexes : 0, [&](uint32_t index) {
+    return any_unit_of(copy, [&](const logical_cfg& unit) {
+      return has_bit(members_of(copy, unit), index) && has_part_of(unit, record);
+    });
+  });
+  return result ? result : indexes;
+}
+
 // A new disk that waits for its data has nothing that a spare could have got from it.
 bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) {
   const logical_cfg* const own = find_unit(*record.ris, unit);
@@ -296,8 +308,10 @@ uint32_t index_in(const ris_metadata& copy, drive_records drives, uint32_t drive
   if (const uint32_t all = indexes_of(copy, serial)) {
     const bool is_unique = !shares_its_name(drive) && !knows_namesake(record, serial);
     const uint32_t in_service = without_failed(copy, all);
-    // A drive that has failed at one index may serve at another since.
-    const uint32_t listed = is_unique && std::has_single_bit(in_service) ? in_service : all;
+    // A drive that has failed at one index may serve at another since. Once it has failed there,
+    // too, only its own copy tells where it was last.
+    uint32_t listed = in_service ? all : indexes_in_own_units(copy, record, all);
+    if (is_unique && std::has_single_bit(in_service)) listed = in_service;
     if (has_bit(listed, own)) return own;
     const bool is_found = is_unique && std::has_single_bit(listed);
     return is_found ? std::countr_zero(listed) : uint32_t{no_such_drive};

@@ -3,7 +3,8 @@
 // Several drives may carry the same copy: they are its drives. A copy counts on those that it lists
 // as members in service, and on the spares that stand in for members.
 //
-// 1. A drive has the index under which the elected copy lists its serial number. If the drive's own
+// 1. A drive has the index under which the elected copy lists its serial number. If several units
+//    have gone on without it, it has its index in the one that it has a part of. If the drive's own
 //    copy may be the later one, it has the place that a failed unit's record gives it.
 // 2. X is later than Y if it names that as an earlier image that one of the drives of Y may have.
 //    Else, of two copies that share a unit, X is later by the first of these that holds for X

@@ -2302,6 +2302,28 @@ TEST_F(DisksWithAPast, AMemberThatWasAwayIsRebuiltInAnyBay) {
   EXPECT_TRUE(xor_is_zero({0, 1}, 0, blocks));
 }
 
+// Disk 1 has dropped out of one mirror and joined another, whose first disk moves while it is away.
+TEST_F(DisksWithAPast, AMemberReturnsToTheUnitThatItWasInLast) {
+  for (const std::vector<unsigned>& bays : {std::vector{4u}, {4u, 1u}}) {
+    SCOPED_TRACE(bays.size());
+    start_with({{0, 0}, {1, 1}, {2, 2}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    server.drive(1).unplug();
+    sleep_for(5s);
+    server.drive(1).move_to(server.bay(4), 0s);
+    sleep_for(30s);
+    make(1, {.level = raid1, .members = {2, 4}}, 2);
+    for (const unsigned bay : bays) start_with({{0, 0}, {2, bay}});
+    write(0, blocks, 9, 1);
+    start_with({{0, 0}, {2, bays.back()}, {1, 5}});
+    wait_for(unit_state::ok, 1);
+    EXPECT_TRUE(xor_is_zero({1, 2}, 0, blocks));
+    EXPECT_TRUE(holds(0, blocks, 9, 1));
+    EXPECT_TRUE(holds(0, blocks, 1));
+    wipe_all_disks();
+  }
+}
+
 TEST_F(DisksWithAPast, DisksMayChangeBaysBeforeAndAfterASaveThatWasCut) {
   start();
   make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
