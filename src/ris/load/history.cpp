@@ -127,12 +127,13 @@ bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& rec
 }
 
 // Those of the indexes that belong to a unit which the drive has a part of; or all, if there are
-// none.
+// none. One that stood in for a member is listed as a mere spare since it is gone.
 uint32_t indexes_in_own_units(const ris_metadata& copy, const drive_ris_data& record,
                               uint32_t indexes) {
   const uint32_t result = drives_where(record.ris ? indexes : 0, [&](uint32_t index) {
     return any_unit_of(copy, [&](const logical_cfg& unit) {
-      return has_bit(members_of(copy, unit), index) && has_part_of(unit, record);
+      return has_bit(members_of(copy, unit) | spare_bitmap(unit), index) &&
+             has_part_of(unit, record);
     });
   });
   return result ? result : indexes;

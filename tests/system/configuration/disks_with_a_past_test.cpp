@@ -2324,6 +2324,26 @@ TEST_F(DisksWithAPast, AMemberReturnsToTheUnitThatItWasInLast) {
   }
 }
 
+// Disk 1 has dropped out of one pair of mirrored disks. In the spare's bay, it stands in for a disk
+// of the other pair, and then has the last copy of that one's data.
+TEST_F(DisksWithAPast, AMemberThatBecameASpareReturnsAsTheSpare) {
+  start();
+  make(0, {.level = raid1, .members = {0, 1, 2, 3}, .spares = {4}}, 1);
+  make(1, {.members = {5}}, 2);
+  const auto unplug = [this](unsigned disk) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+  };
+  for (const unsigned disk : {4, 0, 1}) unplug(disk);
+  server.drive(1).move_to(server.bay(4), 0s);
+  sleep_for(60s);
+  unplug(2);
+  write(0, blocks, 9);
+  unplug(1);
+  start_with({{1, 4}, {3, 3}, {5, 5}});
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 TEST_F(DisksWithAPast, DisksMayChangeBaysBeforeAndAfterASaveThatWasCut) {
   start();
   make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
