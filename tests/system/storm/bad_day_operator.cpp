@@ -80,13 +80,9 @@ void BadDay::put_old_disk_back(const owned_array& waiting) {
 // "A mirror has old data": on the disks that serve, on one that did before they were rebuilt from
 // it, or on both.
 void BadDay::serve_other_half(owned_array& mirror) {
-  const uint32_t failed = status_of(mirror).failed;
   drive_set serving = disks_with_old_data(mirror);
-  for (const unsigned bay : layout_of(mirror).members) {
-    const std::optional<unsigned> disk = disk_in(bay);
-    if (disk && !(failed >> bay & 1) && !std::ranges::count(serving, *disk)) {
-      serving.push_back(*disk);
-    }
+  for (const unsigned disk : disks_in_service(mirror)) {
+    if (!std::ranges::count(serving, disk)) serving.push_back(disk);
   }
   note("mirrors served by their other disk, without", serving);
   start_with_own_disks(serving);
