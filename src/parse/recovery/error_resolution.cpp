@@ -19,6 +19,7 @@
 #include "src/pal/device_table.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/drive_errors.h"
+#include "src/parse/recovery/failed_request.h"
 #include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/geometry.h"
@@ -319,6 +320,15 @@ next_step resolve_timeout(preq_struct& request) {
   return give_drive_up_unless_needed(request, failure_timeout);
 }
 
+// A drive that tries for long to read bad blocks is reset for each, and may not get to a write in
+// between. A read that ends so is asked for once more. A write fails for the host, unless another
+// drive has the data.
+uint8_t most_resets_for_others(const preq_struct& request) {
+  const bool is_last_way =
+      is_host_io(request) && is_drive_write(request) && removal_loses_data(request.actual_drive);
+  return is_last_way ? most_resets_of_needed : most_resets;
+}
+
 next_step resolve_completion_code(preq_struct& request) {
   const uint8_t reissues = request.recover_retry_count;
   switch (request.iop_error) {
@@ -341,6 +351,7 @@ next_step resolve_completion_code(preq_struct& request) {
       mp_increment_counter(request.actual_drive, mp_bad_target_count);
       return give_drive_up(request, failure_request_sense_in_recovery);
     case SMGR_ERR_BDR_SENT:
+      return reissue_if(reissues < most_resets_for_others(request));
     case SMGR_ERR_NOT_SENT:
       return reissue_if(reissues <= 1);
     default:

@@ -528,6 +528,23 @@ TEST_F(DesktopDiskTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
   expect_to_keep_good_block_while_tool_reads(2000);
 }
 
+// Each time before it has got to the write.
+TEST_F(DesktopDiskTest, LosesNoWriteWhenItIsResetForOthersAgainAndAgain) {
+  constexpr unsigned resets = 7;
+  create_scanned({.members = {0}, .cached = false});
+  disk& disk = server.drive(0);
+  disk.add_rule({ata_writes, 1600, 1, resets, rule_action::hold});
+  const pending_reply write =
+      controller->begin(unit().write_command(1600, buffer(pattern(1600, 8, 2))));
+  for (unsigned i = 0; i < resets; i++) {
+    for (int waits = 0; disk.held() == 0 && waits < 20; waits++) sleep_for(1s);
+    ASSERT_EQ(disk.held(), 1u) << "after " << i << " resets";
+    ASSERT_TRUE(controller->write_management(BMIC_RESET_DEVICE, {0, 0xFF, 0xFF, 0}).good());
+  }
+  EXPECT_TRUE(controller->await(write).good());
+  EXPECT_TRUE(holds(1600, 8, 2));
+}
+
 TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
   controller->cli("set diags_options 0x800000");  // reads go to drive 0
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
