@@ -18,7 +18,10 @@ namespace {
 
 constexpr nanoseconds prompt = 2s;     // for units whose disks are well
 constexpr nanoseconds longest = 5min;  // for everybody
-constexpr uint64_t mib = 2048;         // in blocks
+// In seconds, as the tool's limit. Before it runs, the command may wait for a resume, and after it
+// the disk is reset: all three have to fit into `longest`.
+constexpr uint16_t longest_self_test = 200;
+constexpr uint64_t mib = 2048;  // in blocks
 // The host may have 1024 commands open, but the stack takes the last ones in only when others have
 // ended: it has 1056 requests, and needs some itself.
 constexpr uint32_t most_taken_in = 900;
@@ -294,7 +297,7 @@ class CrowdedDisks : public UnitTest {
         note("long self-tests", name);
         victim.add_rule({.opcodes = {ata_smart}, .action = rule_action::hold});
         return controller->submit(
-            begin_self_test(uint8_t(*group.sick), self_test::brief_captive, 300),
+            begin_self_test(uint8_t(*group.sick), self_test::brief_captive, longest_self_test),
             [](const reply&) {});
       case 2:
         note("slow disks", name);
