@@ -248,7 +248,7 @@ class CrowdedDisks : public UnitTest {
   }
 
   void verify(const tenancy& part, dice& dice) {
-    std::vector<command> commands(dice.of<size_t>({1, 1, 20, 100}));
+    std::vector<command> commands(part.group.is_slow ? 1 : dice.of<size_t>({1, 1, 20, 100}));
     for (command& each : commands) {
       const uint64_t count = std::min<uint64_t>(
           part.written.size(), dice.of<uint64_t>({1, 8, 64, dice.of<uint64_t>({512, 7680})}));
