@@ -246,12 +246,14 @@ void StormRun::wait_until_whole(disk_array& array) {
   uint64_t rounds_with_load = dice_.below(20);
   const auto has_stayed_whole = [&] {
     check_states();
+    // A repair may take longer than the unit has to stay whole, which it may be only at its end.
+    const bool was_whole = is_whole(array);
     repair_disks(array);
     if (rounds_with_load > 0 && dice_.one_in(4)) {
       rounds_with_load--;
       load_.run(10);
     }
-    if (!is_whole(array)) whole_since = now();
+    if (!was_whole || !is_whole(array)) whole_since = now();
     for (const unsigned number : array.hurt_disks) {
       whole_since = std::max(whole_since, bays_[number].touched_at + time_to_plug_in);
     }
