@@ -107,7 +107,10 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   }
   // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
   // one may serve again is decided later, with all that is known of its drives.
-  for (const uint32_t unit : set_bits(failed_units)) ris_unit(unit).volume_state = volume_FAILED;
+  for (const uint32_t unit : set_bits(failed_units)) {
+    ris_unit(unit).volume_state = volume_FAILED;
+    unit_pending_flags[unit].media_exchanged = 0;
+  }
 }
 
 // The copy was written for a drive of another name: one that has been cloned, or got new firmware.

@@ -85,6 +85,19 @@ class DisksWithAPast : public ConfigTest {
     cut_save(late, [this] { controller->start(3s); });
   }
 
+  // The disk answers no more once the start restores its copy of the configuration.
+  void start_and_lose(unsigned disk) {
+    const block second_copy{block_of(server.drive(disk)) + copy_sectors};
+    server.drive(disk).overwrite(second_copy, bytes(copy_sectors * 512));
+    server.drive(disk).add_rule(
+        {.opcodes = ata_writes, .times = always, .action = rule_action::hold});
+    load();
+    controller->start(20s);
+    ASSERT_TRUE(server.drive(disk).held());
+    server.drive(disk).hang();
+    sleep_for(20min);
+  }
+
   // Sector by sector, as one saves an ailing disk.
   void copy_disk(unsigned from, unsigned to) {
     constexpr uint64_t at_once = 2048;
@@ -1624,14 +1637,7 @@ TEST_F(DisksWithAPast, AUnitWaitsForADiskThatDiesWhileAStartRestoresItsCopy) {
   controller.reset();
   server.drive(0).clear_rules();
 
-  const block second_copy{block_of(server.drive(1)) + copy_sectors};
-  server.drive(1).overwrite(second_copy, bytes(copy_sectors * 512));
-  server.drive(1).add_rule({.opcodes = ata_writes, .times = always, .action = rule_action::hold});
-  load();
-  controller->start(20s);
-  ASSERT_TRUE(server.drive(1).held());
-  server.drive(1).hang();
-  sleep_for(20min);
+  start_and_lose(1);
   EXPECT_EQ(unit().state(), unit_state::failed) << log_tail();
 
   controller.reset();
@@ -1639,6 +1645,28 @@ TEST_F(DisksWithAPast, AUnitWaitsForADiskThatDiesWhileAStartRestoresItsCopy) {
   server.drive(1).wake();
   start();
   expect_to_keep(9);
+}
+
+// The spare has replaced disk 1, which another unit still uses. When the RAID 5 has failed, all its
+// disks are put back, and it doesn't need disk 1.
+TEST_F(DisksWithAPast, AFailedUnitServesAgainThoughADiskThatItDoesNotNeedDiesInTheStart) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {5, 5}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  make(1, {.level = raid1, .members = {1, 5}, .first_block = blocks}, 2);
+  server.drive(1).unplug();
+  sleep_for(60s);
+  write(0, blocks, 9);
+  for (const unsigned disk : {0, 3}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+  }
+  server.drive(1).plug();
+  wait_for(unit_state::ok, 1);
+  ASSERT_EQ(unit().state(), unit_state::failed);
+
+  place({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {5, 5}});
+  start_and_lose(1);
+  EXPECT_TRUE(holds(0, blocks, 9)) << log_tail();
 }
 
 TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
