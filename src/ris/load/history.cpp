@@ -425,7 +425,7 @@ bool is_superseded(const ris_metadata& copy, drive_records drives, const logical
            (state_serves_data(theirs->volume_state) || has_put_aside(*record.ris, drives, copy)) &&
            served_without(*record.ris, drives, *theirs, copy) &&
            (!served_without(copy, drives, unit, *record.ris) ||
-            saves_of(*record.ris) > saves_of(copy));
+            saves_of(*record.ris) >= saves_of(copy));
   });
 }
 

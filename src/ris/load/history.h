@@ -79,7 +79,9 @@ bool may_have_last_copy(const ris_metadata& copy, const drive_ris_data& record);
 // index in the copy.
 bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& record,
                              uint32_t drive);
-// By another copy, the unit has gone on without those of its drives that carry this one.
+// By another copy, the unit has gone on without those of its drives that carry this one. If each
+// has gone on without the other, the one with fewer saves is superseded; or both, if they have as
+// many.
 bool is_superseded(const ris_metadata& copy, drive_records drives, const logical_cfg& unit);
 // The copy lists the drive, and knows that it may have the image that it has. If older firmware
 // made the copy, that isn't recorded, and taken for granted.

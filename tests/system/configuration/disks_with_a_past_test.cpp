@@ -408,7 +408,7 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorServesAgainAfterItWasExchangedForAN
 }
 
 TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince) {
-  for (const unsigned saves : {0, 1, 5}) {
+  for (const unsigned saves : {0, 1, 2, 5}) {
     SCOPED_TRACE(saves);
     start_with({{0, 0}, {1, 1}, {3, 3}});
     make(0, {.level = raid1, .members = {0, 1}}, 1);
@@ -417,6 +417,8 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince
     write(0, blocks, 9);
     save(saves);
     start_with({{0, 0}, {3, 3}});
+    write(0, blocks, 1);
+    save(1);
     start_with({{3, 3}});
     start_with({{0, 0}, {1, 1}, {3, 3}});
     sleep_for(60s);
