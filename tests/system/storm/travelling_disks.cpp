@@ -89,6 +89,7 @@ class AmongStrangers : public Journey {
       if (!strangers_visit_ && &array != &ours_[0] && !array.weak && !has_worn_out(array) &&
           dice_.one_in(3)) {
         array.away = true;
+        old_disk_has_served_ = false;
         std::erase_if(disks, [&array](unsigned disk) { return array.has(disk); });
         note("whole arrays taken away", array.disks);
         continue;
@@ -152,7 +153,30 @@ class AmongStrangers : public Journey {
     return std::views::filter(ours_, [](const travelling_array& array) { return !array.away; });
   }
 
+  bool is_failed(const travelling_array& array) {
+    std::optional<Unit> listed = find(array);
+    return listed && listed->state() == unit_state::failed;
+  }
+
+  // One that was replaced may serve what it had then, while its successors are away.
+  void look_for_old_disk_at_work() {
+    for (const travelling_array& array : ours_) {
+      if (array.away && find(array) && !is_failed(array)) old_disk_has_served_ = true;
+    }
+  }
+
+  // By the configuration, the array has gone on without the disks that are back. After one more
+  // start it lists them, and the operator tells that theirs is the newest data.
+  void accept_after_old_disk(const travelling_array& array) {
+    if (!old_disk_has_served_ || !is_failed(array)) return;
+    note("units accepted after an old disk has served", array.disks);
+    controller.reset();
+    begin_life();
+    EXPECT_TRUE(!is_failed(array) || find(array)->accept_media().good()) << log_tail();
+  }
+
   void check_units() {
+    look_for_old_disk_at_work();
     // Nobody writes to the strangers. They may be gone or failed, but never return other data.
     for (const travelling_array& array : strangers_) {
       const std::string trouble = trouble_with(array);
@@ -173,6 +197,7 @@ class AmongStrangers : public Journey {
     plug_in(disks);
     begin_life();
     for (const travelling_array& array : ours_here()) {
+      accept_after_old_disk(array);
       EXPECT_EQ(trouble_with(array), "") << "the array of disk " << array.disks[0] << log_tail();
     }
   }
@@ -225,6 +250,7 @@ class AmongStrangers : public Journey {
     plug_in(disks);
     begin_life();
     for (const travelling_array& array : ours_) {
+      accept_after_old_disk(array);
       std::optional<Unit> served = find(array);
       if (served) plug_in_kept_half_again(array);
       for (int i = 0; i < 180 && served && served->state() != unit_state::ok; i++) sleep_for(1s);
@@ -297,7 +323,8 @@ class AmongStrangers : public Journey {
   const bool strangers_visit_;
   std::vector<travelling_array> strangers_;
   drive_set worn_out_disks_;
-  drive_set former_disks_;  // once ours, and then replaced or forgotten
+  drive_set former_disks_;            // once ours, and then replaced or forgotten
+  bool old_disk_has_served_ = false;  // since the array left that is away, or was last
   uint64_t next_size_ = 1024;
 };
 
