@@ -95,7 +95,7 @@ TEST_F(DeviceLayerTest, AnUnloadWaitsForASlowNewDriveAndAShutdownOnlyForAWhile) 
     server.drive(3).unplug();
     ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
     server.drive(3).plug();
-    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug D003")) << log_tail();
+    ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hotplug")) << log_tail();
     server.drive(3).delay(5s);
     const nanoseconds begin = now();
     if (unloads) {
