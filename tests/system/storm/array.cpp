@@ -11,7 +11,8 @@ bool disk_array::has_sore_block_in_row(uint64_t offset) const {
 }
 
 bool disk_array::uses(unsigned disk) const {
-  return std::ranges::count(members, disk) || std::ranges::count(spares, disk);
+  return std::ranges::count(members, disk) || std::ranges::count(spares, disk) ||
+         spares_left_at_work >> disk & 1;
 }
 
 std::optional<unsigned> disk_array::position_of(unsigned disk) const {

@@ -15,6 +15,8 @@ struct disk_array {
   std::set<unsigned> hurt_disks = {};
   // For a block of the unit's area, by its offset, the positions where it may be unreadable.
   std::map<uint64_t, std::set<unsigned>> sore_blocks = {};
+  // A map of spares that stand in for a member though they are on no list any more.
+  uint32_t spares_left_at_work = 0;
 
   std::string name() const { return "the array of " + unit.name(); }
   bool has_sore_block_in_row(uint64_t offset) const;

@@ -478,10 +478,14 @@ bool StormRun::keep_wrong_half(disk_array& array) {
       BMIC_SPLIT_RESYNC, kept.number, buffer(mirror_request(wanted, split, number)), true));
   load_.left_alone.clear();
   if (!said.good()) return true;
-  // The rebuild has just ended, but neither half has a second copy any more.
+  // The rebuild has just ended, or a spare stands in for the disk and goes on doing so. But neither
+  // half has a second copy any more.
   disk_array& half = take_in_half(kept, number);
   half.hurt_disks = array.hurt_disks;
   kept.may_fail = half.unit.may_fail = true;
+  for (disk_array* each : {&array, &half}) {
+    each->spares_left_at_work = status_of(*each).substitutes;
+  }
   return true;
 }
 
