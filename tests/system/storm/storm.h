@@ -65,7 +65,8 @@ class StormRun : public UnitTest {
   void note_use(const disk_array& array);
   void inherit_faults(disk_array& array);
   void find_sore_blocks(disk_array& array);
-  void set_drive_flags(bool disk_caches, host::nanoseconds limit = std::chrono::seconds(60));
+  // A disk that hangs holds the change up, and until it has ended, caches may still be on.
+  void set_drive_flags(bool disk_caches, host::nanoseconds limit = longest_command);
   bool is_in_use(unsigned number) const;
   uint64_t end_of_data() const { return first_data_block_ + data_blocks; }
   uint64_t whole_physical_blocks(uint64_t blocks) const {
