@@ -83,34 +83,31 @@ bool adopt(const ris_metadata& winner) {
 void repair_copies(const config_load& load, const ris_metadata& winner) {
   uint16_t index_in_image[MAX_BMIC_DRIVES];
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const uint16_t index = load.index_in_image[drive];
     const bool holds_its_data =
         load.holds_data(drive) &&
-        (ris_drive_is_member(index, any_unit) || ris_drive_is_old_member(index, any_unit));
-    index_in_image[drive] = holds_its_data ? index : uint16_t{no_such_drive};
+        (ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit));
+    index_in_image[drive] = holds_its_data ? load.index_in_image[drive] : uint16_t{no_such_drive};
   }
+  // A drive that doesn't answer is failed, and that evaluates its units. This mark keeps a failed
+  // unit failed: whether it may serve again is decided later, with all that is known of its drives.
   uint64_t failed_units = 0;
   for (const uint32_t unit : existing_units()) {
-    if (ris_unit(unit).volume_state == volume_FAILED) failed_units |= uint64_t{1} << unit;
+    if (ris_unit(unit).volume_state != volume_FAILED) continue;
+    failed_units |= uint64_t{1} << unit;
+    unit_pending_flags[unit].media_exchanged = 1;
   }
   const uint32_t repaired = ris_repair_copies(winner, index_in_image);
   for (uint32_t drive = 0; drive < load.drives.size(); drive++) {
-    const uint32_t index = index_in_image[drive];
     const ris_metadata* const own = load.drives[drive].ris;
-    if (index == no_such_drive) continue;
+    if (index_in_image[drive] == no_such_drive) continue;
     if (has_bit(repaired, drive)) {
-      ris_note_image_taken(index, winner.header.header.crc);
+      ris_note_image_taken(drive, winner.header.header.crc);
     } else if (own) {
-      ris_note_image_taken(index, own->header.header.crc);
-      ris_note_image_refused(index, winner.header.header.crc);
+      ris_note_image_taken(drive, own->header.header.crc);
+      ris_note_image_refused(drive, winner.header.header.crc);
     }
   }
-  // A drive that doesn't answer is failed, and that evaluates its units. But whether a failed
-  // one may serve again is decided later, with all that is known of its drives.
-  for (const uint32_t unit : set_bits(failed_units)) {
-    ris_unit(unit).volume_state = volume_FAILED;
-    unit_pending_flags[unit].media_exchanged = 0;
-  }
+  for (const uint32_t unit : set_bits(failed_units)) unit_pending_flags[unit].media_exchanged = 0;
 }
 
 // The copy was written for a drive of another name: one that has been cloned, or got new firmware.
@@ -153,10 +150,10 @@ void reconcile(config_load& load, const ris_metadata& winner) {
     ris_learn_data_holders(drive, load.drives[drive]);
   }
   locate_drives_in_image(load, winner);
-  repair_copies(load, winner);
+  follow_moved_drives(load);
+  repair_copies(load, winner);  // fails drives that don't answer, by where they are now
   refresh_drive_identities(load);
   check_interrupted_expansion();
-  follow_moved_drives(load);
   merge_branched_units(load, winner);
   handle_spare_movement(load);
   if (!configuration_is_consistent()) {

@@ -1671,6 +1671,41 @@ TEST_F(DisksWithAPast, AFailedUnitServesAgainThoughADiskThatItDoesNotNeedDiesInT
   EXPECT_TRUE(holds(0, blocks, 9)) << log_tail();
 }
 
+// Disks 0 and 1 have changed places.
+TEST_F(DisksWithAPast, ADiskThatMovedAndDiesWhileAStartRestoresItsCopyCostsNoOther) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  place({{0, 1}, {1, 0}, {2, 2}});
+  start_and_lose(1);
+  EXPECT_TRUE(holds(0, blocks, 1)) << log_tail();
+  start_with({{0, 1}, {2, 2}});
+  expect_to_keep(1);
+}
+
+// Disk 1 has missed a write, and came back under power with disk 2. The next start loses disk 0 for
+// a while.
+TEST_F(DisksWithAPast, AStartThatLosesADiskStillKnowsWhoHasAFailedUnitsNewestData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  for (const unsigned disk : {1, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+    if (disk == 1) write(0, blocks, 9);
+  }
+  for (const unsigned disk : {1, 2}) server.drive(disk).plug();
+  sleep_for(60s);
+  place({{0, 0}, {1, 1}, {2, 2}});
+  start_and_lose(0);
+  EXPECT_TRUE(logged("Not yet: without the disk of D000"));
+
+  controller.reset();
+  server.drive(0).clear_rules();
+  server.drive(0).wake();
+  start();
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
