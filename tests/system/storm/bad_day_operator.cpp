@@ -203,11 +203,17 @@ void BadDay::give_up(owned_array& failed) {
       failed.level == raid_level::raid1 && status_of(failed).media_exchanged;
   if (has_older_data) {
     note("mirrors accepted with older data");
+    failed.may_have_old_data = true;
     find(failed)->accept_media();
     const std::string trouble = trouble_with(failed);
     EXPECT_TRUE(trouble.empty() || trouble == old_data) << text_of(failed) << trouble << log_tail();
-    // The log can't know which of the disks that share a serial number is back.
-    if (has_namesakes_ && trouble.empty()) return;
+    // The log can't know which of the disks that share a serial number is back. So the page goes on
+    // with "A mirror has old data": its other half has the newest.
+    if (has_namesakes_ && failed.can_be_had) {
+      failed.given_up = false;
+      failed.attempts = 0;
+      return;
+    }
   }
   EXPECT_FALSE(failed.can_be_had) << text_of(failed) << log_tail();
 }
