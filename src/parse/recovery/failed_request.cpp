@@ -302,7 +302,7 @@ void write_or_give_drive_up(resolution& work) {
   if (!drive_is_gone(work.drive) && worth_sending_again(work)) {
     if (is_refused_as_before(request) && refusing_drive_stays(request)) return;
     if (reissue_settles(request, *recovery().own)) return;
-    if (has_sense_data(request) && refusing_drive_stays(request)) return;
+    if (refusing_drive_stays(request)) return;
     if (!drive_is_gone(work.drive)) fail_device(work.drive, &request, failure_protocol_error);
   }
   if (!work.unit_failed()) request.driver_status |= RETRY;

@@ -471,6 +471,25 @@ TEST_F(DesktopDiskTest, CostsNoUnitThatCannotDoWithoutIt) {
   }
 }
 
+// After each reset the disk may begin the tool's read anew, and then it doesn't get to the write.
+TEST_F(DesktopDiskTest, CostsADegradedMirrorOnlyWritesWhileAToolReadsMany) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  pull(1);
+  for (uint64_t at = 10000; at < 12000; at += 16) server.drive(0).make_unreadable({at});
+  bool over = false;
+  server.kernel().spawn("tool", [&] {
+    for (uint16_t at = 10000; !over; at += 16) controller->run(tool_read(at));
+  });
+  unsigned failed = 0;
+  for (int writes = 0; writes < 20; writes++) failed += !unit().write(0, pattern(0, 8, 2)).good();
+  EXPECT_GT(failed, 0u);
+  over = true;
+  server.kernel().join_spawned();
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  write(0, 8, 3);
+  EXPECT_TRUE(holds(0, 8, 3));
+}
+
 TEST_F(DesktopDiskTest, StaysInItsMirrorWhichRepairsTheSector) {
   controller->cli("set diags_options 0x800000");  // reads go to drive 0
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512});
