@@ -61,22 +61,26 @@ void end_queue_recovery(AhciPort& port) {
   port.recovery = port.device.in_doubt ? port_recovery::identify : port_recovery::none;
 }
 
-// Nobody knows which of them has failed. One by one and not queued, each tells for itself.
+// One by one and not queued, the oldest first, each tells for itself whether it fails.
 void send_interrupted_alone(AhciPort& port) {
   for (const uint32_t number : set_bits(port.interrupted_mask))
     take_out_of_queue(port.slot(number));
+  port.next_to_issue = (port.last_slot + 1u) % slot_count;
 }
 
-// Fails the command that the log names; the others are pending.
+// Fails the command that the log names; the others are pending. Of those, a drive that tries for
+// long to read a bad block may choose the next such read each time, while good ones wait.
 void AhciNcqErrorLogDone(AhciPort& port) {
   const auto& log = port.recovery_slot.own_data<ata::queue_error_log>();
   AhciSlot& slot = port.slots[log.tag & log.tag_mask];
-  if (!(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number)) {
+  const bool is_named = !(log.tag & log.not_queued) && port.interrupted_mask & bit(slot.number);
+  if (is_named) {
     AhciSetTaskFileError(port, log.result, log.lba.value(), *slot.request);
     finish_slot(port, slot);
-  } else {
-    send_interrupted_alone(port);
+    port.interrupted_mask &= ~bit(slot.number);
   }
+  const bool tries_for_long = port.latest_try > timestamps_per_second;
+  if (!is_named || tries_for_long) send_interrupted_alone(port);
   end_queue_recovery(port);
 }
 

@@ -175,6 +175,21 @@ TEST_F(BadSectorTest, IsTriedHardlyMoreThanOnceAmongOthersThatTheParityHas) {
   EXPECT_LT(now() - begun, 7 * 7s);
 }
 
+// The disk chooses from its queue, and would leave the write there for as long as the tools go on.
+TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
+  constexpr uint16_t first = 10000, apart = 16, count = 30;
+  create_scanned({.members = {0}, .cached = false});
+  for (uint64_t i = 0; i < count; i++) server.drive(0).make_unreadable({first + apart * i});
+  for (const uint16_t tool : {0, 1}) {
+    server.kernel().spawn("tool", [this, tool] {
+      for (uint16_t i = tool; i < count; i += 2) controller->run(tool_read(first + apart * i));
+    });
+  }
+  sleep_for(10s);
+  EXPECT_LT(time_of(unit().write_command(0, buffer(pattern(0, 8)))), 1min);
+  server.kernel().join_spawned();
+}
+
 // The background tests the sector later.
 TEST_F(BadSectorTest, CostsNoUnitItsLastCopyWhenItTakesNoWrite) {
   for (const bool degraded : {false, true}) {
