@@ -287,8 +287,8 @@ void BadDay::label_disks_of_whole_units() {
       return bay_of_[disk] != nowhere && dead >> bay_of_[disk] & 1;
     };
     for (unsigned disk = 0; disk < all_disks; disk++) {
-      // The spare that the units share may have the newest data of another one.
-      const bool is_spare = std::ranges::count(layout.spares, home_[disk]) > 0;
+      // A spare may have the newest data of another unit, even after it was taken off the list.
+      const bool is_spare = !std::ranges::count(layout.members, home_[disk]);
       if (owner_[disk] != &array || is_dead(disk) || (is_spare && !all_are_whole)) continue;
       owner_[disk] = nullptr, home_[disk] = nowhere;
     }
