@@ -232,6 +232,7 @@ void StormRun::give_errors(unsigned number) {
       const bool stays = std::ranges::any_of(arrays_, [=](const disk_array& array) {
         return array.unit.may_fail && array.uses(number);
       });
+      bays_[number].loses_blocks |= !stays && error == error_uncorrectable;
       return victim.add_rule({.opcodes = {ata_flush_cache},
                               .times = times,
                               .error = stays ? uint8_t{error_aborted} : error});

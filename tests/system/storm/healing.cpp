@@ -49,6 +49,7 @@ bool StormRun::mend_units_on(unsigned number) {
 void StormRun::end_faults(unsigned number) {
   disk& disk = server.drive(number);
   disk.clear_rules();
+  bays_[number].loses_blocks = false;
   disk.take_transfer_fault();
   if (disk.hangs()) allow_more_time(longest_command);
   disk.wake();

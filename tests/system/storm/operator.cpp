@@ -751,6 +751,8 @@ bool StormRun::lose_needed_member(disk_array& array, const std::string& what) {
     return !each.unit.may_fail && each.can_lose(number);
   };
   if (std::ranges::none_of(arrays_, is_spared)) return false;
+  // Such a disk would stay in the unit that now needs it, and reads would find old blocks.
+  if (std::ranges::any_of(bays_, &bay_record::loses_blocks)) return false;
 
   note(what, number);
   for (disk_array& each : arrays_) {

@@ -46,6 +46,7 @@ class StormRun : public UnitTest {
     bool is_new = false;                 // put in since it was whole
     std::vector<block_span> used_areas;  // that a unit has, or had
     bool is_ailing = false;              // it predicts its failure
+    bool loses_blocks = false;           // of its cache, in its next flushes
   };
 
   // storm.cpp
