@@ -689,7 +689,11 @@ std::optional<unsigned> StormRun::put_spare_to_work(disk_array& array) {
 }
 
 bool StormRun::dismiss_serving_spare(disk_array& array) {
-  return put_spare_to_work(array) && change_spare(array);
+  if (!put_spare_to_work(array)) return false;
+  // The spare may have become the member, also by a neighbour's exchange. Only a unit that
+  // exchanges spares itself is still known by its old members.
+  if (!array.unit.layout.exchanges_spares) follow_layouts();
+  return change_spare(array);
 }
 
 bool StormRun::lose_serving_spare(disk_array& array) {
