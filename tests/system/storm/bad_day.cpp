@@ -391,6 +391,11 @@ void BadDay::start_again() {
 
 void BadDay::put_into(unsigned disk, unsigned bay) {
   wake(disk);
+  const bool is_made_spare = std::ranges::any_of(arrays_, [&](const owned_array& each) {
+    return controller && owner_[disk] == &each && home_[disk] != bay &&
+           std::ranges::count(layout_of(each).spares, bay);
+  });
+  if (is_made_spare) made_spares_.insert(disk);
   bay_of_[disk] = bay;
   server.drive(disk).move_to(server.bay(bay), controller ? 2s : 0s);
 }

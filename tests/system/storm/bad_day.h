@@ -127,4 +127,5 @@ class BadDay : public Journey {
   std::set<unsigned> dead_;
   std::set<unsigned> lost_;  // nobody can put them back
   std::set<unsigned> inserted_again_;
+  std::set<unsigned> made_spares_;  // in the bay of a missing spare, whatever they had
 };

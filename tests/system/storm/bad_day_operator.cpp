@@ -199,8 +199,10 @@ std::string BadDay::advice_about(const owned_array& failed) {
 void BadDay::give_up(owned_array& failed) {
   note("units given up", failed.disks);
   failed.given_up = true;
+  // Nobody can accept what is on its other disk if that was made the spare.
   const bool has_older_data =
-      failed.level == raid_level::raid1 && status_of(failed).media_exchanged;
+      failed.level == raid_level::raid1 && status_of(failed).media_exchanged &&
+      std::ranges::none_of(made_spares_, [&](unsigned disk) { return owner_[disk] == &failed; });
   if (has_older_data) {
     note("mirrors accepted with older data");
     failed.may_have_old_data = true;
@@ -299,6 +301,7 @@ void BadDay::label_disks_of_whole_units() {
         owner_[*disk] = &array;
         home_[*disk] = bay;
         inserted_again_.erase(*disk);
+        made_spares_.erase(*disk);
       }
     }
   }
