@@ -272,6 +272,12 @@ void StormRun::lose_cache_of(unsigned number) {
   }
 }
 
+// A failed unit may come back without what the cache of a failed disk held. Only one flush fails
+// for that; the good ones behind it promise only what was written since.
+void StormRun::lose_unflushed(unit_model& unit) {
+  if (disks_have_caches() && unit.may_fail) unit.disk_caches_lost(load_.next_moment());
+}
+
 void StormRun::unplug(unsigned number) {
   server.drive(number).unplug();
   lose_cache_of(number);

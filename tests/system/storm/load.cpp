@@ -318,11 +318,17 @@ void storm_load::require_lost(const request& failed, block_span blocks) {
 void storm_load::settle(const request& done) {
   if (done.what == kind::read) return settle_read(done);
   if (done.what == kind::write) return settle_write(done);
-  // A flush may fail with a disk that is just leaving: then it promises nothing.
-  if (!done.answer.good()) return;
+  if (done.answer.lost) return;
   for (unit_model& unit : units_) {
-    if (done.what == kind::flush_controller) unit.drained(done.began);
-    if (&unit == done.unit) unit.flushed(done.began);
+    if (done.unit && done.unit != &unit) continue;
+    // A flush may fail with a disk that is just leaving: then it promises nothing.
+    if (!done.answer.good()) {
+      on_failed_flush(unit);
+    } else if (done.what == kind::flush_controller) {
+      unit.drained(done.began);
+    } else {
+      unit.flushed(done.began);
+    }
   }
 }
 

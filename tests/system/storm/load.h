@@ -56,6 +56,8 @@ class storm_load {
   std::set<const unit_model*> left_alone;
   // Called when a write has failed or was lost: its rows are suspect now.
   std::function<void()> on_broken_write;
+  // Called for each unit that a failed flush was for.
+  std::function<void(unit_model&)> on_failed_flush;
   // Called for each write that has succeeded.
   std::function<void(unit_model&, block_span)> on_write;
   // While it is set, its owner sends a part of the commands, one at a time.

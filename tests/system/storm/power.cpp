@@ -29,7 +29,10 @@ void StormRun::shut_down() {
 }
 
 void StormRun::power_off_after_stop() {
-  for (unit_model& unit : units_) unit.drained(load_.next_moment());
+  for (unit_model& unit : units_) {
+    lose_unflushed(unit);  // the stop's own flush may be the one that fails
+    unit.drained(load_.next_moment());
+  }
   controller->cut_power();
 }
 

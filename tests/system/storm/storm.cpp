@@ -63,6 +63,7 @@ StormRun::StormRun(const machine_options& machine, tally& counts, board kind)
     module_->offer(module_mib_);
   }
   load_.on_broken_write = [this] { account_for_damage(); };
+  load_.on_failed_flush = [this](unit_model& unit) { lose_unflushed(unit); };
   load_.on_write = [this](unit_model& unit, block_span blocks) { account_for_write(unit, blocks); };
 }
 

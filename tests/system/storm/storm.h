@@ -101,6 +101,7 @@ class StormRun : public UnitTest {
   void pull(unsigned number);
   void pull_under_load(disk_array& array, unsigned number);
   void lose_cache_of(unsigned number);
+  void lose_unflushed(unit_model& unit);
   void unplug(unsigned number);
   void tamper_while_off(disk_array& array);
   void account_for_damage();
