@@ -65,12 +65,12 @@ void ahci_controller::write(uint64_t offset, unsigned bytes, uint32_t value) {
   }
   switch (offset) {
     case GHC:
-      if (value & ~control_ & GHC_IE) lost_ = 0;
+      if (value & ~control_ & GHC_IE) set_lost(0);
       control_ = value & (GHC_AE | GHC_IE);
       break;
     case IS:
       interrupts_ &= ~value;
-      lost_ &= interrupts_;
+      if (lost_) set_lost(lost_ & interrupts_);
       // A port's bit comes back as long as the port has something to say.
       for (uint32_t left = value; left; left &= left - 1)
         if (const unsigned port = std::countr_zero(left); port < ports_.size())
@@ -96,11 +96,24 @@ void ahci_controller::interrupt_soon(nanoseconds delay) {
 void ahci_controller::deliver_interrupt() {
   if (interrupt_due() &&
       (loses_interrupt_.exchange(false) || is_one_in(options_.interrupts_per_lost)))
-    lost_ = interrupts_.load();
+    set_lost(interrupts_);
   const bool wanted = interrupt_due() && on_interrupt && on_interrupt();
   if (wanted && is_one_in(options_.interrupts_per_needless)) on_interrupt();
   interrupting_ = false;
   interrupt_soon(wanted ? interrupt_latency : until_repeated);
+}
+
+void ahci_controller::set_lost(uint32_t ports) {
+  const std::lock_guard hold(guard_);
+  const nanoseconds time = now();
+  if (lost_) time_lost_ += time - lost_since_;
+  lost_since_ = time;
+  lost_ = ports;
+}
+
+nanoseconds ahci_controller::time_lost() const {
+  const std::lock_guard hold(guard_);
+  return time_lost_ + (lost_ ? now() - lost_since_ : 0ns);
 }
 
 void ahci_controller::complain(const std::string& what) {

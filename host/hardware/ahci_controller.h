@@ -62,6 +62,8 @@ class ahci_controller final : private register_window {
   void reset() { reset(options_.firmware_waits); }
   // The next interrupt never reaches the host. What comes later does.
   void lose_interrupt() { loses_interrupt_ = true; }
+  // How long ports have waited, so far, because an interrupt got lost.
+  nanoseconds time_lost() const;
 
  private:
   friend ahci_port;
@@ -79,6 +81,7 @@ class ahci_controller final : private register_window {
   void interrupt_now();
   void interrupt_soon(nanoseconds delay);
   void deliver_interrupt();
+  void set_lost(uint32_t ports);
   bool is_one_in(unsigned odds) { return odds && random_() % odds == 0; }
 
   const ahci_options options_;
@@ -92,6 +95,8 @@ class ahci_controller final : private register_window {
   std::atomic<bool> interrupting_ = false;
   std::atomic<bool> loses_interrupt_ = false;
   std::atomic<uint32_t> lost_ = 0;  // the ports that a lost interrupt told of
+  nanoseconds lost_since_{};        // with the guard held, as the next
+  nanoseconds time_lost_{};         // until then
   std::minstd_rand random_;         // only for whoever delivers an interrupt
   agenda interrupt_line_{"AHCI interrupt"};
   std::vector<std::unique_ptr<ahci_port>> ports_;  // last: their threads use the rest

@@ -135,9 +135,11 @@ class CrowdedDisks : public UnitTest {
     }
   }
 
-  // By disks that paused or flushed for long, and by threads without a processor.
+  // By disks that paused or flushed for long, by interrupts that got lost, and by threads without a
+  // processor.
   nanoseconds time_lost_by(const disk_group& group) {
     nanoseconds sum = server.kernel().time_held_up();
+    for (const auto& adapter : server.ahci()) sum += adapter->time_lost();
     for (const unsigned number : group.disks) sum += server.drive(number).time_lost();
     return sum;
   }
