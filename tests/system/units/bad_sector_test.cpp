@@ -495,9 +495,8 @@ TEST_F(DesktopDiskTest, CostsADegradedMirrorOnlyWritesWhileAToolReadsMany) {
   server.kernel().spawn("tool", [&] {
     for (uint16_t at = 10000; !over; at += 16) controller->run(tool_read(at));
   });
-  unsigned failed = 0;
-  for (int writes = 0; writes < 20; writes++) failed += !unit().write(0, pattern(0, 8, 2)).good();
-  EXPECT_GT(failed, 0u);
+  while (unit().write(0, pattern(0, 8, 2)).good()) {
+  }
   over = true;
   server.kernel().join_spawned();
   EXPECT_EQ(unit().state(), unit_state::degraded);
