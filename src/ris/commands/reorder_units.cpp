@@ -133,6 +133,8 @@ void follow_with_running_work(const unit_order& order) {
   if (const uint32_t unit = rebuild_state.rebuild_unit; unit < unit_count) {
     rebuild_cfg = IoPathVars.expand_needed ? &ris_previous_unit(unit) : &ris_unit(unit);
   }
+  // A unit that waits for its rebuild may have got a number that the search has passed.
+  if (rebuild_units_to_check != 0) rebuild_units_to_check = unit_count;
   if (!IoPathVars.rebuild_running) return;
   IoPathVars.background_stripe_lock_unit = rebuild_state.rebuild_unit;
   rebuild_needed = 1;

@@ -100,6 +100,29 @@ TEST_F(ConfigTest, WritesUnderWayReachTheUnitThatTheyWereSentToWhenItIsRenumbere
   EXPECT_TRUE(holds(0, 1024, 11, 0));
 }
 
+TEST_F(ConfigTest, AUnitThatWaitsForItsRebuildIsFoundUnderItsNewNumber) {
+  start();
+  unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 8192};
+  create(mirror, 5);
+  mirror.first_block = 8192;
+  create(mirror, 6);
+  server.drive(1).replace();
+  server.drive(1).delay(100ms);
+  wait_for(unit_state::rebuilding, 5);
+  server.drive(1).add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  server.drive(1).delay({});
+  sleep_for(5s);
+  bytes order(40);
+  std::iota(order.begin(), order.begin() + 32, 0);
+  const pending_reply renumbered = controller->begin(management_command(
+      BMIC_REORDER_UNITS, 0, buffer(with(order, {{0, 1, 6}, {6, 1, 0}}))));
+  sleep_for(1s);
+  server.drive(1).release();
+  ASSERT_TRUE(controller->await(renumbered).good());
+  wait_for(unit_state::ok, 5);
+  wait_for(unit_state::ok, 0);
+}
+
 // Until the new disk is taken in, the removal of the other one waits, and with it all host I/O.
 void pull_disk_while_another_is_taken_in(Server& server) {
   server.drive(2).replace();
