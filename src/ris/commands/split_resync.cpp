@@ -256,7 +256,6 @@ void join(const mirror_change& change) {
   ris_group_arrays();
   ris_evaluate_unit(flags & join_takes_number ? change.other : change.unit, host_paths::reevaluate);
   if (flags & join_takes_number) tell_of_other_unit_at(change.other, other_state);
-  rebuild_needed = 1;
 }
 
 bool apply(const mirror_change& change) {
@@ -264,6 +263,9 @@ bool apply(const mirror_change& change) {
   forget_rebuild_of_unit(change.other);
   store_common_fields(change);
   change.buffer.split_up_flags& split_mirror ? split(change) : join(change);
+  // After a split, too: a half that waits for a spare's data may have got a number that the search
+  // has passed.
+  rebuild_needed = 1;
   configure_cache_from_image();
   cache_store_config_signature();
   stamp_config_change();

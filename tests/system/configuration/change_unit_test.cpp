@@ -123,6 +123,22 @@ TEST_F(ConfigTest, AUnitThatWaitsForItsRebuildIsFoundUnderItsNewNumber) {
   wait_for(unit_state::ok, 0);
 }
 
+TEST_F(ConfigTest, AHalfThatGetsItsDataBackFromASpareIsFoundUnderItsNewNumber) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}, .spares = {2}, .blocks = 16384}, 5);
+  write(0, 2048, 1, 5);
+  server.drive(0).unplug();
+  sleep_for(60s);  // the spare is rebuilt
+  server.drive(0).delay(400ms);
+  server.drive(0).replace();
+  wait_for(unit_state::rebuilding, 5);
+  const unit_layout kept = {.members = {1}, .blocks = 16384};
+  ASSERT_TRUE(send(BMIC_SPLIT_RESYNC, mirror_request(kept, split, 3), 5).good()) << log_tail();
+  ASSERT_EQ(unit(3).state(), unit_state::rebuilding);
+  server.drive(0).delay({});
+  wait_for(unit_state::ok, 3);
+}
+
 // Until the new disk is taken in, the removal of the other one waits, and with it all host I/O.
 void pull_disk_while_another_is_taken_in(Server& server) {
   server.drive(2).replace();
