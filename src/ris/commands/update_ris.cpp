@@ -14,6 +14,7 @@
 #include "src/encl/common/hot_plug.h"
 #include "src/hw/oob_msg/health_log.h"
 #include "src/raid/common/geometry.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/commands/config_buffer.h"
 #include "src/ris/commands/config_change.h"
@@ -208,8 +209,18 @@ uint8_t state_if_present(uint32_t drive, uint8_t state) {
 void store_drive_states(const unit_update& update) {
   logical_cfg& cfg = update.cfg;
   const uint32_t members = member_bitmap(cfg);
+  const bool grows_parity =
+      is_parity_level(cfg.fault_tolerance_mode) && cfg.blocks_on_volume > update.old_size;
   uint32_t substitutes = 0;
-  for (const uint32_t member : cfg.members()) substitutes |= 1u << ris_drive_for(member);
+  for (const uint32_t member : cfg.members()) {
+    const uint16_t substitute = ris_drive_for(member);
+    substitutes |= 1u << substitute;
+    // Writes make parity from the spare's blocks, also from those that nobody has written, and the
+    // member may go on alone. In the area that is new to the unit the two hold different ones.
+    if (grows_parity && service_of(cfg, member).both_serve()) {
+      cfg.drive_state[substitute] = drive_rebuilding;
+    }
+  }
   substitutes &= ~members;
 
   for (uint32_t drive = 0; drive < image_drive_slots; drive++) {

@@ -458,6 +458,34 @@ TEST_F(SolidStateFailureTest, AWriteThatWaitsWhileItsMemberIsExchangedReachesThe
   EXPECT_EQ(server.drive(4).dump(block{250}, 10), pattern(250, 10, 2));
 }
 
+// The spare stays at work beside the new member as long as the other unit needs it. Then the member
+// goes on alone.
+TEST_F(SolidStateFailureTest, AUnitGrowsBesideASpareThatOnlyAnotherUnitNeeds) {
+  constexpr uint64_t area = 2048, old_size = 512;
+  server.drive(3).overwrite(block{area}, pattern(area, area, 3));  // it was used elsewhere
+  unit_layout layout = {
+      .level = raid_level::raid5, .members = {0, 1, 2}, .spares = {3}, .strip = 16};
+  layout.blocks = 2 * area;
+  create(layout, 1);
+  write(0, 2 * area, 1, 1);
+  layout.first_block = area;
+  layout.blocks = old_size;
+  create(layout);
+  write(0, old_size);
+  server.drive(2).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U01 D003"));
+  server.drive(2).delay(50ms);
+  server.drive(2).replace();
+  wait_for_rebuild(2);
+
+  layout.blocks = 2 * old_size;
+  create(layout);
+  ASSERT_EQ(unit().status().substitutes, 0b1000u);
+  write(old_size, 1);
+  EXPECT_TRUE(xor_is_zero({0, 1, 2}, area + old_size / 2, 1));
+  server.drive(2).delay(0s);
+}
+
 TEST_F(DriveFailureTest, ReadsOfAPulledSpareAreRightWhileTheirRowsAreWritten) {
   constexpr uint64_t strip = 16, three_rows = 6 * strip, area = 4 * three_rows;
   create({.level = raid_level::raid5, .members = {0, 1, 2}, .spares = {4}, .strip = strip});
