@@ -207,7 +207,9 @@ bool StormRun::live_through_flash(disk_array& array, bool sleeps) {
     sleep_for(effort);
     if (!disk.held()) return;  // the power has failed
     disk.release();
-    sleep_for(1ms);
+    // The stack itself writes, too, and a disk that begins anew with that in its cache counts as
+    // pulled. So one with a cache does it before another command can end.
+    sleep_for(disks_have_caches() ? 20us : 1ms);
     disk.restart(absence);
     counts_["disks that restart their link with new firmware"]++;
   });
