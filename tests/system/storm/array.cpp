@@ -45,8 +45,9 @@ bool disk_array::is_fragile() const {
   return !sore_blocks.empty() || (level == raid_level::raid5 && !unit.suspect_rows().empty());
 }
 
-bool disk_array::has_lost_rows() const {
-  return std::ranges::any_of(sore_blocks, [](const auto& sore) { return sore.second.size() > 1; });
+uint64_t disk_array::lost_rows() const {
+  const auto is_lost = [](const auto& sore) { return sore.second.size() > 1; };
+  return static_cast<uint64_t>(std::ranges::count_if(sore_blocks, is_lost));
 }
 
 uint64_t disk_array::account_for_damage(moment now) {

@@ -32,7 +32,8 @@ struct disk_array {
   bool can_lose(unsigned disk) const;
   // Losing a member would lose blocks, or have them computed from suspect parity.
   bool is_fragile() const;
-  bool has_lost_rows() const;
+  // At how many offsets more members lack their block than the unit can do without.
+  uint64_t lost_rows() const;
 
   // Tells the model which blocks can't be trusted, now that rows are suspect, members impaired or
   // blocks unreadable. Returns how many of them may hold anything.

@@ -260,7 +260,10 @@ void StormRun::wait_until_whole(disk_array& array) {
     }
     return now() - whole_since >= time_to_be_trusted;
   };
-  if (soon(10min, has_stayed_whole, 250ms)) return;
+  // The units are rebuilt one after the other, and each lost row may take the stack a minute.
+  nanoseconds limit = 10min;
+  for (const disk_array& each : arrays_) limit += 1min * each.lost_rows();
+  if (soon(limit, has_stayed_whole, 250ms)) return;
   const unit_status status = status_of(array);
   throw broken_promise{array.name() + " doesn't heal: it is " + name_of(status.state) +
                        ", failed " + std::to_string(status.failed) + ", rebuilding " +
@@ -304,7 +307,7 @@ void StormRun::scan(uint32_t passes) {
     if (array.level == raid_level::raid0 || !array.hurt_disks.empty() || array.unit.may_fail)
       continue;
     // A first pass over a lost row doesn't count, and the next one follows only after a rest.
-    if (array.has_lost_rows() && !rewrite_damaged_rows(array)) continue;
+    if (array.lost_rows() > 0 && !rewrite_damaged_rows(array)) continue;
     scanned.push_back(&array);
   }
   if (!scanned.empty()) write_into_initialisation(*dice_.among(scanned));
