@@ -236,9 +236,12 @@ bool StormRun::delete_unit(disk_array& array) {
   note("units deleted under load", doomed.name());
   // The module gives its data up first, even if the power goes before the disks know.
   doomed.module_data_lost(load_.next_moment());
-  carry_out(
-      configure(doomed.number, {}), [&] { return !unit(doomed.number).layout(); },
-      [&] { forget_unit(array); });
+  // If the power goes before all disks know, those that a lost unit had gone on without may bring
+  // it back as they know it: whole, but with old data. Then it is deleted again.
+  const auto is_deleted = [&] {
+    return !unit(doomed.number).layout() || (was_lost && status_of(array).state == unit_state::ok);
+  };
+  carry_out(configure(doomed.number, {}), is_deleted, [&] { forget_unit(array); });
   // Without power it may still be there.
   if (std::ranges::count(units_, &doomed, [](const auto& unit) { return &unit; })) {
     doomed.may_fail = was_lost || !array.hurt_disks.empty();
