@@ -191,6 +191,7 @@ void encl_reintegrate_drive(uint32_t drive) {
   global_ris->array.remap.remapped_blocks[drive] = 0;
   if (pal_device(drive).PathsPresent == 1) PALMGR.Flags |= manager_check_redundant_paths;
 
+  if (drive == hot_plug_drive) hot_plug_drive = MAX_BMIC_DRIVES;  // set up: its units may use it
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (ris_drive_is_configured(drive, unit) && !ris_drive_serves_only_others(drive, unit)) {
       return_to_unit(drive, unit);

@@ -170,9 +170,10 @@ void take_in_disk(uint32_t drive) {
   count_in_bay(drive);
   entry.hot_plugs++;
   mp_drive_inserted(drive, pal_event_lreq);
-  if (ris_drive_is_configured(drive)) encl_reintegrate_drive(drive);
   ris_note_late_disk(drive);
   drive_check_model_quirks(drive);
+  // Comes last: a unit that has been made during the set-up misses the drive, too.
+  if (ris_drive_is_configured(drive)) encl_reintegrate_drive(drive);
 }
 
 void bring_up(uint32_t device) {
@@ -290,9 +291,7 @@ void leave_new_drive_for_later() {
 
 bool new_drive_is_left_for_later(uint32_t drive) { return drive == drive_left_for_later; }
 
-bool drive_is_being_set_up(uint32_t drive) {
-  return may_be_left_for_later && drive == hot_plug_drive;
-}
+bool drive_is_being_set_up(uint32_t drive) { return drive == hot_plug_drive; }
 
 void encl_device_added(uint32_t device) {
   uint8_t type;

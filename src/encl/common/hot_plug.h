@@ -30,13 +30,13 @@ void encl_expander_removed(uint32_t expander, uint32_t path);
 // What the log's event says of a drive that was inserted or removed.
 event_data hot_plug_event_data(uint32_t drive);
 
-// The drive that the PAL_EVENT task is adding, or MAX_BMIC_DRIVES. Guarded by the stack lock.
+// The drive that the PAL_EVENT task is setting up, or MAX_BMIC_DRIVES. Guarded by the stack lock.
 extern uint32_t hot_plug_drive;
 // Breaks off the set-up of a new drive, because the host waits for a removal and that for the task.
 // The drive is added anew after the removal. The caller holds the stack lock.
 void leave_new_drive_for_later();
 bool new_drive_is_left_for_later(uint32_t drive);
-// The set-up of this drive may still be broken off, so no unit may begin to use the drive.
+// The set-up may still be broken off, or refuse this drive, so no unit may begin to use it.
 bool drive_is_being_set_up(uint32_t drive);
 extern uint32_t last_expander_arrival_time;  // in ticks
 

@@ -350,6 +350,21 @@ TEST_F(ConfigTest, ADiskThatHasJustComeIsMissedLikeAnyOther) {
   wait_for(unit_state::degraded);
 }
 
+// A second one is made there while the stack still reads what the new disk says of its past.
+TEST_F(ConfigTest, AUnitGetsItsNewDiskEvenIfAnotherIsMadeOnItAtOnce) {
+  start();
+  unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  create(mirror);
+  write(0, 1024);
+  server.drive(1).replace();
+  server.drive(1).delay(100ms);
+  mirror.first_block = 1024;
+  while (!unit(1).create(mirror).good()) sleep_for(20ms);
+  server.drive(1).delay({});
+  wait_for(unit_state::ok);
+  EXPECT_TRUE(xor_is_zero({0, 1}, 0, 1024));
+}
+
 TEST_F(ConfigTest, ASpareInServiceStaysInServiceAndCannotBecomeAMember) {
   start();
   unit_layout layout = {
