@@ -40,12 +40,9 @@ namespace {
 constexpr uint32_t host_event_boot_setting_changed = 5;
 
 // A member whose place its spare has taken is the unit's spare now, and may be back, with old data.
-// While another unit has it as a member, it is nobody's spare, and only its absence tells.
-uint32_t replaced_members(const logical_cfg& cfg) {
-  if (cfg.more_unit_flags & unit_exchanges_spares) return spare_bitmap(cfg) | ~present_drives();
-  return drives_where(spare_bitmap(cfg),
-                      [&cfg](uint32_t drive) { return cfg.drive_state[drive] == drive_failed; });
-}
+// While another unit has it as a member, it is nobody's spare, and only its absence tells. The unit
+// may have stopped exchanging spares since.
+uint32_t replaced_members(const logical_cfg& cfg) { return spare_bitmap(cfg) | ~present_drives(); }
 
 // A change of one unit, with what its record said before.
 struct unit_update {

@@ -291,6 +291,26 @@ TEST_F(ConfigTest, AUnitWhoseSpareHasJustBecomeAMemberStillGrowsByItsOldMembers)
   EXPECT_TRUE(holds(0, 1024));
 }
 
+// A script may repeat the request that has made the unit. That one exchanges no spares.
+TEST_F(ConfigTest, AUnitKeepsItsDataHoweverOftenItsFirstRequestIsRepeated) {
+  start();
+  const unit_layout first = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 2048};
+  create(first);
+  unit_layout with_spare = first;
+  with_spare.spares = {3};
+  with_spare.exchanges_spares = true;
+  create(with_spare);
+  write(0, 2048);
+  server.drive(0).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D003"));
+  server.drive(0).replace();
+  sleep_for(20s);
+  for (int i = 0; i < 3; i++) {
+    create(first);
+    EXPECT_TRUE(holds(0, 2048)) << "request " << i;
+  }
+}
+
 TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareReplaced) {
   start();
   unit_layout layout = raid5_that_exchanges_spares;
