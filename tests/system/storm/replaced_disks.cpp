@@ -104,7 +104,8 @@ class ReplacedDisks : public Journey {
     const drive_set first = array.disks;
     for (const unsigned disk : first) {
       const unsigned bay = bay_of_[disk];
-      const bool under_power = dice_.one_in(2) || !all_are_whole();
+      // With the power off, an old disk of the deleted neighbour could bring that back.
+      const bool under_power = dice_.one_in(2) || !all_are_whole() || !find(neighbour_);
       if (!under_power) controller.reset();
       take_out(disk);
       put_new_disk_into(bay);
