@@ -313,10 +313,11 @@ bool BadDay::can_be_had(const owned_array& each) {
   return can_be_had(each, disks);
 }
 
-// The bays of those that the unit serves without. Whatever is put there is rebuilt.
+// The bays of those that the unit serves without, or may once it is accepted: a failed one doesn't
+// need the first that it has lost, whichever that was. Whatever is put there is rebuilt.
 uint32_t BadDay::lost_members(const owned_array& each) {
+  if (each.level == raid_level::raid0) return 0;
   const unit_status status = status_of(each);
-  if (status.state == unit_state::failed) return 0;
   uint32_t lost = 0;
   for (const unsigned bay : layout_of(each).members) {
     lost |= (status.failed | status.rebuilding) & 1u << bay;
@@ -331,6 +332,7 @@ uint32_t BadDay::lost_members(const owned_array& each) {
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
     const unit_status status = status_of(array);
+    const bool serves_without_some = status.state != unit_state::failed && lost_members(array);
     uint32_t ignored = status.rebuilding;
     for (const unsigned disk : array.up_to_date) {
       if (bay_of_[disk] != nowhere) ignored &= ~(1u << bay_of_[disk]);
@@ -339,7 +341,7 @@ void BadDay::note_losses() {
       if (!((status.substitutes | status.failed) >> bay & 1)) ignored |= 1u << bay;
     }
     for (const owned_array& other : arrays_) {
-      if (&other != &array && lost_members(array)) ignored |= lost_members(other);
+      if (&other != &array && serves_without_some) ignored |= lost_members(other);
     }
     drive_set disks;
     for (unsigned disk = 0; disk < all_disks; disk++) {
