@@ -41,8 +41,14 @@ class BadSectors : public UnitTest {
     expect_wrong_redundancy();  // beside lost blocks
     load_.on_broken_write = [this] { counts_["writes refused beside a lost block"]++; };
     load_.on_write = [this](unit_model&, block_span blocks) {
-      for (uint64_t block = blocks.first; block < blocks.end(); block++)
+      for (uint64_t block = blocks.first; block < blocks.end(); block++) {
         counts_["lost blocks written anew"] += lost_.erase(block);
+        known_.erase(block);
+      }
+      account_for_pauses(blocks);
+    };
+    load_.on_lost_read = [this](block_span blocks) {
+      if (blocks.count == 1 && lost_.contains(blocks.first)) known_.insert(blocks.first);
     };
   }
 
@@ -181,6 +187,32 @@ class BadSectors : public UnitTest {
     for (uint64_t offset = first; offset < first + sector; offset++) account_for(offset);
   }
 
+  std::vector<uint64_t> blocks_of_sector(unsigned position, uint64_t first) const {
+    std::vector<uint64_t> blocks;
+    for (uint64_t offset = first; offset < first + sector; offset++) {
+      if (const auto block = unit_->block_at(position, offset)) blocks.push_back(*block);
+    }
+    return blocks;
+  }
+
+  // The stack takes a disk that pauses for more than 2 s for one that tries to read a damaged
+  // sector, unless it knows a lost block there. Then nothing in the sector can be read until the
+  // next write.
+  void account_for_pauses(block_span written) {
+    for (unsigned position = 0; position < array_->members.size(); position++) {
+      if (member(position).pace().longest_pause <= 2s) continue;
+      for (const uint64_t first : sore_) {
+        const std::vector<uint64_t> blocks = blocks_of_sector(position, first);
+        const auto any_in = [&](const std::set<uint64_t>& some) {
+          return std::ranges::any_of(blocks, [&](uint64_t block) { return some.contains(block); });
+        };
+        const auto is_written = [&](uint64_t block) { return written.overlaps({block, 1}); };
+        if (std::ranges::none_of(blocks, is_written) || !any_in(lost_) || any_in(known_)) continue;
+        for (const uint64_t block : blocks) unit_->lose(block, load_.next_moment());
+      }
+    }
+  }
+
   void account_for_disks_to_be_given_up() {
     const auto may_go = [this](unsigned number) { return may_be_given_up(number); };
     if (std::ranges::none_of(array_->members, may_go)) return;
@@ -231,10 +263,7 @@ class BadSectors : public UnitTest {
   void check_every_block() {
     for (unsigned position = 0; position < array_->members.size(); position++) {
       for (const uint64_t first : sore_) {
-        std::vector<uint64_t> blocks;
-        for (uint64_t offset = first; offset < first + sector; offset++) {
-          if (const auto block = unit_->block_at(position, offset)) blocks.push_back(*block);
-        }
+        const std::vector<uint64_t> blocks = blocks_of_sector(position, first);
         const auto lost =
             std::ranges::count_if(blocks, [this](uint64_t block) { return lost_.contains(block); });
         if (lost > 0) counts_["good blocks beside lost ones"] += blocks.size() - lost;
@@ -268,7 +297,8 @@ class BadSectors : public UnitTest {
   std::optional<disk_array> array_;
   std::vector<uint64_t> sore_;  // offsets of the sectors that go bad, on any member
   std::map<unsigned, std::set<uint64_t>> spoilt_;  // those that have gone bad, by disk
-  std::set<uint64_t> lost_;  // the unit's blocks, until they are written again
+  std::set<uint64_t> lost_;   // the unit's blocks, until they are written again
+  std::set<uint64_t> known_;  // those of them that a read has failed for
   storm_load load_;
   std::string story_;
 };

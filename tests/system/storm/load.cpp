@@ -337,7 +337,8 @@ void storm_load::settle_read(const request& done) {
   if (!done.answer.good()) {
     if (done.unit->may_fail) return;
     reads_of_lost_blocks++;
-    return require_lost(done, done.blocks);
+    require_lost(done, done.blocks);
+    return on_lost_read(done.blocks);
   }
   const std::string wrong =
       done.unit->check_read(done.blocks.first, {done.data->data(), done.data->size()}, done.began);

@@ -60,6 +60,8 @@ class storm_load {
   std::function<void(unit_model&)> on_failed_flush;
   // Called for each write that has succeeded.
   std::function<void(unit_model&, block_span)> on_write;
+  // Called for each read that has failed with a lost block.
+  std::function<void(block_span)> on_lost_read = [](block_span) {};
   // While it is set, its owner sends a part of the commands, one at a time.
   host::management_processor* mailbox = nullptr;
   uint64_t sent_by_mailbox = 0;
