@@ -242,7 +242,7 @@ void store_drives(const unit_update& update) {
   uint32_t spares = update.params.spares;
   if (update.change == unit_change::parameters) {
     // A request may name a member by the spare that does its work.
-    spares |= update.params.members & (update.replaced | update.old_spares);
+    spares |= update.params.members & update.replaced;
   } else {
     store_drive_map(update);
   }
