@@ -254,8 +254,13 @@ bool StormRun::delete_unit(disk_array& array) {
 void StormRun::delete_returned_units() {
   for (uint8_t number = 0; number < most_units; number++) {
     const auto is_known = [=](const unit_model& each) { return each.number == number; };
-    if (std::ranges::any_of(units_, is_known) || !unit(number).layout()) continue;
+    if (std::ranges::any_of(units_, is_known)) continue;
+    const std::optional<unit_layout> returned = unit(number).layout();
+    if (!returned) continue;
     note("deleted units that came back", std::to_string(number));
+    // The start may have rebuilt it onto an unused disk, in the place of a missing spare.
+    for (const unsigned disk : returned->members) note_area(disk, *returned);
+    for (const unsigned disk : returned->spares) note_area(disk, *returned);
     require(controller->run(configure(number, {})).good(), "it can't be deleted again");
   }
 }

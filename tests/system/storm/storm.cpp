@@ -249,11 +249,14 @@ void StormRun::note_use(const disk_array& array) {
     const bool may_use = std::ranges::any_of(arrays_, [&](const disk_array& other) {
       return std::ranges::count(other.spares, number) && may_use_disks_of(other);
     });
-    if (!array.uses(number) && !may_use && !(at_work >> number & 1)) continue;
-    // A repair writes whole physical blocks.
-    bays_[number].used_areas.push_back(
-        {layout.first_block, whole_physical_blocks(layout.blocks_per_drive)});
+    if (array.uses(number) || may_use || (at_work >> number & 1)) note_area(number, layout);
   }
+}
+
+// A repair writes whole physical blocks.
+void StormRun::note_area(unsigned number, const unit_layout& layout) {
+  bays_[number].used_areas.push_back(
+      {layout.first_block, whole_physical_blocks(layout.blocks_per_drive)});
 }
 
 // A disk may have been hurt while it was being given to the unit.

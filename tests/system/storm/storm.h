@@ -64,6 +64,7 @@ class StormRun : public UnitTest {
   unit_model& take_in_unit(uint8_t number);
   static std::string text_of(const host::unit_layout& unit);
   void note_use(const disk_array& array);
+  void note_area(unsigned number, const host::unit_layout& layout);
   void inherit_faults(disk_array& array);
   void find_sore_blocks(disk_array& array);
   // A disk that hangs holds the change up, and until it has ended, caches may still be on.
