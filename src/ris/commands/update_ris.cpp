@@ -374,13 +374,14 @@ bool same_geometry(const logical_cfg& cfg, const config_buffer& buffer,
 }
 
 // A request may name a member by the drive that stands in for it. If it was made before a spare
-// became the member, it still has that one as a spare, or names the drive that was replaced.
+// became the member, it still has that one as a spare, or names the drive that was replaced. Spares
+// that stand in count among the replaced ones, too.
 bool same_members(const logical_cfg& cfg, const set_cfg_params& params) {
   const uint32_t unnamed = drives_where(member_bitmap(cfg), [&params](uint32_t member) {
     return !has_bit(params.members, member) && !has_bit(params.members, ris_drive_for(member));
   });
   const uint32_t replaced = params.members & replaced_members(cfg) & ~member_bitmap(cfg);
-  return !(unnamed & ~params.spares) || std::popcount(unnamed) == std::popcount(replaced);
+  return !(unnamed & ~params.spares) || std::popcount(unnamed) <= std::popcount(replaced);
 }
 
 }  // namespace

@@ -311,6 +311,29 @@ TEST_F(ConfigTest, AUnitKeepsItsDataHoweverOftenItsFirstRequestIsRepeated) {
   }
 }
 
+// One of the disks that it names works as a spare again, the other one waits.
+TEST_F(ConfigTest, AUnitKeepsItsDataWhenItsFirstRequestIsRepeatedWhileAReplacedDiskStandsIn) {
+  start();
+  const unit_layout first = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 2048};
+  create(first);
+  unit_layout with_spares = first;
+  with_spares.spares = {2, 3};
+  with_spares.exchanges_spares = true;
+  create(with_spares);
+  write(0, 2048);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  for (const unsigned disk : {0, 1}) server.drive(disk).replace();
+  sleep_for(60s);
+  create(first);
+  server.drive(2).unplug();
+  sleep_for(60s);
+  create(first);
+  EXPECT_TRUE(holds(0, 2048));
+}
+
 TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareReplaced) {
   start();
   unit_layout layout = raid5_that_exchanges_spares;
