@@ -133,6 +133,14 @@ bool all_its_units_are_down(uint32_t spare) {
   return true;
 }
 
+// The spare stood in for a member when one of these units last served.
+bool has_newest_data_of(uint64_t units, uint32_t spare) {
+  for (const uint32_t unit : set_bits(units)) {
+    if (has_bit(ris_spares_with_newest_data(unit), spare)) return true;
+  }
+  return false;
+}
+
 // True when some spare has to be reassigned.
 bool check_spares(spare_search& search) {
   bool needed = false;
@@ -143,8 +151,9 @@ bool check_spares(spare_search& search) {
     spare.unfit =
         present && !spare.is_data_member &&
         (drive_params[drive].blocks < spare.required_blocks || !spare_fits_mix(drive, spare.mix));
-    const bool keep =
-        !spare.is_data_member && (present ? !spare.unfit : all_its_units_are_down(drive));
+    const bool may_come_back =
+        all_its_units_are_down(drive) || has_newest_data_of(spare.units, drive);
+    const bool keep = !spare.is_data_member && (present ? !spare.unfit : may_come_back);
     if (keep) {
       spare.fate = spare_fate::kept;
       search.taken |= 1u << drive;
@@ -273,14 +282,6 @@ uint32_t neediest_spare(const spare_search& search, uint8_t mix) {
     }
   }
   return neediest;
-}
-
-// The spare stood in for a member when one of these units last served.
-bool has_newest_data_of(uint64_t units, uint32_t spare) {
-  for (const uint32_t unit : set_bits(units)) {
-    if (has_bit(ris_spares_with_newest_data(unit), spare)) return true;
-  }
-  return false;
 }
 
 // A kept spare that is large enough for a need that was given up, and whose own units a free drive

@@ -294,6 +294,22 @@ TEST_F(SpareSearchTest, AnOversizedSpareStaysWithTheFailedUnitWhoseNewestDataItH
   EXPECT_EQ(unit(0).layout()->spares, drive_set{4}) << log_tail();
 }
 
+// Another unit needs a spare, too, and there is an unused disk.
+TEST_F(SpareSearchTest, AMissingSpareStaysWithTheFailedUnitWhoseNewestDataItHas) {
+  create({.level = raid_level::raid5, .members = {0, 1, 6}, .spares = {4}, .blocks = 1024});
+  create({.level = raid_level::raid1, .members = {2, 3}, .spares = {4}}, 1);
+  write(0, 1024);
+  for (const unsigned disk : {0, 1, 4}) {
+    server.drive(disk).unplug();
+    sleep_for(std::chrono::seconds(60));
+  }
+  restart();
+  controller.reset();
+  server.drive(4).plug();
+  start();
+  EXPECT_TRUE(holds(0, 1024)) << log_tail();
+}
+
 TEST_F(LoadTest, APowerCutInAChangeLeavesTheOldOrTheNewConfiguration) {
   create({.members = {0, 1}, .blocks = 1024});
   unit_layout second = {.members = {1}, .blocks = 1024, .first_block = 1024};
