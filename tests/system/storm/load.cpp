@@ -278,6 +278,14 @@ std::chrono::seconds storm_load::longest_answer() const {
   return std::ranges::any_of(units_, &unit_model::may_fail) ? 6 * longest_command : longest_command;
 }
 
+// Disks that don't tell which queued command has failed are reset after each error. Beside them,
+// commands for lost blocks wait for one after the other, up to a minute for each.
+std::chrono::minutes storm_load::time_for_lost_blocks() const {
+  return std::chrono::minutes(std::ranges::count_if(in_flight_, [](const request& each) {
+    return each.unit && each.unit->may_be_lost(each.blocks, each.began);
+  }));
+}
+
 void storm_load::drain() {
   while (!in_flight_.empty()) settle_one();
 }
@@ -301,6 +309,7 @@ void storm_load::settle_one() {
     return settle_completed();
   };
   if (wait_until(changed_, settled, longest_answer())) return;
+  if (wait_until(changed_, settled, time_for_lost_blocks())) return;
   const request& oldest = in_flight_.front();
   throw broken_promise{"the command of moment " + std::to_string(oldest.began) + " for " +
                        (oldest.unit ? text_of(*oldest.unit, oldest.blocks) : "the controller") +

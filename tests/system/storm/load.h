@@ -97,6 +97,7 @@ class storm_load {
   void send(request request, host::command command);
   void submit(std::list<request>::iterator place, const host::command& command);
   bool takes_mailbox(const host::command& command);
+  std::chrono::minutes time_for_lost_blocks() const;
   bool settle_completed();
   void settle_one();
   void settle(const request& done);
