@@ -38,7 +38,9 @@
 #include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/drive_failure.h"
 #include "src/tasks/io_path.h"
+#include "src/tasks/runtime/timeout_ladder.h"
 
 namespace {
 
@@ -303,6 +305,14 @@ uint8_t obtain_run(const preq_struct& failed, uint64_t bad_block, block_run& run
   return status;
 }
 
+// After a write of a repair has failed. The drive's units wait for the repair, so there are no
+// more tries if the drive hangs. Beside a read it may only have tried for long to read that.
+bool hangs_at_writes(uint32_t drive) {
+  const preq_struct& write = *recovery().own;
+  return write.iop_error == SMGR_ERR_CMD_TMO && !(write.abort_on_timeout & preq_beside_read) &&
+         keeps_timing_out_alone(drive) && !removal_loses_data(drive);
+}
+
 repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_block,
                                        logical_cfg& unit) {
   constexpr const char* function = "write_bad_listed_sectors";
@@ -331,10 +341,12 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
         internal_command_retry(drive_write_command(drive, run.first, recovery().regeneration_buffer,
                                                    run.count * drive_block_size(drive)),
                                command_attempts);
-    if (command_failed(status)) continue;
-    media_error_mark_fixed(drive, bad_block, 1);
-    remap().remapped_blocks[drive]++;
-    return repair_result::repaired;
+    if (!command_failed(status)) {
+      media_error_mark_fixed(drive, bad_block, 1);
+      remap().remapped_blocks[drive]++;
+      return repair_result::repaired;
+    }
+    if (hangs_at_writes(drive)) break;
   }
   debug_printf(0, "%s: pblock %s failed D%03u block=0x%llX bad_block=0x%llx count=%u status=%08X\n",
                function, obtained ? "write" : "regen", drive, run.first, bad_block, run.count,

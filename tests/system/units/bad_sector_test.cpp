@@ -190,6 +190,21 @@ TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
   server.kernel().join_spawned();
 }
 
+// The disk serves everything else, but neither takes the repair nor refuses it.
+TEST_F(BadSectorTest, HoldsItsUnitUpNoLongerThanADeadDiskWhenItsRepairHangs) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512});
+  ASSERT_EQ(server.drive(0).dump({16}), pattern(16, 1));
+  server.drive(0).make_unreadable(block{16});
+  server.drive(0).add_rule({.opcodes = ata_writes,
+                            .first = 16,
+                            .count = in_sector,
+                            .times = always,
+                            .action = rule_action::hold});
+  EXPECT_LT(time_of(unit().read_command(16, buffer(512))), 75s);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+  EXPECT_TRUE(holds(0, written));
+}
+
 // The background tests the sector later.
 TEST_F(BadSectorTest, CostsNoUnitItsLastCopyWhenItTakesNoWrite) {
   for (const bool degraded : {false, true}) {
