@@ -16,6 +16,7 @@
 #include "src/core/scatter_gather.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
+#include "src/pal/device_table.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/resource/lreq.h"
@@ -194,6 +195,14 @@ bool has_lost_data_meanwhile(uint32_t unit) {
   return true;
 }
 
+// A disk that has come isn't in service yet. A repeated request was meant for the one before it.
+bool is_being_taken_in(uint32_t drive) {
+  const drive_params_entry& entry = drive_params[drive];
+  const auto& device = pal_device(drive);
+  return !entry.drive_present && !entry.non_disk_device_present && device.DevPresStatus == 1 &&
+         !(device.DevState & (DevState::FAILED | DevState::HOT_REMOVED));
+}
+
 bool accept_media(const lreq_struct& request) {
   stack_lock_guard lock;
   const uint32_t unit = request.unit;
@@ -231,7 +240,8 @@ handler_result bmic_fail_drive(lreq_struct& request) {
     drive = number;
   }
   stack_lock_guard lock;
-  if (drive >= MAX_BMIC_DRIVES || (drive_params[drive].drive_present && !drive_is_held(drive))) {
+  if (drive >= MAX_BMIC_DRIVES || is_being_taken_in(drive) ||
+      (drive_params[drive].drive_present && !drive_is_held(drive))) {
     return refuse(request, sense_invalid_parameter, command_invalid);
   }
   clear_abnormal_volume_state();

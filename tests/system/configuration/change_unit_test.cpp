@@ -467,6 +467,8 @@ TEST_F(ConfigTest, OnlyDrivesThatAreOutOfServiceCanBeFailedByCommand) {
   EXPECT_TRUE(send(BMIC_FAIL_DRIVE, {1}).good());
   EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), 4u);
   server.drive(1).plug();
+  sleep_for(6s);
+  EXPECT_EQ(send(BMIC_FAIL_DRIVE, {1}).asc(), 0x26) << "the disk is being taken in";
   wait_for(unit_state::ok);
 }
 
