@@ -108,7 +108,7 @@ class AmongStrangers : public Journey {
     std::erase_if(disks, [this](unsigned disk) { return disk != free_disk && is_stranger(disk); });
     if (!former_disks_.empty() && dice_.one_in(2)) {
       const unsigned old = dice_.among(former_disks_);
-      if (is_stranger(old) && !std::ranges::count(disks, old)) {
+      if (is_stranger(old) && !std::ranges::count(disks, old) && !may_hide_half(old, disks)) {
         disks.push_back(old);
         note("old disks that come back", {old});
       }
@@ -143,6 +143,15 @@ class AmongStrangers : public Journey {
 
   bool is_stranger(unsigned disk) const {
     return std::ranges::none_of(ours_, [disk](const auto& array) { return array.has(disk); });
+  }
+
+  // While the other array is away, too, half a mirror may count for less than the disk of a deleted
+  // unit. That unit is back then, and the mirror waits for the operator.
+  bool may_hide_half(unsigned old, const drive_set& disks) const {
+    const auto is_ours = [this](unsigned disk) { return !is_stranger(disk); };
+    return std::ranges::count(disks_of_deleted_units_, old) &&
+           std::ranges::any_of(ours_, &travelling_array::away) &&
+           std::ranges::count_if(disks, is_ours) == 1;
   }
 
   bool has_guests() const {
@@ -310,6 +319,7 @@ class AmongStrangers : public Journey {
     note("units deleted while a disk is away", {*array.weak});
     ASSERT_TRUE(find(array)->remove().good()) << log_tail();
     former_disks_.push_back(*array.weak);
+    disks_of_deleted_units_.push_back(*array.weak);
     std::ranges::replace(array.disks, *array.weak, free_disk);
     array.weak.reset();
     array.blocks = next_size_ -= 128;
@@ -324,6 +334,7 @@ class AmongStrangers : public Journey {
   std::vector<travelling_array> strangers_;
   drive_set worn_out_disks_;
   drive_set former_disks_;            // once ours, and then replaced or forgotten
+  drive_set disks_of_deleted_units_;  // some of them
   bool old_disk_has_served_ = false;  // since the array left that is away, or was last
   uint64_t next_size_ = 1024;
 };
