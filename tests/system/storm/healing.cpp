@@ -70,8 +70,13 @@ void StormRun::repair_disks(disk_array& array) {
       change_disk(array, number);
     } else if (now() > *deadline) {
       const std::string name = "D00" + std::to_string(number);
-      require(controller->log().find(name + " may have data that no other disk has") !=
-                  std::string::npos,
+      const std::string log = controller->log();
+      // After a sleep the stack tries failed disks once more. One that is plugged in again just
+      // then may start too slowly for that, and isn't looked at any more.
+      const bool was_too_slow =
+          log.find("FAILED: " + name + " spin up", bays_[number].log_before) != std::string::npos;
+      require(was_too_slow ||
+                  log.find(name + " may have data that no other disk has") != std::string::npos,
               "disk " + std::to_string(number) + " isn't taken in");
       plug_in_again(number, 0s);  // as the log says
     }
@@ -121,6 +126,7 @@ void StormRun::expect_to_be_taken_in(unsigned number) {
     if (server.drive(other).hangs()) allow_more_time(longest_command);
   }
   bays_[number].touched_at = now();
+  bays_[number].log_before = controller ? controller->log().size() : 0;
   bays_[number].taken_in_by.reset();
   bays_[number].taken_in_by =
       std::max(all_are_taken_in_by() + time_to_take_in_a_disk, held_up_until_);

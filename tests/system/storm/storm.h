@@ -40,6 +40,7 @@ class StormRun : public UnitTest {
     host::nanoseconds touched_at{};
     // It was plugged in and has no fault: from then on it must not count as failed.
     std::optional<host::nanoseconds> taken_in_by;
+    size_t log_before = 0;                        // the log's length then
     std::optional<uint64_t> rules_before_errors;  // applied, when it was given errors
     // When its contents were first lost since it was whole; 0 if a spare may have copied them.
     moment lost_at = 0;
