@@ -1,6 +1,7 @@
 #include "tests/system/storm/bad_day.h"
 
 #include <numeric>
+#include <span>
 
 using namespace host;
 using namespace std::chrono_literals;
@@ -256,17 +257,28 @@ std::string BadDay::trouble_with(owned_array& each) {
   const std::string trouble = Journey::trouble_with(each);
   if (trouble.empty()) each.may_have_old_data = each.serves_old_data = false;
   if (trouble != other_data) return trouble;
-  if (each.may_have_old_data || !each.can_be_had) {
-    travelling_array before = each;
-    while (--before.version) {
-      if (Journey::trouble_with(before).empty()) {
-        each.serves_old_data = true;
-        return old_data;
-      }
-    }
+  if ((each.may_have_old_data || !each.can_be_had) && has_older_data(each)) {
+    each.serves_old_data = true;
+    return old_data;
   }
   ADD_FAILURE() << text_of(each) << trouble << log_tail();
   return trouble;
+}
+
+// All from one write. But the last disk of a mirror that was given up may be half rebuilt: then its
+// first blocks are newer.
+bool BadDay::has_older_data(const owned_array& each) {
+  const bool may_be_half_rebuilt = each.given_up && each.level == raid_level::raid1;
+  std::vector<uint8_t> data(each.blocks * unit_block_size);
+  if (!find(each)->read(0, data).good()) return false;
+  uint64_t version = each.version;
+  for (uint64_t block = 0; block < each.blocks; block++) {
+    const auto found = std::span(data).subspan(block * unit_block_size, unit_block_size);
+    while (!std::ranges::equal(found, pattern(block, 1, version))) {
+      if ((block && !may_be_half_rebuilt) || !--version) return false;
+    }
+  }
+  return true;
 }
 
 unit_status BadDay::status_of(const owned_array& each) {

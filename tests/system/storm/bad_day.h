@@ -71,6 +71,7 @@ class BadDay : public Journey {
   // Empty when it returns the newest data. Anything but these or, where that may be, older data
   // fails the test.
   std::string trouble_with(owned_array& each);
+  bool has_older_data(const owned_array& each);
 
   // Of a missing unit: nothing.
   host::unit_status status_of(const owned_array& each);
