@@ -229,6 +229,7 @@ class ReplacedDisks : public Journey {
   void follow(travelling_array& array) {
     for (const unsigned disk : follow_members(array)) lay_aside(disk);
     std::erase_if(drawer_, [&array](unsigned disk) { return array.has(disk); });
+    std::erase(served_old_data_, array.weak);
     array.weak.reset();
   }
 
@@ -503,6 +504,9 @@ class ReplacedDisks : public Journey {
     plug_in(part);
     begin_life();
     sleep_for(dice_.of<nanoseconds>({2s, 60s}));
+    for (const travelling_array& array : ours_) {
+      if (array.weak && trouble_with(array) == other_data) served_old_data_.push_back(*array.weak);
+    }
     dice_.one_in(2) ? controller.reset() : (controller->cut_power(), controller.reset());
     bay_of_ = bays_of_all;
     plug_in(disks);
@@ -519,8 +523,10 @@ class ReplacedDisks : public Journey {
   }
 
   // A mirror's stale half serves its old data without the other. If it ever had as many saves, the
-  // two could not be told apart.
+  // two could not be told apart. And once it has served, it does so beside the other arrays' newer
+  // disks, too, and gets their saves.
   bool leads(const travelling_array& array) {
+    if (std::ranges::count(served_old_data_, *array.weak)) return false;
     return std::ranges::all_of(array.disks, [&](unsigned disk) {
       return disk == *array.weak || saves_of(disk) > saves_of(*array.weak) + 12;
     });
@@ -563,7 +569,8 @@ class ReplacedDisks : public Journey {
   const bool have_names_ = model_.serial_number.empty();
   travelling_array neighbour_ = {raid_level::raid1, {5, 6}, 1000};
   drive_set new_disks_;
-  drive_set drawer_;  // disks that were replaced, and copies
+  drive_set drawer_;           // disks that were replaced, and copies
+  drive_set served_old_data_;  // halves of mirrors, before they are rebuilt
   bool was_cloned_ = false;
   std::optional<unsigned> beside_its_original_;
   std::vector<uint64_t> waiting_for_operator_;  // arrays, by their size
