@@ -142,9 +142,10 @@ void BadDay::shelf_is_switched_on_late() {
   for (const unsigned disk : disks) put_into(disk, last_bay_of_[disk]);
 }
 
+// A disk that was a spare may be taken for a missing member with the same serial number.
 void BadDay::disks_are_mixed_up() {
   const unsigned first = some_disk(), second = some_disk();
-  if (first == second) return;
+  if (first == second || (has_namesakes_ && (first == spare || second == spare))) return;
   note("disks mixed up", {first, second});
   const unsigned bay = bay_of_[first], other = bay_of_[second];
   take_out(first);
