@@ -339,9 +339,10 @@ uint32_t BadDay::lost_members(const owned_array& each) {
 }
 
 // The host's writes may have filled a disk long before its rebuild ends. But nobody can know that,
-// so it doesn't count if the unit is lost meanwhile. Nor does a spare that is free again, though it
-// keeps the newest data until the next write. Nor does a disk in the bay of another unit's lost
-// member, if its own unit serves without it: it is rebuilt there, even if its own fails meanwhile.
+// so it doesn't count if the unit is lost meanwhile. Nor does a spare that is free again, or a
+// disk that was replaced, though they keep the newest data until the next write. Nor does a disk in
+// the bay of another unit's lost member, if its own unit serves without it: it is rebuilt there,
+// even if its own fails meanwhile.
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
     const unit_status status = status_of(array);
@@ -358,6 +359,7 @@ void BadDay::note_losses() {
     }
     drive_set disks;
     for (unsigned disk = 0; disk < all_disks; disk++) {
+      if (home_[disk] == nowhere) continue;  // it was replaced, or is new
       const bool is_plugged = bay_of_[disk] != nowhere;
       if (!is_plugged || !(ignored >> bay_of_[disk] & 1)) disks.push_back(disk);
     }
