@@ -469,6 +469,15 @@ TEST_F(HastyDiskTest, IsNotAskedAgainAndAgainForWhatItsMirrorHasLostToo) {
   EXPECT_LT(time_of(unit().read_command(800, buffer(4096))), 100ms);
 }
 
+// Its parity is made block by block, which takes busy disks minutes.
+TEST_F(HastyDiskTest, TakesALongWriteAcrossABadSectorThoughItIsBusy) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  pull(2);
+  server.drive(0).make_unreadable({1024});
+  for (const unsigned disk : {0, 1}) server.drive(disk).make_slow({1024}, 512, 100ms);
+  EXPECT_TRUE(unit().write(2052, pattern(2052, 500, 2)).good());
+}
+
 // Longer than a command may take.
 class DesktopDiskTest : public BadSectorTest {
  protected:
@@ -565,6 +574,15 @@ TEST_F(DesktopDiskTest, SoonEndsAWriteWhoseParityIsLost) {
   pull(0);
   for (const unsigned disk : {1, 2}) server.drive(disk).make_unreadable({16});
   EXPECT_LT(time_of(unit().write_command(16, buffer(pattern(16, 8)))), 150s);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+}
+
+// Several sectors would each take the disk's 40 seconds, and all of the unit waits.
+TEST_F(DesktopDiskTest, SoonEndsAWriteAcrossManyBadSectorsWithoutRedundancy) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  pull(2);
+  server.drive(0).make_unreadable({1024}, 40);
+  EXPECT_LT(time_of(unit().write_command(2052, buffer(pattern(2052, 1000)))), 3min);
   EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 

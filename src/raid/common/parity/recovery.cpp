@@ -17,6 +17,7 @@
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
 #include "src/parse/recovery/error_resolution.h"
+#include "src/parse/recovery/long_tries.h"
 #include "src/parse/recovery/media_repair.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/raid/common/members.h"
@@ -375,12 +376,22 @@ bool needs_parity(const preq_struct& parity_write, const logical_cfg& unit, uint
 // Marks the blocks whose parity can't be had. Many solid-state disks can't do that: found out
 // before anything is written, it costs the write and not the drive.
 bool drive_refuses_mark(const preq_struct& parity_write, logical_cfg& unit, uint32_t began) {
+  constexpr uint32_t long_try = 10 * ticks_per_second;
   const uint32_t drive = ris_drive_for(parity_write.drive);
   const block_run range = blocks_of(parity_write);
   for (uint64_t block = range.first; block < range.end(); block++) {
-    if (needs_parity(parity_write, unit, block) &&
-        command_failed(obtain_parity_block(parity_write, unit, block, began)) &&
-        command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) {
+    const uint32_t asked_at = OS_time_get();
+    if (!needs_parity(parity_write, unit, block) ||
+        !command_failed(obtain_parity_block(parity_write, unit, block, began))) {
+      continue;
+    }
+    // Once the command's time is spent, nobody finds out which sector is bad. So each of its blocks
+    // would take as long, and other units may wait for this task.
+    if (OS_time_get() - asked_at >= long_try && !time_is_left_for(parity_write) &&
+        unit_needs_drive(unit, drive)) {
+      return true;
+    }
+    if (command_failed(mark_bad_permanently(drive, block, 0, 0, *recovery().logical))) {
       return drive_params[drive].drive_present;
     }
   }
