@@ -179,8 +179,19 @@ class BadSectors : public UnitTest {
     note("bad sectors",
          "disk " + std::to_string(number) + " block " + std::to_string(place.number));
     member(position).make_unreadable(place);
+    account_for_refused_writes(number, first);
     account_for_sector(first);
     account_for_disks_to_be_given_up();
+  }
+
+  // A disk may refuse to write only a part of a bad sector. Each such write gets the rest from the
+  // other disks, even if another write has had the sector repaired by now, and fails if they lose
+  // it.
+  void account_for_refused_writes(unsigned spoilt, uint64_t first) {
+    const bool was_bad_elsewhere = std::ranges::any_of(spoilt_, [=](const auto& each) {
+      return each.first != spoilt && each.second.contains(first);
+    });
+    if (was_bad_elsewhere) load_.excuse_writes(*unit_, unit_->row_at(first));
   }
 
   void account_for_sector(uint64_t first) {

@@ -218,6 +218,13 @@ void storm_load::write_into_every_zone(unit_model& unit) {
   for (uint64_t zone = 0; zone < zones; zone++) write_into_zone(unit, zone);
 }
 
+void storm_load::excuse_writes(const unit_model& unit, block_span blocks) {
+  for (request& each : in_flight_) {
+    if (each.what == kind::write && each.unit == &unit && each.blocks.overlaps(blocks))
+      each.is_excused = true;
+  }
+}
+
 void storm_load::fragment(command& command) {
   const size_t size = command.data->size();
   const size_t grain = dice_.of({8u, 512u, 4096u});
@@ -318,7 +325,7 @@ void storm_load::settle_one() {
 
 void storm_load::require_lost(const request& failed, block_span blocks) {
   const bool unrecovered = failed.answer.sense_key() == 3 && failed.answer.asc() == 0x11;
-  if (unrecovered && failed.unit->may_be_lost(blocks, failed.began)) return;
+  if (unrecovered && (failed.is_excused || failed.unit->may_be_lost(blocks, failed.began))) return;
   throw broken_promise{std::string(failed.what == kind::read ? "the read" : "the write") +
                        " of moment " + std::to_string(failed.began) + " for " +
                        text_of(*failed.unit, failed.blocks) + " failed: " + failed.answer.text()};

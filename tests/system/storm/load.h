@@ -48,6 +48,8 @@ class storm_load {
   // Returns with more writes under way than the disks take at once.
   void flood(unit_model& unit);
   void write_into_every_zone(unit_model& unit);
+  // The writes that are under way there may fail as if blocks were lost.
+  void excuse_writes(const unit_model& unit, block_span blocks);
   // For hosts that leave most of a unit unused.
   void enter_another_zone() { zone_ = dice_.below(zones); }
   void write_into_this_zone(unit_model& unit) { write_into_zone(unit, zone_); }
@@ -77,6 +79,7 @@ class storm_load {
     moment began;  // a write's serial number too
     std::optional<host::buffer> data;
     host::reply answer;
+    bool is_excused = false;
   };
 
   // Threads of the host that submit, side by side, what run() makes up.
