@@ -255,6 +255,7 @@ void take_mailbox_command() {
 void begin_put_off_commands() {
   while (lreq_struct* request = take_put_off_command()) {
     threads_stop_requested ? answer_aborted(*request) : begin(*request);
+    begin_next_wait();
   }
 }
 

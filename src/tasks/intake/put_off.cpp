@@ -170,8 +170,10 @@ bool wait_is_over() {
     return true;
   }
   ask_silent_drives();
-  if (scans_devices(*commands.head) && (tool_may_end_soon() || pal_events_are_pending())) {
-    return false;
+  if (scans_devices(*commands.head)) {
+    // All units rest in a scan. Between two of them they go on.
+    if (OS_time_get() - wait_began < ticks_per_second) return false;
+    if (tool_may_end_soon() || pal_events_are_pending()) return false;
   }
   if (drives_to_ask_again()) return false;
   return silent == 0 && !management_task_is_busy() && drives_have_answered_for(ticks_per_second);
@@ -200,9 +202,11 @@ lreq_struct* take_put_off_command() {
   if (commands.empty() || !wait_is_over()) return nullptr;
   // The event task may need minutes to give up a new disk that doesn't answer.
   scan_takes_long = present_drives() & (silent | always_slow) || pal_events_are_pending();
-  lreq_struct* const first = commands.pop_front();
+  return commands.pop_front();
+}
+
+void begin_next_wait() {
   if (!commands.empty() && !shuts_down) begin_wait();
-  return first;
 }
 
 lreq_struct* take_put_off_command_back() { return commands.pop_front(); }

@@ -14,6 +14,8 @@ struct lreq_struct;
 bool has_put_off_commands();
 // The next one whose time has come, or null.
 lreq_struct* take_put_off_command();
+// Once that has ended.
+void begin_next_wait();
 // The next one, whether its time has come or not.
 lreq_struct* take_put_off_command_back();
 // For the command that was taken last, if it scans the devices. Each drive gets some 35 commands

@@ -42,6 +42,12 @@ class SilentDisksTest : public EveryWaitEndsTest {
                                              .pace = {.link = 500ms, .signature = 500ms}})) {}
 };
 
+class UnhurriedDisksTest : public EveryWaitEndsTest {
+ protected:
+  UnhurriedDisksTest()
+      : EveryWaitEndsTest(server_with_disks(4, 16384, {.pace = {.question = 100ms}})) {}
+};
+
 // Each copy has a block that the other one serves. The second pair stays bad whatever is written.
 TEST_F(EveryWaitEndsTest, AVerifyOfAMirrorWhoseCopiesAreBothDamaged) {
   create({.level = raid_level::raid1, .members = {0, 1}, .strip = 512});
@@ -132,6 +138,22 @@ TEST_F(EveryWaitEndsTest, AScanForANewDiskThatIsSlowOrDead) {
   const pending_reply scanned = controller->begin(scan_for_devices());
   EXPECT_LT(slowest_read(0, 100s), 1min);
   EXPECT_TRUE(controller->await(scanned).good());
+}
+
+// Somebody misses it, and asks again and again. All units rest in each scan until it is given up.
+TEST_F(UnhurriedDisksTest, ManyScansBesideADeadDisk) {
+  create({.members = {0}});
+  write(0, 8);
+  disk& dead = server.drive(3);
+  dead.unplug();
+  sleep_for(10s);
+  dead.add_rule({.times = always, .action = rule_action::hold});
+  dead.plug();
+  sleep_for(10min);
+  std::vector<pending_reply> scans;
+  for (int i = 0; i < 4; i++) scans.push_back(controller->begin(scan_for_devices()));
+  EXPECT_LT(slowest_read(0, 5min), 1min);
+  for (const pending_reply& each : scans) EXPECT_TRUE(controller->await(each).good());
 }
 
 // While all units rest, the slow disk answers the six commands that a new unit takes, and no other.
