@@ -65,8 +65,9 @@ class BadSectorTest : public RaidFixture {
     controller->cli("set continuous_scan 0");
   }
   void verify() {
-    constexpr uint8_t high = written >> 8;
-    EXPECT_LT(time_of({.lun = unit_lun(0), .cdb = {0x2F, 0, 0, 0, 0, 0, 0, high, 0, 0}}), 30s);
+    constexpr uint8_t half = written / 2 >> 8;  // the most that it takes
+    for (const uint8_t at : {uint8_t{0}, half})
+      EXPECT_LT(time_of({.lun = unit_lun(0), .cdb = {0x2F, 0, 0, 0, at, 0, 0, half, 0, 0}}), 30s);
   }
   void read_all() {
     for (uint64_t at = 0; at < written; at += 128)
@@ -444,6 +445,27 @@ TEST_F(DoggedDiskTest, LosesNoGoodSectorInFrontOfABadOne) {
   disk.release();
   EXPECT_FALSE(controller->await(across).good());
   EXPECT_TRUE(holds(16, in_sector));
+}
+
+// As after a power cut. Only the unreadable block is taken from it, though a scratch further on
+// keeps the disk busy for minutes.
+TEST_F(BadSectorTest, GoodBlocksStayAsTheyAreThoughTheirParityIsWrong) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  disk& disk = server.drive(0);
+  ASSERT_EQ(disk.dump({0}, 8), pattern(0, 8));
+  server.drive(2).overwrite({0}, pattern(0, 8, 2));
+  disk.add_rule({.opcodes = ata_reads,
+                 .first = 3,
+                 .count = 1,
+                 .times = always,
+                 .error = error_uncorrectable});
+  for (uint64_t sector = 8; sector < 28; sector++) disk.make_unreadable({8 * sector});
+  const buffer data(512 * unit_block_size);
+  EXPECT_TRUE(controller->run(unit().read_command(0, data)).good());
+  EXPECT_TRUE(std::ranges::equal(
+      std::span(data.data(), 512 * unit_block_size).subspan(4 * unit_block_size), pattern(4, 508)));
+  EXPECT_EQ(disk.dump({4}, 4), pattern(4, 4));
+  expect_wrong_redundancy();
 }
 
 // It gives up each of the sector's blocks soon, but is asked for many.

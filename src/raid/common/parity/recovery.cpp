@@ -122,8 +122,8 @@ bool is_replaced_next(const preq_struct& read) {
 }
 
 // The parity may not be initialised yet, or be wrong after a power cut. So only what the member
-// can't read is taken from it: the rest replaces its regenerated data in the recovery area. False:
-// some blocks are still regenerated ones.
+// can't read is taken from it, though a scratch may take minutes: the rest replaces its regenerated
+// data in the recovery area. False: some blocks are still regenerated ones.
 bool prefer_readable_blocks(const preq_struct& failed, const logical_cfg& unit, bool try_each) {
   const block_run all = blocks_of(failed);
   if (!try_each && (!reports_medium_error(failed) || all.count == 1)) return false;
