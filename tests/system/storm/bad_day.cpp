@@ -338,31 +338,21 @@ uint32_t BadDay::lost_members(const owned_array& each) {
   return lost;
 }
 
-// The host's writes may have filled a disk long before its rebuild ends. But nobody can know that,
-// so it doesn't count if the unit is lost meanwhile. Nor does a spare that is free again, or a
-// disk that was replaced, though they keep the newest data until the next write. Nor does a disk in
-// the bay of another unit's lost member, if its own unit serves without it: it is rebuilt there,
-// even if its own fails meanwhile.
+// Only of disks that the unit has relied on: another one may have the newest data by chance, until
+// the next write. Nor does a disk in the bay of another unit's lost member count, if its own unit
+// serves without it: it is rebuilt there, even if its own fails meanwhile.
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
-    const unit_status status = status_of(array);
-    const bool serves_without_some = status.state != unit_state::failed && lost_members(array);
-    uint32_t ignored = status.rebuilding;
-    for (const unsigned disk : array.up_to_date) {
-      if (bay_of_[disk] != nowhere) ignored &= ~(1u << bay_of_[disk]);
-    }
-    for (const unsigned bay : layout_of(array).spares) {
-      if (!((status.substitutes | status.failed) >> bay & 1)) ignored |= 1u << bay;
-    }
+    const bool serves_without_some =
+        status_of(array).state != unit_state::failed && lost_members(array);
+    uint32_t ignored = 0;
     for (const owned_array& other : arrays_) {
       if (&other != &array && serves_without_some) ignored |= lost_members(other);
     }
-    drive_set disks;
-    for (unsigned disk = 0; disk < all_disks; disk++) {
-      if (home_[disk] == nowhere) continue;  // it was replaced, or is new
-      const bool is_plugged = bay_of_[disk] != nowhere;
-      if (!is_plugged || !(ignored >> bay_of_[disk] & 1)) disks.push_back(disk);
-    }
+    drive_set disks(array.up_to_date.begin(), array.up_to_date.end());
+    std::erase_if(disks, [&](unsigned disk) {
+      return bay_of_[disk] != nowhere && ignored >> bay_of_[disk] & 1;
+    });
     array.can_be_had &= can_be_had(array, disks);
   }
 }

@@ -312,6 +312,7 @@ void BadDay::label_disks_of_whole_units() {
 // The unit may fail again before it is whole, and only the spare at work may have its newest data.
 void BadDay::label_rebuilt_disks(owned_array& array) {
   if (!trouble_with(array).empty()) return;
+  if (has_whole_members(array)) array.up_to_date.clear();  // of disks that were replaced
   for (const unsigned disk : disks_in_service(array)) {
     array.up_to_date.insert(disk);
     if (home_[disk] != nowhere) continue;

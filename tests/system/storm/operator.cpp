@@ -343,8 +343,12 @@ bool StormRun::change_spare(disk_array& array) {
         changed.layout.spares = now.spares;  // after a power cut, maybe some other one
         if (!follow_layouts()) follow_disks();
       },
-      // Or the chosen one has just become a member.
-      nullptr, [=, this] { return may_be_at_work || follow_layouts(); });
+      // Or the chosen one has just become a member, or has the newest data of a failed unit.
+      nullptr,
+      [=, this] {
+        return may_be_at_work || follow_layouts() ||
+               std::ranges::any_of(units_, &unit_model::may_fail);
+      });
   return true;
 }
 
