@@ -52,9 +52,8 @@ void let_drives_go() {
 }
 
 // Tasks may wait for requests that were with the drives when the sleep began. The adapter has been
-// disabled since, and never completes them.
+// disabled since, and completes them only if the drives are reset.
 void end_unanswered_requests() {
-  pal_roots[0].AdapterState = adapter_failed;
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) fail_outstanding_drive_requests(drive);
 }
 

@@ -128,6 +128,25 @@ TEST_F(DeviceLayerTest, AStopEndsThoughASleepHasCutACommandOff) {
   }
 }
 
+// The command is still with its port, since the disk that came first took its time.
+TEST_F(DeviceLayerTest, AShutdownOutOfASleepEndsACommandToASilentDriveOnce) {
+  start();
+  for (const unsigned drive : {2, 3}) server.drive(drive).unplug();
+  ASSERT_TRUE(controller->wait_for_log("PALMGR_EVT hot removal D003")) << log_tail();
+  sleep_for(20s);
+  server.drive(2).delay(100ms);
+  server.drive(3).add_rule({.times = always, .action = rule_action::hold});
+  for (const unsigned drive : {2, 3}) {
+    server.drive(drive).plug();
+    sleep_for(100ms);
+  }
+  fall_asleep();
+  EXPECT_TRUE(controller->await(announce(shutdown)).good());
+  sleep_for(1min);
+  EXPECT_FALSE(controller->locked_up()) << log_tail();
+  controller->cut_power();
+}
+
 // What happens just before the first adapter stops.
 std::function<void()> as_adapters_stop;
 decltype(os_services::OS_timer_delete) delete_timer;
