@@ -84,14 +84,10 @@ bool takes_last_place(const preq_struct& request) {
 
 // The reset after a time-out ends everybody's commands, and a drive that only pauses may need
 // longer for it than a tool wants to wait. Tools that set no limit could have all places of a drive
-// that hangs: then nothing else gets there that could time out. But behind an erase it's normal
-// that a question has to wait.
+// that hangs, or erases itself for hours: then nothing else gets there that could time out.
 uint32_t timeout_of_tool(const preq_struct& request) {
   const bool is_endless = request.timeout_seconds == 0;
-  if (is_endless && is_question(request) && takes_last_place(request) &&
-      !drive_runs_long_host_command(request.actual_drive)) {
-    return long_timeout;
-  }
+  if (is_endless && is_question(request) && takes_last_place(request)) return long_timeout;
   return std::max(own_timeout(request), usual_timeout);
 }
 

@@ -478,16 +478,18 @@ TEST_F(NoQueuesTest, AWriteBehindToolsQuestionsToADiskThatHangs) {
   EXPECT_TRUE(controller->await(written).good());
 }
 
-TEST_F(NoQueuesTest, AQuestionBehindAnErase) {
-  disk& old = server.drive(1);
-  old.add_rule({.opcodes = {ata_erase}, .action = rule_action::hold});
+// The unit's first write there waits until all disks have the configuration.
+TEST_F(NoQueuesTest, AnotherUnitsWriteBehindAnEraseAndAQuestion) {
+  create({.members = {0}});
+  create({.members = {1}}, 1);
+  sleep_for(1min);
+  server.drive(1).add_rule({.opcodes = {ata_erase}, .action = rule_action::hold});
   const pending_reply erase = controller->begin(erase_disk(1)),
-                      asked = controller->begin(smart_data(1));
+                      asked = controller->begin(smart_data(1)),
+                      written = controller->begin(unit().write_command(0, buffer(pattern(0, 8))));
   sleep_for(2min);
-  EXPECT_EQ(controller->commands_in_flight(), 2u);
-  old.release();
-  controller->await(erase);
-  EXPECT_TRUE(controller->await(asked).good());
+  ASSERT_EQ(controller->commands_in_flight(), 0u);
+  EXPECT_TRUE(controller->await(written).good());
 }
 
 class RotatingDisksTest : public EveryWaitEndsTest {
