@@ -95,6 +95,17 @@ void release(logical_cfg& layout, uint32_t member) {
   }
 }
 
+// The other units that serve have gone on without the spare since it was released.
+void note_missed_writes(uint32_t spare, uint32_t member, uint32_t recalled_by) {
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (unit == recalled_by) continue;
+    for (logical_cfg* layout : {&ris_unit(unit), &ris_previous_unit(unit)}) {
+      auto& state = layout->drive_state[spare];
+      if (relies_on_substitute(*layout, member) && state == drive_good) state = drive_rebuilding;
+    }
+  }
+}
+
 bool rebuild_is_in_vain(const logical_cfg& layout, uint32_t member) {
   return !(layout.more_unit_flags & unit_exchanges_spares) &&
          layout.drive_state[member] == drive_rebuilding && predicts_failure(member) &&
@@ -132,6 +143,7 @@ uint32_t ris_recall_substitutes(uint32_t unit) {
     if (spare == member) continue;
     if (ris_drive_for(member) != spare) {
       global_spare_map[member] = static_cast<uint16_t>(spare);
+      note_missed_writes(spare, member, unit);
       recalled |= 1u << member;
     }
     layout.drive_state[spare] = drive_good;

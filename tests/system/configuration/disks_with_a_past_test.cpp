@@ -1179,6 +1179,29 @@ TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
   }
 }
 
+// They have a disk and a spare in common. While one of them has failed, that disk is replaced, so
+// that the others go on without the spare.
+TEST_F(DisksWithAPast, ASpareThatServesAFailedUnitAgainHasOldDataOfOthers) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {3}}, 1);
+  make(1, {.level = raid5, .members = {0, 1, 2}, .spares = {3}, .first_block = 4096}, 2);
+  make(2, {.level = raid1, .members = {0, 1}, .spares = {3}, .first_block = 8192}, 3);
+  server.drive(1).unplug();
+  sleep_for(60s);
+  for (const unsigned disk : {0, 2}) server.drive(disk).unplug();
+  sleep_for(30s);
+  server.drive(4).move_to(server.bay(1));
+  sleep_for(2min);
+  write(0, blocks, 9);
+  for (const unsigned disk : {0, 2}) server.drive(disk).plug();
+  sleep_for(3min);
+  ASSERT_TRUE(unit(1).accept_media().good()) << log_tail();
+  EXPECT_TRUE(holds(0, blocks, 9));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+  sleep_for(2min);
+  EXPECT_TRUE(holds(0, blocks, 9));
+}
+
 // The spare has replaced disk 0, and disks 1 and 2 fail with no write in between. Disk 2 is dead.
 TEST_F(DisksWithAPast, AUnitOnItsSpareCanBeAcceptedBesideTheMemberThatItReplaced) {
   for (const bool has_new_disk : {false, true}) {
