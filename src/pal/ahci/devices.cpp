@@ -11,6 +11,7 @@
 #include "src/pal/devices/descriptor.h"
 #include "src/pal/devices/phys.h"
 #include "src/pal/event_task.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/tasks/runtime/task_table.h"
 
 using namespace hba;
@@ -241,7 +242,8 @@ bool has_failed_device(AhciPort& port) {
     handle = port.stack_handle;
   }
   const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
-  return device < MAX_BMIC_DRIVES &&
+  // One that is left as it is would be rebuilt if it counted as plugged in again.
+  return device < MAX_BMIC_DRIVES && !ris_drive_is_kept(device) &&
          (device_is(device, DevState::FAILED) || (link_lost && dst_running[device]));
 }
 

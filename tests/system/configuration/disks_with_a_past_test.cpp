@@ -346,6 +346,10 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStal
       start_with({{0, 0}, {1, 1}});
     }
     sleep_for(60s);
+    server.drive(1).unplug();  // a bad contact
+    sleep_for(300ms);
+    server.drive(1).plug();
+    sleep_for(60s);
     EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 2));
     start_with({{1, 1}});
     EXPECT_TRUE(holds(0, blocks, 2));
@@ -2570,6 +2574,7 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   EXPECT_TRUE(logged("To have it rebuilt, pull it and insert it again"));
   sleep_for(60s);
   ASSERT_TRUE(controller->await(announce(sleep)).good());
+  server.ahci().front()->power_cycle();
   resume();
   sleep_for(60s);
   EXPECT_EQ(unit().state(), unit_state::degraded);
