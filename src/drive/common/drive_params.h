@@ -233,7 +233,7 @@ struct drive_params_entry {
   uint8_t threshold_temp;
   uint32_t last_overheated_check_time;
 
-  uint8_t init_failure_reason;
+  interlocked<uint8_t> init_failure_reason;
   uint16_t supported_log_page_flags;  // drive_log_page_flag
   uint8_t smart_supported;            // drive_smart_flag
   uint8_t predictive_failure_logged;

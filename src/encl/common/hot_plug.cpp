@@ -341,7 +341,7 @@ void encl_report_missing_phy_link(uint32_t index, uint32_t drive, uint32_t bay) 
   debug_printf(0, "Found missing PHY link for D%03u at [%02u]%.8s:%02u:%02u\n", drive, index,
                box.connector_name, box.box_on_port, bay);
   drive_params[drive].drive_installed = 1;
-  uint8_t& reason = drive_params[drive].init_failure_reason;
+  auto& reason = drive_params[drive].init_failure_reason;
   if (!reason) {
     fail_device(drive, nullptr, failure_missing_phy_link);
   } else if (reason != failure_missing_phy_link) {
