@@ -243,8 +243,9 @@ bool has_failed_device(AhciPort& port) {
   }
   const uint32_t device = PAL_API_DevHandleToIndex(handle, port.state->adapter->RootIndex);
   // One that is left as it is would be rebuilt if it counted as plugged in again.
-  return device < MAX_BMIC_DRIVES && !ris_drive_is_kept(device) &&
-         (device_is(device, DevState::FAILED) || (link_lost && dst_running[device]));
+  return device < MAX_BMIC_DRIVES &&
+         (device_is(device, DevState::FAILED) || (link_lost && dst_running[device])) &&
+         !ris_drive_is_kept(device);
 }
 
 // A device is there and ready, but the stack has no handle for it. Starts the port to find out.
