@@ -94,9 +94,10 @@ void forget_rebuild_of_unit(uint32_t unit) {
 }
 
 void evaluate_unit_without_checks(uint32_t unit, host_paths paths) {
-  ris_state_checks_enabled = 0;
+  const uint64_t bit = uint64_t{1} << unit;
+  ris_state_checks_enabled &= ~bit;
   ris_evaluate_unit(unit, paths);
-  ris_state_checks_enabled = 1;
+  ris_state_checks_enabled |= bit;
   if (ris_unit(unit).volume_state == volume_NEEDS_REBUILD) rebuild_needed = 1;
 }
 

@@ -49,7 +49,7 @@ uint32_t abnormal_volume_state_bitmap;
 uint8_t ris_load_status;
 uint16_t ris_load_status_ext;
 uint8_t ris_load_flags;
-uint8_t ris_state_checks_enabled;
+uint64_t ris_state_checks_enabled;
 uint64_t remerged_unit_map;
 
 namespace {
@@ -397,7 +397,8 @@ void load_config() {
   if (global_ris || IoPathVars.connectors_all_hba) return;
   config_load load = {allocate_ris_data_for_all_drives()};
   clear_abnormal_volume_state();
-  ris_state_checks_enabled = 1;  // also for a drive that fails while its copies are repaired
+  // Also for a drive that fails while its copies are repaired.
+  ris_state_checks_enabled = ~uint64_t{0};
   if (choose_image(load)) put_into_service(load);
   release_copies(load.drives);
   __mem_free(LPRAM, load.drives.data());

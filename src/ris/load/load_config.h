@@ -54,8 +54,8 @@ extern uint8_t ris_load_flags;
 // The host has changed the configuration: ris_load_status and ris_load_flags are history.
 void clear_ris_load_status();
 
-// While it is clear, a loss of data does not fail a unit.
-extern uint8_t ris_state_checks_enabled;
+// A bit per unit. While it is clear, a loss of data does not fail the unit.
+extern uint64_t ris_state_checks_enabled;
 
 // Units whose record came back from a branched configuration: what the cache kept of them is stale.
 extern uint64_t remerged_unit_map;

@@ -136,7 +136,7 @@ void store_state(uint32_t unit, verdict judged) {
   } else if (map_has(global_ris->ctlr.cache.cache_failure_map, unit) ||
              map_has(global_ris->array.expand_failure_map, unit)) {
     ris_set_volume_state(unit, volume_FAILED);
-  } else if (ris_state_checks_enabled && (judged.data_lost || media_exchanged)) {
+  } else if (has_bit(ris_state_checks_enabled, unit) && (judged.data_lost || media_exchanged)) {
     fail_for_lost_data(unit, judged.state);
   } else if (has_bit(cache_units_with_withheld_data(), unit)) {
     ris_set_volume_state(unit, volume_NOT_AVAILABLE);
@@ -183,7 +183,7 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
     ris_update_spare_status(any_unit);
     store_state(unit, with_old_layout(unit, judged, old));
   } else {
-    const bool lost = ris_state_checks_enabled && judged.data_lost;
+    const bool lost = has_bit(ris_state_checks_enabled, unit) && judged.data_lost;
     layout.volume_state = lost ? uint8_t{volume_FAILED} : judged.state;
   }
 

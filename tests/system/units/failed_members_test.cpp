@@ -625,6 +625,31 @@ TEST_F(DriveFailureTest, AStripeDoesNotMindTheNewSpareOfTheMirrorBesideIt) {
   EXPECT_TRUE(unit(1).accept_media().good()) << "it needn't wait for the mirror\n" << log_tail();
 }
 
+TEST_F(DriveFailureTest, AnAcceptIsForOneUnitThoughOthersShareItsDisksAndSpare) {
+  for (const uint8_t number : {0, 1}) {
+    create({.level = raid_level::raid5,
+            .members = {0, 1, 2},
+            .spares = {3},
+            .blocks = 1024,
+            .first_block = number * 1024u},
+           number);
+  }
+  controller->cli("set drive_cfg_flags 0x80");
+  server.drive(2).unplug();
+  sleep_for(1min);
+  server.drive(0).unplug();
+  server.drive(1).unplug();
+  sleep_for(20s);
+  server.drive(0).replace();
+  server.drive(1).plug();
+  server.drive(2).set_health({.failing = true});
+  server.drive(2).plug();
+  sleep_for(1min);
+  ASSERT_TRUE(unit(0).accept_media().good()) << log_tail();
+  sleep_for(10s);
+  EXPECT_EQ(unit(1).state(), unit_state::failed) << log_tail();
+}
+
 // Drive 0 of a stripe without redundancy is being copied to drive 3, in the small steps of
 // solid-state disks.
 class MovingMemberTest : public DriveFailureTest {

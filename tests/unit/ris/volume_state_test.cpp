@@ -16,7 +16,7 @@ class VolumeStateTest : public PoolTest {
     init_event_notifier();
     drive_init();
     raid_methods_init();
-    ris_state_checks_enabled = 1;
+    ris_state_checks_enabled = ~uint64_t{0};
   }
 };
 
