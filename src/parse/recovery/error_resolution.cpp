@@ -54,8 +54,10 @@ next_step settle(preq_struct& request) {
 }
 
 next_step give_drive_up(preq_struct& request, failure_reason reason) {
+  const uint32_t drive = request.actual_drive;
   request.driver_status = FATAL_ERROR;
-  fail_device(request.actual_drive, &request, reason);
+  // Once it has been pulled, its successor may be in the middle of its set-up.
+  if (drive_params[drive].drive_present) fail_device(drive, &request, reason);
   return next_step::stop;
 }
 

@@ -223,6 +223,9 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   if (change != unit_change::new_layout && !may_have_this_size(unit, params)) return false;
   if (global_ris && !fits_beside_other_units(unit, params, change)) return false;
   if (change == unit_change::parameters && !keeps_spares_with_data(unit, params)) return false;
+  if (change == unit_change::parameters && expand_unit_is_queued(unit)) {
+    return refused("set_cfg: U%02u can't be changed until its data has moved\n", unit);
+  }
   expand_end(unit, expand_ended_by_config_change);
   if (!update_ris(unit, buffer, params, change)) return false;
 

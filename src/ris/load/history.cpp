@@ -412,10 +412,8 @@ bool was_left_by_failed_unit(const ris_metadata& copy, const drive_ris_data& rec
                              uint32_t drive) {
   return any_unit_of(*record.ris, [&](const logical_cfg& unit) {
     const logical_cfg* const now = find_unit(copy, unit);
-    if (!now || !has_part_of(unit, record)) return false;
-    const uint32_t members = member_bitmap(*now);
-    const bool serves = now->volume_state != volume_FAILED && members & present_drives();
-    return !serves && unit.drive_state[record.bmic_index] == drive_good && !has_bit(members, drive);
+    return has_part_of(unit, record) && unit.drive_state[record.bmic_index] == drive_good && now &&
+           now->volume_state == volume_FAILED && !has_bit(member_bitmap(*now), drive);
   });
 }
 

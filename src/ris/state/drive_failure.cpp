@@ -203,6 +203,7 @@ bool can_be_examined(uint32_t drive) {
   // The entry of a member that was missing at the start has a type, too, but no path.
   return is_drive && device.PathsPresent && !(device.DevState & DevState::blocked) &&
          !is_among(quiet_reasons, reason) && !is_among(replacement_reasons, reason) &&
+         reason != failure_wrong_replacement &&  // it is left as it is
          !in_switch_mode() && task_may_wait_for_drives();
 }
 

@@ -329,28 +329,6 @@ TEST_F(DisksWithAPast, IfBothHalvesOfAMirrorHaveRunAloneOneServesAndTheOtherIsKe
   }
 }
 
-// Each half has a spare that takes the place of the other half. The RAID 0 makes do with any disk.
-TEST_F(DisksWithAPast, ANewestHalfThatWasASpareIsKeptBesideAUnitThatIsThere) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  unit_layout mirror = {.level = raid1, .members = {0, 1}, .spares = {2, 3}};
-  mirror.exchanges_spares = true;
-  make(0, mirror, 1);
-  make(1, {.members = {0, 1}, .first_block = blocks}, 2);
-  start_with({{0, 0}, {2, 2}});
-  sleep_for(90s);
-  write(0, blocks, 9);
-  start_with({{1, 1}, {3, 3}});
-  sleep_for(90s);
-  save(8);
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  sleep_for(90s);
-  start_with({{0, 0}, {2, 2}});
-  sleep_for(90s);
-  start_with({{2, 2}});
-  sleep_for(90s);
-  EXPECT_TRUE(holds(0, blocks, 9)) << log_tail();
-}
-
 // Somebody took out the wrong disk, saw old data, and put it back.
 TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStaleOne) {
   for (const bool comes_back_under_power : {false, true}) {

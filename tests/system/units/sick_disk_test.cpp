@@ -453,4 +453,40 @@ TEST_P(SickDiskTest, NeitherAMissingMemberNorABadBlockPutsACommandOff) {
   server.kernel().join_spawned();
 }
 
+// Its threads lose the processor for a few tenths of a second now and then.
+class BusyMachineTest : public UnitTest, public testing::WithParamInterface<uint64_t> {
+ protected:
+  BusyMachineTest()
+      : UnitTest(server_with_disks(3, 4096, {},
+                                   {.machine = {.seed = GetParam(), .longest_stall = 800ms}})) {
+    start();
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Seeds, BusyMachineTest, testing::Range<uint64_t>(1, 9));
+
+TEST_P(BusyMachineTest, ANewDiskIsNotBlamedForTheTimeOutOfTheOldOne) {
+  create({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
+  write(0, 64);
+  sleep_for(60s);
+  server.drive(1).hang();
+  bool over = false;
+  const auto keep_busy = [&](bool writes) {
+    server.kernel().spawn("host", [&, writes] {
+      std::vector<uint8_t> data(8 * 512);
+      for (uint64_t at = 0; !over; at = (at + 8) % 4096) {
+        writes ? unit().write(at, data) : unit().read(at, data);
+        sleep_for(30ms);
+      }
+    });
+  };
+  keep_busy(true), keep_busy(false);
+  sleep_for(57s);
+  server.drive(1).wake();
+  server.drive(1).replace();
+  sleep_for(60s);
+  EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+  over = true;
+  server.kernel().join_spawned();
+}
+
 }  // namespace

@@ -93,7 +93,10 @@ TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFai
   EXPECT_EQ(ability(), expected);
   EXPECT_EQ(unit().state(), needs_expand) << log_tail();
   ASSERT_TRUE(load.run(*controller, 100));
-  EXPECT_TRUE(load.verify(*controller));
+  unit_layout with_spare = *unit().layout();
+  with_spare.spares = {4};
+  EXPECT_FALSE(unit().create(with_spare).good());
+  EXPECT_TRUE(load.verify(*controller)) << "the record has the new layout already";
   EXPECT_THAT(controller->cli("show bkgnd"), HasSubstr("expand_disable_code     = 0x10"));
 
   stop();

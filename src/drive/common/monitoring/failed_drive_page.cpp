@@ -12,7 +12,6 @@
 #include "src/drive/common/monitoring/host_records.h"
 #include "src/drive/common/reserved_area.h"
 #include "src/drive/common/self_test.h"
-#include "src/drive/common/write_cache.h"
 #include "src/encl/common/boxes.h"
 #include "src/hw/board/board.h"
 #include "src/ris/image/reserved_area.h"
@@ -156,8 +155,6 @@ uint32_t save_failed_drive_acl(uint32_t drive, uint8_t reason) {
   failed_drive_log_page(drive, reason);
   wrap_page(buffer);
   const uint32_t status = send_page(drive, buffer);
-  // A drive whose cache may have lost a write counts as replaced, and would be rebuilt.
-  if (!command_failed(status)) drive_synchronize_cache(drive);
   log_pass_fail(command_failed(status), "saving failed drive ACL to D%03u\n", drive);
   return status;
 }
