@@ -93,9 +93,9 @@ TEST_F(WithoutCacheMemoryTest, AQueuedUnitStaysInItsOldLayoutAndAHalfMovedOneFai
   EXPECT_EQ(ability(), expected);
   EXPECT_EQ(unit().state(), needs_expand) << log_tail();
   ASSERT_TRUE(load.run(*controller, 100));
-  unit_layout with_spare = *unit().layout();
-  with_spare.spares = {4};
-  EXPECT_FALSE(unit().create(with_spare).good());
+  unit_layout uncached = *unit().layout();
+  uncached.cached = false;
+  EXPECT_FALSE(unit().create(uncached).good());
   EXPECT_TRUE(load.verify(*controller)) << "the record has the new layout already";
   EXPECT_THAT(controller->cli("show bkgnd"), HasSubstr("expand_disable_code     = 0x10"));
 
