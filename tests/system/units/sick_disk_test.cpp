@@ -489,4 +489,30 @@ TEST_P(BusyMachineTest, ANewDiskIsNotBlamedForTheTimeOutOfTheOldOne) {
   server.kernel().join_spawned();
 }
 
+TEST_P(BusyMachineTest, ANewDiskIsTakenInThoughTheOldOneIsStillTakingItsRecord) {
+  create({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  bool over = false;
+  server.kernel().spawn("host", [&] {
+    for (uint64_t at = 0; !over; at = (at + 8) % 4096, sleep_for(20ms))
+      unit().write(at, pattern(at, 8));
+  });
+  disk& ailing = server.drive(1);
+  for (unsigned exchanges = 0; exchanges < 6; exchanges++) {
+    wait_for(unit_state::ok);
+    ailing.add_rule({.times = always});
+    ailing.delay(1s);
+    wait_for(unit_state::degraded);
+    sleep_for(exchanges * 500ms);
+    ailing.clear_rules();
+    ailing.delay(0s);
+    ailing.replace();
+    ailing.unplug();
+    ailing.plug(1s);
+    sleep_for(25s);
+  }
+  wait_for(unit_state::ok);
+  over = true;
+  server.kernel().join_spawned();
+}
+
 }  // namespace

@@ -76,10 +76,13 @@ void save_failed_drive_acl_data_and_run_dst(uint32_t drive, uint8_t reason) {
   if (dst_running[drive] || has_bit(being_examined, drive)) return;
 
   being_examined |= 1u << drive;
-  dst_running[drive] = !command_failed(save_failed_drive_acl(drive, reason)) &&
+  // Meanwhile a new one may come in its place.
+  const uint32_t arrival = pal_device(drive).UpdateCntr;
+  const auto is_there = [=] { return pal_device(drive).UpdateCntr == arrival; };
+  dst_running[drive] = !command_failed(save_failed_drive_acl(drive, reason)) && is_there() &&
                        drive_params[drive].supported_log_page_flags & log_page_self_test_results &&
-                       reason != failure_debug_command && start_self_test(drive);
-  if (!dst_running[drive]) drive_set_failed_state(drive, *get_thread_logical());
+                       reason != failure_debug_command && start_self_test(drive) && is_there();
+  if (!dst_running[drive] && is_there()) drive_set_failed_state(drive, *get_thread_logical());
   being_examined &= ~(1u << drive);
 }
 
