@@ -105,14 +105,10 @@ time_out_cause read_pieces(preq_struct& request) {
   const uint32_t longest = longest_read_of(request);
   const uint32_t size = drive_block_size(drive), most = recovery_work_sectors * block_size / size;
   const block_run asked = blocks_of(request);
-  // Whoever recovers block by block comes back for the rest of the sector. Unless that is listed,
-  // the drive would try as long for each.
-  const bool is_part = is_request_of_recovery(request) && asked.count == 1 &&
-                       physical_block_of(drive, asked.first).count > 1;
   const uint32_t began = OS_time_get();
   uint32_t pieces = 0;
   for (uint64_t block = asked.first, end; block < asked.end(); block = end, pieces++) {
-    if (!is_part && !time_is_left_for(request)) {
+    if (!time_is_left_for(request)) {
       const uint32_t taken = OS_time_get() - began;
       // More than half of the shorter limit, and about half a second for each piece.
       const bool is_slow =

@@ -762,15 +762,6 @@ TEST_F(DesktopDiskTest, GetsItsTimeForWhatItsNeighbourInTheRowHasLost) {
   server.drive(0).clear_rules();
 }
 
-// A disk that was rebuilt has lost blocks where another one had a scratch.
-TEST_F(DesktopDiskTest, IsNotAskedForEachBlockOfASectorOnceARecoveryHasTakenItsTime) {
-  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
-  ASSERT_EQ(server.drive(0).dump({0}), pattern(0, 1));
-  server.drive(1).make_unreadable({64}, 5 * in_sector);
-  server.drive(2).make_unreadable({64}, 3 * in_sector);
-  EXPECT_LT(time_of(unit().write_command(56, buffer(pattern(56, 64, 2)))), 6min);
-}
-
 // They obey no reset before they have ended their tries.
 class ObstinateDisksTest : public BadSectorTest {
  protected:
