@@ -258,7 +258,7 @@ struct repair {
   bool write_back_and_verify() const {
     if (command_failed(run(drive_write_command(drive, block, buffer, block_size)))) {
       // A unit rather keeps a bad block than lose one of its last drives.
-      if (!removal_loses_data(drive)) {
+      if (drive_params[drive].drive_present && !removal_loses_data(drive)) {
         fail_device(drive, request.physical, failure_media_error_repair);
       }
       return false;

@@ -337,6 +337,7 @@ repair_result write_bad_listed_sectors(const preq_struct& failed, uint64_t bad_b
   const bool obtained = !command_failed(status);
   const bool was_damaged = media_error_is_damage(drive, bad_block);  // the write clears that
   for (uint32_t attempt = 0; obtained && attempt < rewrite_attempts; attempt++) {
+    if (!drive_params[drive].drive_present) break;  // the next drive there may have other data
     status =
         internal_command_retry(drive_write_command(drive, run.first, recovery().regeneration_buffer,
                                                    run.count * drive_block_size(drive)),
