@@ -33,6 +33,16 @@ class DisksWithAPast : public ConfigTest {
     }
     server.drive(0).plug();
   }
+  // Disk 0, alone. Disk 1 has the newest data, and is out.
+  void run_stale_half_of_mirror() {
+    start_with({{0, 0}, {1, 1}});
+    make(0, {.level = raid1, .members = {0, 1}}, 1);
+    server.drive(0).unplug();
+    sleep_for(20s);
+    write(0, blocks, 2);
+    start_with({{0, 0}});
+    sleep_for(20s);
+  }
   // The disk is a spare there, stands in for a member, and is released again.
   void help_out_in_another_server(unsigned disk) {
     start_with({{3, 3}, {4, 4}});
@@ -333,13 +343,7 @@ TEST_F(DisksWithAPast, IfBothHalvesOfAMirrorHaveRunAloneOneServesAndTheOtherIsKe
 TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsNotOverwrittenAfterALookAtTheStaleOne) {
   for (const bool comes_back_under_power : {false, true}) {
     SCOPED_TRACE(comes_back_under_power);
-    start_with({{0, 0}, {1, 1}});
-    make(0, {.level = raid1, .members = {0, 1}}, 1);
-    server.drive(0).unplug();
-    sleep_for(20s);
-    write(0, blocks, 2);
-    start_with({{0, 0}});
-    sleep_for(20s);
+    run_stale_half_of_mirror();
     if (comes_back_under_power) {
       server.drive(1).move_to(server.bay(1), 0s);
     } else {
@@ -363,13 +367,7 @@ class StubbornDisksWithAPast : public DisksWithAPast {
 };
 
 TEST_F(StubbornDisksWithAPast, ADiskThatIsLeftAsItIsSleepsWithNothingInItsCache) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  server.drive(0).unplug();
-  sleep_for(20s);
-  write(0, blocks, 2);
-  start_with({{0, 0}});
-  sleep_for(20s);
+  run_stale_half_of_mirror();
   start_with({{0, 0}, {1, 1}});
   sleep_for(60s);
   ASSERT_TRUE(controller->await(announce(sleep)).good());
