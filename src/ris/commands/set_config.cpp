@@ -12,6 +12,7 @@
 #include "src/cli/diagnostics/data_retention.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
+#include "src/drive/common/drive_params.h"
 #include "src/drive/common/write_cache.h"
 #include "src/hw/board/board.h"
 #include "src/hw/oob_msg/health_log.h"
@@ -28,6 +29,7 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/load/kept_drives.h"
 #include "src/ris/load/late_disks.h"
+#include "src/ris/load/replacement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
 #include "src/ris/state/data_holders.h"
@@ -146,6 +148,17 @@ bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
   return true;
 }
 
+// If a spare has taken the place of such a drive since the request was made, the unit would be laid
+// out anew over its data.
+bool may_move_to_members_of(const logical_cfg& other, uint32_t unit, uint32_t members) {
+  const logical_cfg& cfg = ris_unit(unit);
+  const uint32_t shared = members & member_bitmap(other) & ~member_bitmap(cfg);
+  return cfg.volume_state == volume_UNUSED || !(cfg.more_unit_flags & unit_exchanges_spares) ||
+         !shared ||
+         refused("set_cfg: U%02u must be deleted before it can move to D%03u\n", unit,
+                 std::countr_zero(shared));
+}
+
 // Such a disk sits in another bay than its own, and looks unused there.
 bool takes_no_awaited_disk(uint32_t new_drives) {
   for (const uint32_t drive : set_bits(new_drives)) {
@@ -171,6 +184,10 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
         !takes_no_substitute_of(ris_unit(other), params.members)) {
       return false;
     }
+    if (change == unit_change::new_layout &&
+        !may_move_to_members_of(ris_unit(other), unit, params.members)) {
+      return false;
+    }
     if (!claims_no_drive_of(ris_unit(other), params.members & ~own, params.spares & ~own)) {
       return false;
     }
@@ -179,12 +196,16 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
   return takes_no_awaited_disk((params.members | params.spares) & ~own);
 }
 
-// Only members that are there have shown that they have room.
+// The request may name other drives than the members: those that a spare has replaced.
 bool may_have_this_size(uint32_t unit, const set_cfg_params& params) {
   const logical_cfg& cfg = ris_unit(unit);
+  const uint64_t needed = params.first_block + params.blocks_per_drive + member_reserve_blocks;
+  const auto has_room = [needed](uint32_t member) {
+    return set_cfg_knows_drive(member) && drive_params[member].blocks >= needed;
+  };
   return params.volume_blocks <= cfg.blocks_on_volume ||
-         std::ranges::all_of(cfg.members(), set_cfg_knows_drive) ||
-         refused("set_cfg: U%02u can't grow while a member is missing\n", unit);
+         std::ranges::all_of(cfg.members(), has_room) ||
+         refused("set_cfg: U%02u can't grow while a member is missing or too small\n", unit);
 }
 
 bool state_allows_change(uint32_t unit) {

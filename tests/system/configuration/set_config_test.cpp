@@ -350,6 +350,30 @@ TEST_F(ConfigTest, AUnitKeepsItsDataWhenANeighbourStillHasTheDiskThatItsSpareRep
     EXPECT_EQ(unit().layout()->members, (drive_set{0, 3, 2}));
     EXPECT_TRUE(holds(0, 1024));
   }
+  write(0, 1024, 2);
+  server.drive(1).plug();
+  sleep_for(60s);
+  EXPECT_EQ(unit().create(layout).asc(), 0x26);
+  EXPECT_EQ(unit().layout()->members, (drive_set{0, 3, 2}));
+  EXPECT_TRUE(holds(0, 1024, 2));
+}
+
+TEST_F(ConfigTest, AUnitGrowsOnlyAsFarAsItsOwnMembersReach) {
+  const disk_options larger = {.size = (65536 + reserved_blocks) * unit_block_size};
+  start();
+  server.drive(1).replace(larger);
+  sleep_for(20s);
+  const unit_layout first = {.level = raid_level::raid1, .members = {0, 1}};
+  unit_layout with_spare = first;
+  with_spare.spares = {3};
+  with_spare.exchanges_spares = true;
+  create(with_spare);
+  server.drive(0).unplug();
+  ASSERT_TRUE(controller->wait_for_log("Ending rebuild U00 D003"));
+  server.drive(0).replace(larger);
+  sleep_for(20s);
+  // Both disks that it names are larger than the spare that has become a member.
+  EXPECT_EQ(unit().create(first).asc(), 0x26);
 }
 
 // The missing disk may be the smallest one.
