@@ -388,10 +388,13 @@ void BadDay::switch_off() {
   for (const unsigned disk : plugged()) wake(disk);
 }
 
+// A spare that has done its work may still have the newest data. But no start takes them from it.
 void BadDay::start_again() {
   for (owned_array& array : arrays_) {
-    array.may_have_old_data = array.level == raid_level::raid1 &&
-                              (array.serves_old_data || !can_be_had(array, plugged()));
+    drive_set disks(array.up_to_date.begin(), array.up_to_date.end());
+    std::erase_if(disks, [this](unsigned disk) { return bay_of_[disk] == nowhere; });
+    array.may_have_old_data =
+        array.level == raid_level::raid1 && (array.serves_old_data || !can_be_had(array, disks));
   }
   begin_life();
 }
