@@ -282,7 +282,8 @@ void bring_image_up_to_date(config_load& load) {
   take_over_controller_settings();
   for (const uint32_t unit : existing_units()) finish_unit(load, unit);
   global_ris->array.bmic_index_of_missing_drive = 0;
-  if (load.ris_update_needed) ris_update_device_record(all_ris_devices);
+  // Another disk may have been tried in a drive's place before it was back.
+  ris_update_device_record(all_ris_devices);
   for (const uint32_t unit : existing_units()) {
     if (state_serves_data(ris_unit(unit).volume_state)) ris_note_data_holders(unit);
   }

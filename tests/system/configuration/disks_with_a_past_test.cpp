@@ -2240,6 +2240,26 @@ TEST_F(DisksWithAPast, ADiskThatWasExchangedDoesNotReturnAsItsSuccessor) {
   expect_to_keep(9);
 }
 
+// It is tried in the place of disk 2, which is a spare since, and the member of bay 4 later.
+TEST_F(DisksWithAPast, ADiskThatWasTriedElsewhereDoesNotBringItsOldDataBack) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid1, .members = {1, 5}, .spares = {0}, .exchanges_spares = true}, 1);
+  make(1, {.level = raid1, .members = {2, 4}, .spares = {3}, .exchanges_spares = true}, 2);
+  server.drive(1).unplug();
+  sleep_for(20s);
+  for (const unsigned disk : {5, 2}) server.drive(disk).unplug();
+  sleep_for(3s);
+  server.drive(1).move_to(server.bay(2));
+  sleep_for(30s);
+  start_with({{0, 0}, {2, 2}, {3, 3}, {4, 4}});
+  server.drive(4).unplug();
+  sleep_for(30s);
+  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 4}, {2, 2}, {3, 3}});
+  sleep_for(30s);
+  expect_to_keep(9);
+}
+
 TEST_F(DisksWithAPast, AFormerMemberIsRebuiltLikeAnyOtherDisk) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
