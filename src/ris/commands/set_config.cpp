@@ -148,17 +148,6 @@ bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
   return true;
 }
 
-// If a spare has taken the place of such a drive since the request was made, the unit would be laid
-// out anew over its data.
-bool may_move_to_members_of(const logical_cfg& other, uint32_t unit, uint32_t members) {
-  const logical_cfg& cfg = ris_unit(unit);
-  const uint32_t shared = members & member_bitmap(other) & ~member_bitmap(cfg);
-  return cfg.volume_state == volume_UNUSED || !(cfg.more_unit_flags & unit_exchanges_spares) ||
-         !shared ||
-         refused("set_cfg: U%02u must be deleted before it can move to D%03u\n", unit,
-                 std::countr_zero(shared));
-}
-
 // Such a disk sits in another bay than its own, and looks unused there.
 bool takes_no_awaited_disk(uint32_t new_drives) {
   for (const uint32_t drive : set_bits(new_drives)) {
@@ -182,10 +171,6 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
     }
     if (change != unit_change::parameters &&
         !takes_no_substitute_of(ris_unit(other), params.members)) {
-      return false;
-    }
-    if (change == unit_change::new_layout &&
-        !may_move_to_members_of(ris_unit(other), unit, params.members)) {
       return false;
     }
     if (!claims_no_drive_of(ris_unit(other), params.members & ~own, params.spares & ~own)) {
@@ -239,6 +224,9 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   const bool transforms = command == transform_unit_command;
   const unit_change change =
       transforms ? unit_change::transformation : classify_unit_change(unit, buffer, params);
+  if (change == unit_change::unclear) {
+    return refused("set_cfg: U%02u must be deleted before it can move to these drives\n", unit);
+  }
   if (global_ris && !state_allows_change(unit)) return false;
   if (transforms && !set_cfg_check_transform(unit, params)) return false;
   if (change != unit_change::new_layout && !may_have_this_size(unit, params)) return false;

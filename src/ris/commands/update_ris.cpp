@@ -374,14 +374,25 @@ bool same_geometry(const logical_cfg& cfg, const config_buffer& buffer,
 }
 
 // A request may name a member by the drive that stands in for it. If it was made before a spare
-// became the member, it still has that one as a spare, or names the drive that was replaced. Spares
-// that stand in count among the replaced ones, too.
+// became the member, it names the drive that was replaced. Spares that stand in count among the
+// replaced ones, too.
 bool same_members(const logical_cfg& cfg, const set_cfg_params& params) {
   const uint32_t unnamed = drives_where(member_bitmap(cfg), [&params](uint32_t member) {
     return !has_bit(params.members, member) && !has_bit(params.members, ris_drive_for(member));
   });
   const uint32_t replaced = params.members & replaced_members(cfg) & ~member_bitmap(cfg);
-  return !(unnamed & ~params.spares) || std::popcount(unnamed) <= std::popcount(replaced);
+  return std::popcount(unnamed) <= std::popcount(replaced);
+}
+
+// Such a request, too, may have been made before a spare became the member: it still has that one
+// as a spare, or names a drive that only another unit has now.
+bool may_name_former_members(uint32_t unit, const set_cfg_params& params) {
+  uint32_t neighbours_members = 0;
+  for (const uint32_t other : existing_units()) {
+    if (other != unit) neighbours_members |= member_bitmap(ris_unit(other));
+  }
+  const uint32_t members = member_bitmap(ris_unit(unit));
+  return params.spares & members || params.members & ~members & neighbours_members;
 }
 
 }  // namespace
@@ -390,10 +401,12 @@ unit_change classify_unit_change(uint32_t unit, const config_buffer& buffer,
                                  const set_cfg_params& params) {
   if (!global_ris) return unit_change::new_layout;
   const logical_cfg& cfg = ris_unit(unit);
-  const bool data_stays = cfg.volume_state != volume_UNUSED &&
-                          params.volume_blocks >= cfg.blocks_on_volume &&
-                          same_geometry(cfg, buffer, params) && same_members(cfg, params);
-  return data_stays ? unit_change::parameters : unit_change::new_layout;
+  const bool same_layout = cfg.volume_state != volume_UNUSED &&
+                           params.volume_blocks >= cfg.blocks_on_volume &&
+                           same_geometry(cfg, buffer, params);
+  if (!same_layout) return unit_change::new_layout;
+  if (same_members(cfg, params)) return unit_change::parameters;
+  return may_name_former_members(unit, params) ? unit_change::unclear : unit_change::new_layout;
 }
 
 bool update_ris(uint32_t unit, const config_buffer& buffer, const set_cfg_params& params,

@@ -10,6 +10,7 @@ enum class unit_change : uint8_t {
   parameters,      // the data stays where it is; the unit may grow
   new_layout,      // a new unit, even if there was one of that number
   transformation,  // the data is going to be moved
+  unclear,         // a new unit, or the old one by members that a spare has replaced
 };
 // Of a request that is no transformation.
 unit_change classify_unit_change(uint32_t unit, const config_buffer& buffer,

@@ -376,6 +376,21 @@ TEST_F(ConfigTest, AUnitGrowsOnlyAsFarAsItsOwnMembersReach) {
   EXPECT_EQ(unit().create(first).asc(), 0x26);
 }
 
+// The first request might be an old one, from before disk 0, a spare, took the place of disk 3.
+TEST_F(ConfigTest, AUnitMovesToOtherDisksOrSaysThatItDoesNot) {
+  start();
+  const unit_layout first = {.level = raid_level::raid5, .members = {0, 1, 2}, .blocks = 1024};
+  create(first);
+  unit_layout moved = first;
+  moved.members = {1, 2, 3};
+  moved.spares = {0};
+  EXPECT_EQ(unit().create(moved).asc(), 0x26);
+  EXPECT_EQ(unit().layout()->members, first.members);
+  moved.spares = {};
+  create(moved);
+  EXPECT_EQ(unit().layout()->members, moved.members);
+}
+
 // The missing disk may be the smallest one.
 TEST_F(ConfigTest, AUnitGrowsOnceAMembersNewDiskIsSetUp) {
   start();
