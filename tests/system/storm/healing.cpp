@@ -320,7 +320,8 @@ void StormRun::scan(uint32_t passes) {
   for (const disk_array* array : scanned) {
     const unit_model& unit = array->unit;
     const auto done = [&] { return scan_report_of(unit).passes >= before[unit.number] + passes; };
-    require(soon(20min, done, 250ms), unit.name() + " isn't scanned");
+    // One under way may have met a row that was still lost, and rests for three times its length.
+    require(soon(1h, done, 250ms), unit.name() + " isn't scanned");
   }
   controller->cli("set continuous_scan 0");
   flush();
