@@ -225,7 +225,7 @@ bool set_cfg_apply(uint8_t command, uint32_t unit, config_buffer& buffer) {
   const unit_change change =
       transforms ? unit_change::transformation : classify_unit_change(unit, buffer, params);
   if (change == unit_change::unclear) {
-    return refused("set_cfg: U%02u must be deleted before it can move to these drives\n", unit);
+    return refused("set_cfg: U%02u has other members now; delete it first to move it\n", unit);
   }
   if (global_ris && !state_allows_change(unit)) return false;
   if (transforms && !set_cfg_check_transform(unit, params)) return false;
