@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "src/base/set_bits.h"
 #include "src/bkgnd/transformation.h"
@@ -140,7 +141,7 @@ void put_substitute_in_service(const branch& from, const logical_cfg& theirs, ui
   global_spare_map[member] = spare;
   ours.drive_state[spare] = theirs.drive_state[old_spare].number();
   global_ris->array.global_drive_state[spare] = from.copy.array.global_drive_state[old_spare];
-  if (map_has(ours.spare_assignment_map, old_spare)) {
+  if (!map_has(ours.spare_assignment_map, spare) && map_has(ours.spare_assignment_map, old_spare)) {
     map_remove(ours.spare_assignment_map, old_spare);
     map_add(ours.spare_assignment_map, spare);
   }
@@ -271,6 +272,8 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
       return unit;
     }
   }
+  // Only the image has followed a spare that was moved since.
+  const bool keeps_spares = unit != no_unit && from.is_earlier && ris_spares_with_newest_data(unit);
   member_indexes members;
   if (!find_members(from, theirs.cfg, unit, members)) return no_unit;
   if (!has_room(theirs.cfg, unit, members)) return no_unit;
@@ -285,14 +288,21 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   ris_logical& ours = global_ris->array.logical[unit];
   memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
   ours.volume_identifier = theirs.volume_identifier;
-  ours.cfg = theirs.cfg;
+  const logical_cfg before = std::exchange(ours.cfg, theirs.cfg);
+  if (keeps_spares) {
+    set_spare_bitmap(ours.cfg, spare_bitmap(before));
+    ours.cfg.spare_status = before.spare_status;
+  }
   global_ris->disk.data_holders[unit] = ris_data_holders_of(from.copy, origin);
   // Its disks may have lost the data since.
   for (const uint32_t drive : set_bits(present_drives())) {
     ris_learn_data_holders(drive, from.load.drives[drive]);
   }
   translate_members(from, theirs.cfg, members, ours.cfg);
-  find_moved_spares(from, unit, uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
+  if (!keeps_spares) {
+    find_moved_spares(from, unit,
+                      uint32_t{ours.cfg.members().back()} - theirs.cfg.members().back());
+  }
   ris_load_status |= load_status_units_merged;
   from.load.units_to_evaluate |= uint64_t{1} << unit;
   return unit;

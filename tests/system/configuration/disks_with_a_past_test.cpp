@@ -1203,6 +1203,28 @@ TEST_F(DisksWithAPast, ASpareServesAgainWithTheNewestDataOfAFailedUnit) {
   }
 }
 
+// The spare has replaced disk 0, and disk 2 is dead. Disk 1 misses a start, and the spare is moved,
+// before or after that.
+TEST_F(DisksWithAPast, ASpareServesInAnyBayThoughItsUnitHasFailedMeanwhile) {
+  for (const unsigned bay_then : {1, 3}) {
+    for (const unsigned bay : {0, 3, 6}) {
+      SCOPED_TRACE(testing::PrintToString(std::pair(bay_then, bay)));
+      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+      make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+      make(1, {.level = raid1, .members = {4, 5}, .spares = {3}}, 2);
+      for (const unsigned lost : {0, 2}) {
+        server.drive(lost).unplug();
+        sleep_for(60s);
+        write(0, blocks, 7 + lost);
+      }
+      start_with({{3, bay_then}, {4, 4}, {5, 5}});
+      start_with({{1, 1}, {3, bay}, {4, 4}, {5, 5}});
+      expect_to_keep(9);
+      wipe_all_disks();
+    }
+  }
+}
+
 // They have a disk and a spare in common. While one of them has failed, that disk is replaced, so
 // that the others go on without the spare.
 TEST_F(DisksWithAPast, ASpareThatServesAFailedUnitAgainHasOldDataOfOthers) {
