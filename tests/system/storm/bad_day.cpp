@@ -326,35 +326,28 @@ bool BadDay::can_be_had(const owned_array& each) {
   return can_be_had(each, disks);
 }
 
-// The bays of those that the unit serves without, or may once it is accepted: a failed one doesn't
-// need the first that it has lost, whichever that was. Whatever is put there is rebuilt.
-uint32_t BadDay::lost_members(const owned_array& each) {
-  if (each.level == raid_level::raid0) return 0;
-  const unit_status status = status_of(each);
-  uint32_t lost = 0;
-  for (const unsigned bay : layout_of(each).members) {
-    lost |= (status.failed | status.rebuilding) & 1u << bay;
-  }
-  return lost;
-}
-
 // Only of disks that the unit has relied on: another one may have the newest data by chance, until
-// the next write. Nor does a disk in the bay of another unit's lost member count, if its own unit
-// serves without it: it is rebuilt there, even if its own fails meanwhile.
+// the next write.
 void BadDay::note_losses() {
   for (owned_array& array : arrays_) {
-    const bool serves_without_some =
-        status_of(array).state != unit_state::failed && lost_members(array);
-    uint32_t ignored = 0;
-    for (const owned_array& other : arrays_) {
-      if (&other != &array && serves_without_some) ignored |= lost_members(other);
-    }
-    drive_set disks(array.up_to_date.begin(), array.up_to_date.end());
-    std::erase_if(disks, [&](unsigned disk) {
-      return bay_of_[disk] != nowhere && ignored >> bay_of_[disk] & 1;
-    });
-    array.can_be_had &= can_be_had(array, disks);
+    array.can_be_had &= can_be_had(array, {array.up_to_date.begin(), array.up_to_date.end()});
   }
+}
+
+// Under power, a disk in the bay of a unit's lost member or spare is overwritten, at once or later.
+// Only a unit that has failed can keep it for itself: one that serves without it calls it old.
+void BadDay::offer_to_other_units(unsigned disk, unsigned bay) {
+  for (const owned_array& taker : arrays_) {
+    const unit_layout layout = layout_of(taker);
+    const bool may_take_it =
+        std::ranges::count(layout.members, bay) || std::ranges::count(layout.spares, bay);
+    if (!may_take_it) continue;
+    for (owned_array& array : arrays_) {
+      const bool serves = find(array) && status_of(array).state != unit_state::failed;
+      if (&array != &taker && serves) array.up_to_date.erase(disk);
+    }
+  }
+  note_losses();
 }
 
 void BadDay::expect_data_kept() {
@@ -406,6 +399,7 @@ void BadDay::put_into(unsigned disk, unsigned bay) {
            std::ranges::count(layout_of(each).spares, bay);
   });
   if (is_made_spare) made_spares_.insert(disk);
+  if (controller) offer_to_other_units(disk, bay);
   bay_of_[disk] = bay;
   server.drive(disk).move_to(server.bay(bay), controller ? 2s : 0s);
 }

@@ -83,8 +83,8 @@ class BadDay : public Journey {
   // What is true, whatever the controller says.
   bool can_be_had(const owned_array& each, const host::drive_set& disks);
   bool can_be_had(const owned_array& each);
-  uint32_t lost_members(const owned_array& each);
   void note_losses();
+  void offer_to_other_units(unsigned disk, unsigned bay);
   void expect_data_kept();
   void check_units();
 
