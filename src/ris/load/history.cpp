@@ -121,6 +121,15 @@ bool counts_on_carrier(const ris_metadata& copy, drive_records drives, const ris
   return any_carrier(other, drives, [&](uint32_t drive) { return counts_on(copy, drives, drive); });
 }
 
+// Also for the drives that carry an earlier copy, since the power went before they had this one.
+template <class Test>
+bool any_holder(const ris_metadata& copy, drive_records drives, Test passes) {
+  for (uint32_t drive = 0; drive < drives.size(); drive++) {
+    if (drives[drive].ris && passes(drive) && holds_data_of(copy, drives, drive)) return true;
+  }
+  return false;
+}
+
 // By its own copy, the drive belongs to a unit that the other copy has as well.
 bool is_drive_of_common_unit(const ris_metadata& copy, const drive_ris_data& record) {
   return any_unit_of(copy, [&](const logical_cfg& unit) { return has_part_of(unit, record); });
@@ -146,11 +155,11 @@ bool is_member_with_data(const logical_cfg& unit, const drive_ris_data& record) 
          own->drive_state[record.bmic_index] == drive_good;
 }
 
-// Each of the copies is on a drive that has a part of the unit.
+// Each of the copies has a drive with a part of the unit.
 bool compete_for(const logical_cfg& unit, drive_records drives, const ris_metadata& copy,
                  const ris_metadata& other) {
   const auto has_a_part = [&](uint32_t drive) { return has_part_of(unit, drives[drive]); };
-  return any_carrier(copy, drives, has_a_part) && any_carrier(other, drives, has_a_part);
+  return any_holder(copy, drives, has_a_part) && any_holder(other, drives, has_a_part);
 }
 
 // The copy's drives have served the unit without any of those that have the other's part of it. A
@@ -162,12 +171,12 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
   const auto is_raid_0 = [](const logical_cfg& cfg) { return cfg.fault_tolerance_mode == raid_0; };
   if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
   const auto is_source = [&](uint32_t drive) { return is_member_with_data(unit, drives[drive]); };
-  const uint32_t spares = any_carrier(other, drives, is_source) ? 0 : idle_spares(copy);
+  const uint32_t spares = any_holder(other, drives, is_source) ? 0 : idle_spares(copy);
   const uint32_t at_hand = members_in_service(copy) | spares;
   const auto was_there = [&](uint32_t drive) {
     return has_part_of(unit, drives[drive]) && has_bit(at_hand, index_in(copy, drives, drive));
   };
-  return compete_for(unit, drives, copy, other) && !any_carrier(other, drives, was_there);
+  return compete_for(unit, drives, copy, other) && !any_holder(other, drives, was_there);
 }
 
 bool compete_for_a_unit(const ris_metadata& copy, drive_records drives, const ris_metadata& other) {

@@ -14,6 +14,8 @@
 //    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
 //      one such unit.
 //    If none of them tells, neither is later: they went on in different servers.
+//    A drive that has only missed a save has served with the drives of the copy whose data it
+//    holds, by rule 4.
 // 3. The latest of our copies is elected. Ours are those with the signature in local NVRAM, and
 //    those that share a unit with them and may be later. If neither of two copies is later, the
 //    first of these decides: one lists a drive of the other, and has more saves; fewer of the

@@ -452,6 +452,29 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince
   }
 }
 
+// The last save before a power cut has reached only the disk of the other unit.
+TEST_F(DisksWithAPast, BothHalvesOfAMirrorThatHaveRunAloneAreKeptThoughOneLacksASave) {
+  for (const unsigned saves : {1, 2}) {
+    SCOPED_TRACE(saves);
+    start_with({{0, 0}, {2, 2}, {3, 3}});
+    make(0, {.level = raid1, .members = {2, 3}}, 1);
+    make(1, {.members = {0}}, 2);
+    start_with({{0, 0}, {2, 2}});
+    write(0, blocks, 12);
+    sleep_for(5s);
+    cut_save({2}, [this] { controller->cli("set rebuild_priority 16", 1s); });
+    start_with({{3, 3}});
+    write(0, blocks, 13);
+    save(saves);
+    start_with({{0, 0}, {2, 2}, {3, 3}});
+    sleep_for(60s);
+    for (const unsigned disk : {2, 3}) {
+      EXPECT_EQ(server.drive(disk).dump({0}, blocks), pattern(0, blocks, 10 + disk));
+    }
+    wipe_all_disks();
+  }
+}
+
 // The spare has heard of the other half's writes, but got its data from the stale one.
 TEST_F(DisksWithAPast, AStaleHalfThatStartsWithASpareDoesNotCostTheOtherItsData) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
