@@ -294,7 +294,8 @@ void BadDay::label_disks_of_whole_units() {
       if (owner_[disk] != &array || is_dead(disk) || (is_spare && !all_are_whole)) continue;
       owner_[disk] = nullptr, home_[disk] = nowhere;
     }
-    for (const drive_set& disks : {layout.members, layout.spares}) {
+    // To a unit that has failed, its new spare is a disk that somebody has tried.
+    for (const drive_set& disks : {layout.members, all_are_whole ? layout.spares : drive_set{}}) {
       for (const unsigned bay : disks) {
         const std::optional<unsigned> disk = disk_in(bay);
         if (!disk || is_dead(*disk)) continue;
