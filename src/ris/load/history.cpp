@@ -397,7 +397,7 @@ bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive)
 bool was_replaced(const ris_metadata& copy, drive_records drives, uint32_t drive) {
   const ris_metadata& own = *drives[drive].ris;
   const auto lists_successor = [&](const logical_cfg& unit) {
-    return has_part_of(unit, drives[drive]) && any_carrier(copy, drives, [&](uint32_t other) {
+    return has_part_of(unit, drives[drive]) && any_holder(copy, drives, [&](uint32_t other) {
              return has_part_of(unit, drives[other]) && lists(own, drives, other);
            });
   };

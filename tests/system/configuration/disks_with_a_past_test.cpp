@@ -454,11 +454,12 @@ TEST_F(DisksWithAPast, HalfOfAMirrorThatHasRunAloneIsKeptThoughBothWereAwaySince
 
 // The last save before a power cut has reached only the disk of the other unit.
 TEST_F(DisksWithAPast, BothHalvesOfAMirrorThatHaveRunAloneAreKeptThoughOneLacksASave) {
-  for (const unsigned saves : {1, 2}) {
-    SCOPED_TRACE(saves);
+  for (const auto& [saves, has_raid_0] : {std::pair(1, false), {2, false}, {1, true}, {2, true}}) {
+    SCOPED_TRACE(testing::PrintToString(std::pair(saves, has_raid_0)));
     start_with({{0, 0}, {2, 2}, {3, 3}});
     make(0, {.level = raid1, .members = {2, 3}}, 1);
     make(1, {.members = {0}}, 2);
+    if (has_raid_0) make(2, {.members = {3}, .first_block = 4096}, 3);
     start_with({{0, 0}, {2, 2}});
     write(0, blocks, 12);
     sleep_for(5s);
