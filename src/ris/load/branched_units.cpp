@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <utility>
 
 #include "src/base/set_bits.h"
 #include "src/bkgnd/transformation.h"
@@ -288,10 +287,12 @@ uint32_t merge_unit(const branch& from, uint32_t origin) {
   ris_logical& ours = global_ris->array.logical[unit];
   memcpy(ours.volume_label, theirs.volume_label, sizeof ours.volume_label);
   ours.volume_identifier = theirs.volume_identifier;
-  const logical_cfg before = std::exchange(ours.cfg, theirs.cfg);
+  const uint32_t spares = spare_bitmap(ours.cfg);
+  const uint8_t spare_status = ours.cfg.spare_status;
+  ours.cfg = theirs.cfg;
   if (keeps_spares) {
-    set_spare_bitmap(ours.cfg, spare_bitmap(before));
-    ours.cfg.spare_status = before.spare_status;
+    set_spare_bitmap(ours.cfg, spares);
+    ours.cfg.spare_status = spare_status;
   }
   global_ris->disk.data_holders[unit] = ris_data_holders_of(from.copy, origin);
   // Its disks may have lost the data since.
