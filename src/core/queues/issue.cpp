@@ -316,9 +316,11 @@ preq_reject submit_drive_request(preq_struct& request) {
     return refuse(request, reject_device_state);
   }
   // While no request is counted, a removal may free the device's handle and another drive may get
-  // its index. So the looks above prove nothing if we were held up since.
+  // its index. So the looks above prove nothing if we were held up since. And somebody else may
+  // have taken the last place.
   const uint32_t outstanding = OS_atomic_increment(&queue.outstanding);
-  if (device.DevState & DevState::blocked || !path.PALRootPtr || refusal_by_unit_now(request)) {
+  if ((limit != 0 && outstanding > limit) || device.DevState & DevState::blocked ||
+      !path.PALRootPtr || refusal_by_unit_now(request)) {
     return look_again(request, queue);
   }
   address_request(request, path);

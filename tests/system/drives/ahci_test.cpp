@@ -229,7 +229,7 @@ TEST_F(FewSlotsTest, AnAdapterGetsNoMoreCommandsThanItTakes) {
   unsigned refused = 0;
   for (size_t at = 0; (at = log.find("Ran out of AHCI command slots", at)) != log.npos; at++)
     refused++;
-  EXPECT_LT(refused, 10u) << "two may find the last place free at the same time, but rarely";
+  EXPECT_EQ(refused, 0u);
   EXPECT_TRUE(unit().wait_for(unit_state::ok, 3min));
 }
 
