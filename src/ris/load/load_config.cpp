@@ -388,7 +388,7 @@ void enter_abnormal_volume_state(abnormal_reason reason) {
 void clear_abnormal_volume_state() {
   abnormal_volume_state_bitmap = 0;
   IoPathVars.abnormal_volume_state = 0;
-  ris_update_device_record(all_ris_devices);  // a load that was refused has not noted new drives
+  ris_update_device_record(all_ris_devices);
 }
 
 void clear_ris_load_status() { ris_load_status = ris_load_flags = 0; }
