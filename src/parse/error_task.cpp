@@ -111,6 +111,34 @@ bool queues_for_stripe(const preq_struct& postponed) {
   return is_host_io(postponed) && !is_drive_write(postponed) && !postponed.sequence;
 }
 
+bool is_read_of_scan(const preq_struct& request) {
+  return request_type_of(request) == req_surface_analysis && is_drive_read(request);
+}
+
+preq_struct* take_unanswered_read_of_scan(uint32_t drive) {
+  stack_lock_guard lock;
+  for (preq_struct& request : recover_q) {
+    if (request.actual_drive != drive || !is_read_of_scan(request) || !was_not_answered(request)) {
+      continue;
+    }
+    recover_q.remove(request);
+    return &request;
+  }
+  return nullptr;
+}
+
+// A scan reads many rows at once, and the host may wait for each of them. If the drive has tried so
+// long for a bad block that they all timed out, only that one is repaired, and the scan comes back
+// for the others.
+void let_other_rows_of_scan_go(uint32_t drive) {
+  while (preq_struct* const read = take_unanswered_read_of_scan(drive)) {
+    note_failed_command(*read);
+    read->driver_status = FATAL_ERROR | RETRY;
+    read->retry_count = 0;
+    physical_post_process(*read);
+  }
+}
+
 // False when the queue is empty.
 bool serve_next_request() {
   preq_struct* request;
@@ -137,6 +165,9 @@ bool serve_next_request() {
     }
   }
   if (result == progress::done) {
+    if (recovery().dealt_with_bad_block && is_read_of_scan(*request)) {
+      let_other_rows_of_scan_go(request->actual_drive);
+    }
     request->retry_count = 0;
     physical_post_process(*request);
   } else if (result == progress::sent_again) {

@@ -252,6 +252,7 @@ progress repair_bad_block(resolution& work) {
     result = repair_result::data_lost;
     media_error_mark_unfixable(work.drive, preq_decode_sense(request).information);
   }
+  recovery().dealt_with_bad_block = result != repair_result::postponed;
   switch (result) {
     case repair_result::repaired:
       resume_after_repair(work);
@@ -345,7 +346,7 @@ progress resolve_failed_request(preq_struct& request) {
   resolution work = {request, parent, request.actual_drive, unit};
   request.driver_status = FATAL_ERROR;
   parent.code_path_debug |= went_through_error_task;
-  recovery().member_medium_error = false;
+  recovery().member_medium_error = recovery().dealt_with_bad_block = false;
   request.parity_group_number = unit ? raid_parity_group_of_drive(work.drive, *unit) : 0;
   work.avoid_drive = request.parity_group_number == no_parity_group;
 

@@ -838,6 +838,25 @@ TEST_F(ObstinateMirrorTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
   expect_to_keep_good_block_while_tool_reads(2000);
 }
 
+// Beside a working host, a scan seldom gets its turn, and reads many rows at once.
+TEST_F(ObstinateMirrorTest, HoldsItsMirrorUpForOneSectorOnlyIfAScanMeetsMany) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
+  for (uint64_t at = 100; at < written; at += 512) server.drive(0).make_unreadable({at});
+  controller->cli("set surface_scan_period 2");
+  const nanoseconds end = now() + 40min;
+  for (uint64_t at = 0; at < written; at += 512) {
+    server.kernel().spawn("host", [this, at, end] {
+      nanoseconds longest{};
+      for (; now() < end; sleep_for(100ms))
+        longest = std::max(longest, time_of(unit().write_command(at, buffer(pattern(at, 8)))));
+      EXPECT_LT(longest, 5min) << at;
+    });
+  }
+  server.kernel().join_spawned();
+  EXPECT_TRUE(server.drive(0).readable({100}));
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
 class WornDiskTest : public BadSectorTest {
  protected:
