@@ -26,7 +26,8 @@ struct recovery_resources {
   uint32_t began;  // with the request in hand, in ticks
   // Set by a regeneration that failed because another member is unreadable there, too.
   bool member_medium_error;
-  bool dealt_with_bad_block;  // of the request in hand: it's repaired, or known to be lost
+  // The request in hand had one, which is repaired or known to be lost, or its drive was given up.
+  bool dealt_with_bad_block;
 };
 
 // The calling task's. The first ERROR task shares its own with the configuration load, which comes

@@ -1,4 +1,5 @@
 // What one copy cannot give, another one does: for a failed read, a bad block, a new drive.
+#include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild.h"
 #include "src/core/read_write_cdb.h"
 #include "src/drive/common/drive_params.h"
@@ -84,6 +85,12 @@ bool choose_in_column(const logical_cfg& unit, uint32_t column, rebuild_targets 
   return false;
 }
 
+// A spare may take another member's place meanwhile.
+column_copies copies_of_drive_rebuilding(const logical_cfg& unit) {
+  stack_lock_guard lock;
+  return {unit, raid_member_position(unit, rebuild_state.drive_rebuilding)};
+}
+
 }  // namespace
 
 void raid1_recover_read(preq_struct& failed, uint32_t unit_number, logical_cfg& unit,
@@ -124,7 +131,7 @@ uint32_t raid1_rebuild_step() {
     if (result != row_read_failed || drive == rebuild_state.source_drive) return;
     if (unit.drive_state[drive] == drive_good) result = run_row_operation(rebuild_row(drive));
   };
-  const column_copies copies(unit, raid_member_position(unit, rebuild_state.drive_rebuilding));
+  const column_copies copies = copies_of_drive_rebuilding(unit);
   for (const uint16_t member : copies) try_instead(member);
   for (const uint16_t member : copies) {
     if (ris_drive_for(member) != member) try_instead(ris_drive_for(member));
