@@ -154,7 +154,7 @@ std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
   uint64_t free_from = 0;
   for (const gap& area : taken) {
     const uint64_t first = (free_from + blocks_a_mib - 1) / blocks_a_mib * blocks_a_mib;
-    if (first < area.first) gaps.push_back({first, area.first - first});
+    if (first < std::min(area.first, end)) gaps.push_back({first, area.first - first});
     free_from = std::max(free_from, area.first + area.blocks);
   }
   return gaps;

@@ -278,6 +278,15 @@ status
 END
 run 1 'error: a disk has 64 MiB at least' '--size 32' </dev/null
 
+# Room behind the end of the smaller disk is none for both.
+run 0 '' '--disks 1 --size 64 SCRIPT' </dev/null
+keep=$made run 0 '2     raid1  32 MiB  ok     0,1      -       -        128    on     not yet' '--disks 2 --size 256 SCRIPT' <<'END'
+create 0 raid0 1 size 100
+create 1 raid0 1 size 20
+delete 0
+create 2 raid1 0-1
+END
+
 # The server's management processor sees the same unit.
 run 0 '0020: 32 2E 30 32' SCRIPT <<'END'
 mailbox ctlr 12 00 00 00 24 00 in 36
