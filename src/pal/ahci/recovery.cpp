@@ -32,9 +32,12 @@ void note_signature(AhciPort& port, const AhciSlot& slot) {
 
 void AhciNonQueuedError(AhciPort& port, uint32_t interrupts) {
   AhciSlot& slot = port.slots[std::countr_zero(port.active_mask)];
-  // After an error of the interface the task file is that of an earlier command.
-  const bool by_device = interrupts & TFES;
-  const ata::task_file result = by_device ? port.task_file() : ata::task_file{};
+  // After an error of the interface the task file is that of an earlier command, and a device that
+  // has gone leaves one with all of these bits.
+  constexpr uint8_t no_device = 0x7F;
+  const ata::task_file now = port.task_file();
+  const bool by_device = interrupts & TFES && (now.status & no_device) != no_device;
+  const ata::task_file result = by_device ? now : ata::task_file{};
   stop_engine(port);
   port.interrupted_mask = 0;  // a drive that still works on it is busy, and will be reset
   note_signature(port, slot);

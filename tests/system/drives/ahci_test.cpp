@@ -180,6 +180,54 @@ TEST_F(SataTest, ADiskIsAwayForAMomentOrComesUpSlowlyAtNoCost) {
   EXPECT_EQ(unit().state(), unit_state::ok);
 }
 
+class LateInterruptTest : public UnitTest {
+ protected:
+  static server_options options() {
+    server_options late = server_with_disks(3, 16384, {.queued_commands = false});
+    late.ahci.front().interrupt_delay = 50us;
+    return late;
+  }
+  LateInterruptTest() : UnitTest(options()) {}
+};
+
+// A dip of its supply, for example. Without a link its registers look like those of a dead disk.
+TEST_F(LateInterruptTest, ADiskMayAbortACommandAndLoseItsLinkBeforeAnybodyLooks) {
+  start();
+  disk& weak = server.drive(1);
+  for (const raid_level level : {raid_level::raid5, raid_level::raid0}) {
+    create({.level = level, .members = {0, 1, 2}, .cached = false});
+    const uint64_t before = weak.rules_applied();
+    weak.add_rule({.opcodes = ata_writes});
+    server.kernel().spawn("supply", [&] {
+      while (weak.rules_applied() == before) sleep_for(5us);
+      weak.lose_contact(500ms);
+    });
+    write(0, 512);
+    server.kernel().join_spawned();
+    EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+    EXPECT_TRUE(holds(0, 512));
+    ASSERT_TRUE(unit().remove().good());
+  }
+}
+
+// It tells so only once.
+TEST_F(LateInterruptTest, ADisksFlushTellsOfALostBlockThoughItsLinkFlickersThen) {
+  start();
+  create({.members = {1}, .cached = false});
+  controller->cli("set drive_cfg_flags 1");  // the disks' write caches
+  sleep_for(10s);
+  disk& weak = server.drive(1);
+  write(0, 512);
+  const uint64_t before = weak.rules_applied();
+  weak.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
+  server.kernel().spawn("cable", [&] {
+    while (weak.rules_applied() == before) sleep_for(5us);
+    weak.flicker(1ms);
+  });
+  EXPECT_FALSE(unit().synchronize().good());
+  server.kernel().join_spawned();
+}
+
 // In time for the scan, or as if it were plugged in later.
 TEST_F(SataTest, ADiskThatIsReadyLateAtAStartIsTakenInAllTheSame) {
   start();
