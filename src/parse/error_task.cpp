@@ -111,10 +111,6 @@ bool queues_for_stripe(const preq_struct& postponed) {
   return is_host_io(postponed) && !is_drive_write(postponed) && !postponed.sequence;
 }
 
-bool is_read_of_scan(const preq_struct& request) {
-  return request_type_of(request) == req_surface_analysis && is_drive_read(request);
-}
-
 preq_struct* take_unanswered_read_of_scan(uint32_t drive) {
   stack_lock_guard lock;
   for (preq_struct& request : recover_q) {

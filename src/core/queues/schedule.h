@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "project_ostrel/locks.h"
+#include "src/core/read_write_cdb.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
@@ -53,6 +54,10 @@ inline void mark_boosted(lreq_struct& request) { request.request_type |= req_boo
 // Whether a request has low priority, and is neither urgent nor boosted already.
 inline bool is_boostable(const lreq_struct& request) {
   return (request.request_type & (req_boosted | req_flush | req_host)) == req_flush;
+}
+
+inline bool is_read_of_scan(const preq_struct& request) {
+  return request_type_of(request) == req_surface_analysis && is_drive_read(request);
 }
 
 // The firmware's own commands to a drive, as against those that serve a unit or the host.

@@ -1,6 +1,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 #include "project_ostrel/locks.h"
+#include "src/core/queues/schedule.h"
 #include "src/core/read_write_cdb.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"
@@ -109,7 +110,8 @@ void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage) 
   preq_struct* request = IoPathVars.outstanding_physicals.head;
   while (request && time_left(*request, now) < static_cast<int32_t>(seconds)) {
     preq_struct* const next = request->next_outst;
-    if (request->actual_drive == drive && request->timeout_handler == stage) {
+    if (request->actual_drive == drive && request->timeout_handler == stage &&
+        !is_read_of_scan(*request)) {
       IoPathVars.outstanding_physicals.remove(*request);
       link(*request, seconds, stage);
     }

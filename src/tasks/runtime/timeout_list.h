@@ -38,7 +38,8 @@ void timeout_list_mark(uint32_t drive, uint8_t marks);
 // The same with preq_beside_read, for those that have another read beside them.
 void timeout_list_mark_beside_reads(uint32_t drive);
 
-// The drive's requests in this stage have at least so many seconds from now on.
+// The drive's requests in this stage have at least so many seconds from now on. Not the reads of a
+// scan: it holds many rows meanwhile, and comes back for them.
 void timeout_list_extend(uint32_t drive, uint32_t seconds, timeout_stage stage);
 
 // Asks for an ABORT COMMAND of a request that is still in the given stage.

@@ -40,6 +40,26 @@ class BadSectorTest : public RaidFixture {
     return now() - begun;
   }
 
+  // Beside a working host, a scan seldom gets its turn, and reads many rows at once.
+  void expect_scan_to_hold_host_up_for_less_than(nanoseconds limit, uint16_t strip) {
+    create_scanned(
+        {.level = raid_level::raid1, .members = {0, 1}, .strip = strip, .cached = false});
+    for (uint64_t at = strip / 2; at < written; at += strip) server.drive(0).make_unreadable({at});
+    controller->cli("set surface_scan_period 2");
+    const nanoseconds end = now() + 40min;
+    for (uint64_t at = 0; at < written; at += 512) {
+      server.kernel().spawn("host", [this, at, end, limit] {
+        nanoseconds longest{};
+        for (; now() < end; sleep_for(100ms))
+          longest = std::max(longest, time_of(unit().write_command(at, buffer(pattern(at, 8)))));
+        EXPECT_LT(longest, limit) << at;
+      });
+    }
+    server.kernel().join_spawned();
+    EXPECT_TRUE(server.drive(0).readable({strip / 2u}));
+    EXPECT_TRUE(unit().status().is_whole());
+  }
+
   // How long a host that reads something else now and then is held up meanwhile.
   template <class Deed>
   nanoseconds waits_during(Deed deed) {
@@ -838,23 +858,13 @@ TEST_F(ObstinateMirrorTest, LosesNoGoodBlockBesideOneThatItTriesToRead) {
   expect_to_keep_good_block_while_tool_reads(2000);
 }
 
-// Beside a working host, a scan seldom gets its turn, and reads many rows at once.
+// This disk names each of them in time.
+TEST_F(BadSectorTest, HoldsItsMirrorUpForAFewOnlyIfAScanMeetsMany) {
+  expect_scan_to_hold_host_up_for_less_than(1min, 128);
+}
+
 TEST_F(ObstinateMirrorTest, HoldsItsMirrorUpForOneSectorOnlyIfAScanMeetsMany) {
-  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
-  for (uint64_t at = 100; at < written; at += 512) server.drive(0).make_unreadable({at});
-  controller->cli("set surface_scan_period 2");
-  const nanoseconds end = now() + 40min;
-  for (uint64_t at = 0; at < written; at += 512) {
-    server.kernel().spawn("host", [this, at, end] {
-      nanoseconds longest{};
-      for (; now() < end; sleep_for(100ms))
-        longest = std::max(longest, time_of(unit().write_command(at, buffer(pattern(at, 8)))));
-      EXPECT_LT(longest, 5min) << at;
-    });
-  }
-  server.kernel().join_spawned();
-  EXPECT_TRUE(server.drive(0).readable({100}));
-  EXPECT_TRUE(unit().status().is_whole());
+  expect_scan_to_hold_host_up_for_less_than(5min, 512);
 }
 
 // It reads 32 neighbouring sectors only after a while each, and the host wants them all at once.
