@@ -62,8 +62,8 @@ uint64_t disk_array::account_for_damage(moment now) {
     }
     for (const unsigned position : positions) {
       in_write_hole += unit.must_be_computed(position, offset, 1, now);
-      const std::optional<uint64_t> block = unit.block_at(position, offset);
-      if (block && (level == raid_level::raid0 || positions.size() > 1)) unit.lose(*block, now);
+      const std::optional<uint64_t> place = unit.place_at(position, offset);
+      if (place && (level == raid_level::raid0 || positions.size() > 1)) unit.lose(*place, now);
     }
   }
   return in_write_hole;

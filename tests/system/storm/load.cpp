@@ -370,7 +370,8 @@ void storm_load::settle_write(const request& done) {
     unit.write_succeeded(done.blocks, done.began, next_moment());
     return on_write(unit, done.blocks);
   }
-  if (!good && !done.answer.lost && !unit.may_fail) require_lost(done, unit.rows_of(done.blocks));
+  if (!good && !done.answer.lost && !unit.may_fail)
+    require_lost(done, unit.whole_rows_of(done.blocks));
   unit.write_broke_off(done.blocks, next_moment());
   on_broken_write();
 }

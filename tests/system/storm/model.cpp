@@ -30,8 +30,8 @@ unit_model::unit_model(uint16_t unit_id, uint8_t unit_number, const unit_layout&
 
 void unit_model::grow(const unit_layout& longer) {
   layout = longer;
-  values_.resize(layout.blocks, {{anything, 0}});
   suspect_since_.resize((layout.blocks_per_drive + layout.strip - 1) / layout.strip);
+  values_.resize(suspect_since_.size() * row_blocks(), {{anything, 0}});
   flush_cut_at_.resize(suspect_since_.size());
 }
 
@@ -41,17 +41,22 @@ unsigned unit_model::data_members(const unit_layout& layout) {
   return layout.level == raid_level::raid5 ? members - 1 : members;
 }
 
-block_span unit_model::rows_of(block_span blocks) const {
+block_span unit_model::whole_rows_of(block_span blocks) const {
   const uint64_t first = blocks.first / row_blocks() * row_blocks();
   const uint64_t end = (blocks.end() + row_blocks() - 1) / row_blocks() * row_blocks();
-  return {first, std::min(end, layout.blocks) - first};
+  return {first, end - first};
+}
+
+block_span unit_model::rows_of(block_span blocks) const {
+  const block_span rows = whole_rows_of(blocks);
+  return {rows.first, std::min(rows.end(), layout.blocks) - rows.first};
 }
 
 block_span unit_model::row_at(uint64_t offset) const {
   return rows_of({offset / layout.strip * row_blocks(), 1});
 }
 
-std::optional<uint64_t> unit_model::block_at(unsigned position, uint64_t offset) const {
+std::optional<uint64_t> unit_model::place_at(unsigned position, uint64_t offset) const {
   const uint64_t row = offset / layout.strip;
   unsigned column = position % data_members();
   if (layout.level == raid_level::raid5) {
@@ -59,9 +64,12 @@ std::optional<uint64_t> unit_model::block_at(unsigned position, uint64_t offset)
     if (position == parity) return {};
     column = position - (position > parity);
   }
-  const uint64_t block =
-      row * row_blocks() + uint64_t{column} * layout.strip + offset % layout.strip;
-  return block < layout.blocks ? std::optional(block) : std::nullopt;
+  return row * row_blocks() + uint64_t{column} * layout.strip + offset % layout.strip;
+}
+
+std::optional<uint64_t> unit_model::block_at(unsigned position, uint64_t offset) const {
+  const std::optional<uint64_t> place = place_at(position, offset);
+  return place < layout.blocks ? place : std::nullopt;
 }
 
 void unit_model::fill(std::span<uint8_t> data, uint64_t first, uint64_t serial) const {

@@ -47,6 +47,8 @@ class unit_model {
   }
   // None for parity, and behind the unit's end.
   std::optional<uint64_t> block_at(unsigned position, uint64_t offset) const;
+  // The same, but the last row goes on behind the unit's end: new parity counts on what is there.
+  std::optional<uint64_t> place_at(unsigned position, uint64_t offset) const;
 
   std::string name() const { return "unit " + std::to_string(number); }
 
@@ -87,6 +89,7 @@ class unit_model {
   void lose(uint64_t block, moment now);
   bool may_be_lost(block_span blocks, moment since) const;
   block_span rows_of(block_span blocks) const;
+  block_span whole_rows_of(block_span blocks) const;  // up to the end of the last row's places
 
  private:
   static constexpr uint64_t anything = 0;
