@@ -188,20 +188,27 @@ class LateInterruptTest : public UnitTest {
     return late;
   }
   LateInterruptTest() : UnitTest(options()) {}
+
+  // The next command that the rule is for fails, and its disk's link changes at once.
+  template <class Change>
+  void fail_and_change_link(const drive_rule& rule, Change change) {
+    const uint64_t before = weak.rules_applied();
+    weak.add_rule(rule);
+    server.kernel().spawn("link", [this, before, change] {
+      while (weak.rules_applied() == before) sleep_for(5us);
+      change();
+    });
+  }
+
+  disk& weak = server.drive(1);
 };
 
 // A dip of its supply, for example. Without a link its registers look like those of a dead disk.
 TEST_F(LateInterruptTest, ADiskMayAbortACommandAndLoseItsLinkBeforeAnybodyLooks) {
   start();
-  disk& weak = server.drive(1);
   for (const raid_level level : {raid_level::raid5, raid_level::raid0}) {
     create({.level = level, .members = {0, 1, 2}, .cached = false});
-    const uint64_t before = weak.rules_applied();
-    weak.add_rule({.opcodes = ata_writes});
-    server.kernel().spawn("supply", [&] {
-      while (weak.rules_applied() == before) sleep_for(5us);
-      weak.lose_contact(500ms);
-    });
+    fail_and_change_link({.opcodes = ata_writes}, [this] { weak.lose_contact(500ms); });
     write(0, 512);
     server.kernel().join_spawned();
     EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
@@ -216,14 +223,9 @@ TEST_F(LateInterruptTest, ADisksFlushTellsOfALostBlockThoughItsLinkFlickersThen)
   create({.members = {1}, .cached = false});
   controller->cli("set drive_cfg_flags 1");  // the disks' write caches
   sleep_for(10s);
-  disk& weak = server.drive(1);
   write(0, 512);
-  const uint64_t before = weak.rules_applied();
-  weak.add_rule({.opcodes = {ata_flush_cache}, .error = error_uncorrectable});
-  server.kernel().spawn("cable", [&] {
-    while (weak.rules_applied() == before) sleep_for(5us);
-    weak.flicker(1ms);
-  });
+  fail_and_change_link({.opcodes = {ata_flush_cache}, .error = error_uncorrectable},
+                       [this] { weak.flicker(1ms); });
   EXPECT_FALSE(unit().synchronize().good());
   server.kernel().join_spawned();
 }
