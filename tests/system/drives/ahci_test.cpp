@@ -211,7 +211,7 @@ TEST_F(LateInterruptTest, ADiskMayAbortACommandAndLoseItsLinkBeforeAnybodyLooks)
     fail_and_change_link({.opcodes = ata_writes}, [this] { weak.lose_contact(500ms); });
     write(0, 512);
     server.kernel().join_spawned();
-    EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
+    ASSERT_EQ(unit().state(), unit_state::ok) << log_tail();
     EXPECT_TRUE(holds(0, 512));
     ASSERT_TRUE(unit().remove().good());
   }
