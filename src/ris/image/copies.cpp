@@ -213,6 +213,34 @@ void migrate(ris_metadata& copy) {
   copy.ctlr.ris_migration_flags &= ~ris_migration_pending;
 }
 
+// An earlier release kept the records of who has the newest data without their marks.
+struct early_data_holders {
+  uint32_t members_with_data;
+  uint32_t held_by_spares;
+  uint32_t changed_at;
+  uint32_t disk[MAX_BMIC_DRIVES];
+};
+struct early_record {
+  early_data_holders unit[max_configured_units];
+  uint32_t saved_at;
+};
+
+void widen_data_holders(ris_metadata& copy) {
+  const uint32_t saves = copy.array.updates_since_set_config;
+  early_record early;
+  std::memcpy(&early, copy.disk.data_holders, sizeof early);
+  if (copy.disk.data_holders_saved_at == saves || early.saved_at != saves) return;
+  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
+    const early_data_holders& from = early.unit[unit];
+    ris_data_holders& holders = copy.disk.data_holders[unit];
+    holders = {.members_with_data = from.members_with_data,
+               .held_by_spares = from.held_by_spares,
+               .changed_at = from.changed_at};
+    std::ranges::copy(from.disk, holders.disk);
+  }
+  copy.disk.data_holders_saved_at = saves;
+}
+
 // Clears the whole record: nobody has checked the rest of it, and not everybody asks whether there
 // is a unit.
 void clear_layout(logical_cfg& unit) {
@@ -271,6 +299,7 @@ ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive) {
 
   update_ris_format(copy, drive);
   if (const ris_copy_result result = check_counts(copy.array)) return result;
+  widen_data_holders(copy);
   clear_beyond_valid_length(copy);
   if (const ris_copy_result result = check_units(copy.array, drive)) return result;
   if (const ris_copy_result result = check_expansion_queue(copy.array, drive)) return result;

@@ -139,6 +139,17 @@ class DisksWithAPast : public ConfigTest {
     EXPECT_TRUE(some_unit_holds(fill));
   }
 
+  // Without the marks that follow the first three numbers of each unit.
+  static void shorten_data_holders(StoredCopy& copy) {
+    const bytes stored(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown]);
+    const auto end = std::fill_n(&copy.bytes[unknown_to_others], stored.size(), 0);
+    auto to = end - stored.size();
+    for (const uint8_t* unit = stored.data(); unit < &stored[14 * 144]; unit += 144) {
+      to = std::copy(unit + 16, unit + 144, std::copy_n(unit, 12, to));
+    }
+    std::copy_n(&stored[14 * 144], 4, to);  // the count of saves
+  }
+
   static constexpr uint64_t blocks = 2048;
   static constexpr uint32_t nvram_size = 4096;
   // What other firmware carries along in a copy, but doesn't keep up to date.
@@ -1159,6 +1170,26 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWith
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   EXPECT_FALSE(logged("Its newest data is all there")) << log_tail();
   ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
+// That release kept shorter records of who has the newest data. Only this one has written
+// `members_with_data_in_unit`, when disk 0 was out for a while.
+TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithItsNewestData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.members = {2}}, 2);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  controller.reset();
+  patch_copies(server.drive(2), [](StoredCopy& copy) {
+    copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b10);
+    shorten_data_holders(copy);
+  });
+  start_with({{0, 0}, {1, 1}, {2, 2}});
   expect_to_keep(9);
 }
 
