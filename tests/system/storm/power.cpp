@@ -236,10 +236,9 @@ bool StormRun::follow_layouts() {
     take_in_members(array, layout->members);
     if (returned) {
       bays_[*returned].is_new = false;
-    } else if (layout->spares.size() > array.spares.size()) {
-      // A failed unit comes back as its disks know it, maybe with a spare that it has lost since.
-      require(array.unit.may_fail, array.name() + " has got a spare");
-    } else if (layout->spares != array.spares) {
+    } else if (layout->spares != array.spares && !array.unit.may_fail) {
+      // A failed unit comes back as its disks know it, also with the spare that it had then.
+      require(layout->spares.size() <= array.spares.size(), array.name() + " has got a spare");
       former_spares.emplace_back(&array, array.spares[0]);
     }
     array.unit.layout.spares = layout->spares;
