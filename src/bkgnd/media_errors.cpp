@@ -107,6 +107,11 @@ bool is_listed_with(media_error_flags flag, uint32_t drive, uint64_t block) {
   });
 }
 
+// Most have been written since. It costs little to ask the drive for such a block again.
+bool only_waits_for_its_test(const media_error& entry) {
+  return !(entry.flags & (verdict_flags | media_error_in_repair)) && !entry.tries_for_long;
+}
+
 struct addition {
   enum : uint8_t { nothing_new, no_room, added } outcome;
   std::optional<media_error> displaced = {};
@@ -125,6 +130,7 @@ addition add(const spin_guard& guard, const media_error& error) {
   if (!entry) {
     entry =
         find(guard, [](const media_error& other) { return other.flags & media_error_unfixable; });
+    if (!entry) entry = find(guard, only_waits_for_its_test);
     if (!entry) {
       return {std::exchange(no_room_reported, true) ? addition::nothing_new : addition::no_room};
     }

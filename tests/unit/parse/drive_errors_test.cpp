@@ -125,8 +125,8 @@ TEST_F(DriveErrorsTest, EachErrorCountsUnderItsCause) {
   EXPECT_EQ(late.iop_error, SMGR_ERR_CMD_TMO);
 }
 
-TEST_F(DriveErrorsTest, AFullListGivesUpOnlyBlocksThatCannotBeFixed) {
-  for (uint64_t block = 0; block < 101; block++) media_error_log_add(1, block, 0);
+TEST_F(DriveErrorsTest, AFullListGivesUpOnlyBlocksThatCannotBeFixedOrHaveBeenWritten) {
+  for (uint64_t block = 0; block < 101; block++) media_error_log_add(1, block, media_error_marked);
   EXPECT_EQ(drives_[1].media_error_count, 100u);
   media_error_log_add(1, 7, media_error_fails_reads);
   EXPECT_TRUE(media_error_fails_reads_of(1, 7));
@@ -139,6 +139,11 @@ TEST_F(DriveErrorsTest, AFullListGivesUpOnlyBlocksThatCannotBeFixed) {
   EXPECT_TRUE(media_error_fails_reads_of(0, 500));
   EXPECT_FALSE(media_error_fails_reads_of(1, 7));
   EXPECT_EQ(drives_[1].media_error_count, 99u);
+
+  media_error_mark_fixed(1, 8, 1);
+  media_error_log_add(0, 600, media_error_fails_reads);
+  EXPECT_TRUE(media_error_fails_reads_of(0, 500) && media_error_fails_reads_of(0, 600));
+  EXPECT_EQ(drives_[1].media_error_count, 98u);
 }
 
 // The drive has only paused before it answered the second read.
