@@ -295,7 +295,10 @@ ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive) {
   // The CRC doesn't cover the index. Before our layout it was one byte.
   if (header.version < ris_version) copy.header.bmic_index &= 0xFF;
   if (copy.header.bmic_index >= MAX_BMIC_DRIVES) return ris_copy_invalid;
-  if (header.inactive_spare_drive) return ris_copy_idle_spare;
+  if (header.inactive_spare_drive) {
+    widen_data_holders(copy);
+    return ris_copy_idle_spare;
+  }
 
   update_ris_format(copy, drive);
   if (const ris_copy_result result = check_counts(copy.array)) return result;

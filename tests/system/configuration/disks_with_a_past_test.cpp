@@ -1173,23 +1173,28 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWith
   expect_to_keep(9);
 }
 
-// That release kept shorter records of who has the newest data. Only this one has written
-// `members_with_data_in_unit`, when disk 0 was out for a while.
+// That release kept shorter records of who has the newest data, and took a spare for idle once its
+// unit had failed. Here it has the part of disk 0.
 TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithItsNewestData) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  make(1, {.members = {2}}, 2);
-  server.drive(1).unplug();
-  sleep_for(5s);
-  write(0, blocks, 9);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  make(1, {.members = {4}}, 2);
   server.drive(0).unplug();
-  sleep_for(5s);
+  sleep_for(60s);
+  write(0, blocks, 9);
+  for (const unsigned disk : {1, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+  }
   controller.reset();
-  patch_copies(server.drive(2), [](StoredCopy& copy) {
-    copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b10);
-    shorten_data_holders(copy);
-  });
-  start_with({{0, 0}, {1, 1}, {2, 2}});
+  for (const unsigned disk : {3, 4}) {
+    patch_copies(server.drive(disk), [disk](StoredCopy& copy) {
+      copy.set(idle_spare_at, 1, disk == 3);
+      copy.set(unit_at(0) + members_with_data_in_unit, 4, 0);
+      shorten_data_holders(copy);
+    });
+  }
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   expect_to_keep(9);
 }
 
