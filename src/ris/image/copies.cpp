@@ -213,7 +213,8 @@ void migrate(ris_metadata& copy) {
   copy.ctlr.ris_migration_flags &= ~ris_migration_pending;
 }
 
-// An earlier release kept the records of who has the newest data without their marks.
+// An earlier release kept the records of who has the newest data without `is_doubtful` and
+// `names_a_clone`.
 struct early_data_holders {
   uint32_t members_with_data;
   uint32_t held_by_spares;

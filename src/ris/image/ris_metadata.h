@@ -43,7 +43,7 @@ struct ris_header {
   uint16_t size_in_blks;
   uint32_t update_counter;
   uint32_t valid_length;
-  uint8_t inactive_spare_drive;  // 1: an idle spare's copy, of which only the header counts
+  uint8_t inactive_spare_drive;  // 1: an idle spare's copy, which elects no configuration
   uint8_t reserved[7];
 };
 FIELD_TABLE(ris_header, FIELD(crc), FIELD(signature), FIELD(version), FIELD(size_in_blks),

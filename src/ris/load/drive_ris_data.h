@@ -18,7 +18,7 @@ struct drive_ris_data {
   uint16_t bmic_index;       // the index the drive had when its copy was written
   uint8_t ris_valid;         // there is a sound copy
   uint8_t config_sig_match;  // its signature is ours: the one in local NVRAM, or the most frequent
-  uint8_t ris_inactive_spare;  // the drive carries only the header of an idle spare
+  uint8_t ris_inactive_spare;  // the drive has an idle spare's copy
   uint8_t driveid_ris_valid;
   uint8_t driveid_hash_changed;
   uint8_t holds_elected_data;  // by rule 4 of history.h

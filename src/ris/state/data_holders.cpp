@@ -360,8 +360,12 @@ void ris_give_up_data_on(uint32_t drive) {
 
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) {
   if (unit >= max_configured_units) return {};
-  if (stored.disk.data_holders_saved_at == saves_of(stored)) return stored.disk.data_holders[unit];
-  if (has_failed(stored.array.logical[unit].cfg)) return holders_by_last_release(stored, unit);
+  const ris_data_holders& kept = stored.disk.data_holders[unit];
+  const bool is_kept = stored.disk.data_holders_saved_at == saves_of(stored);
+  const bool failed = has_failed(stored.array.logical[unit].cfg);
+  // Who keeps them may have met the unit only after it had failed.
+  if (is_kept && (kept.changed_at || !failed)) return kept;
+  if (failed) return holders_by_last_release(stored, unit);
   return find_holders(stored, unit, {.changed_at = saves_of(stored)},
                       [&stored](uint32_t index, disk_name) { return name_in(stored, index); });
 }

@@ -24,8 +24,8 @@ void ris_forget_data_holders(uint32_t unit);
 void ris_give_up_data_on(uint32_t drive);
 
 // What a stored copy says of its unit. Other firmware carries the records along without keeping
-// them. Then the drives' states tell for a unit that serves. For one that has failed, only the last
-// release does.
+// them. Then the drives' states tell for a unit that serves. For one that has failed, only a
+// release that has noted the members with data does.
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
 // Before a save, as somebody may go back to it.
 void ris_tell_last_release();

@@ -1198,6 +1198,28 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithI
   expect_to_keep(9);
 }
 
+// The unit had failed before the release that kept them first started.
+TEST_F(DisksWithAPast, AUnitThatFailedBeforeShorterRecordsIsAcceptedWithItsNewestData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3}}, 2);
+  server.drive(0).unplug();
+  sleep_for(5s);
+  write(0, blocks, 9);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  controller.reset();
+  for (const unsigned disk : {2, 3}) {
+    patch_copies(server.drive(disk), [](StoredCopy& copy) {
+      std::fill_n(&copy.bytes[unknown_to_others], 144, 0);
+      shorten_data_holders(copy);
+    });
+  }
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
 // The shelf loses its power soon after the upgrade.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
   for (const unsigned stale : {0, 1}) {
