@@ -1173,8 +1173,8 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWith
   expect_to_keep(9);
 }
 
-// That release kept shorter records of who has the newest data, and took a spare for idle once its
-// unit had failed. Here it has the part of disk 0.
+// A release in between kept shorter records of who has the newest data, and took a spare for idle
+// once its unit had failed. Here the spare has the part of disk 0.
 TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithItsNewestData) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
   make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
@@ -1198,7 +1198,7 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithI
   expect_to_keep(9);
 }
 
-// The unit had failed before the release that kept them first started.
+// The unit had failed before the release with these records first started.
 TEST_F(DisksWithAPast, AUnitThatFailedBeforeShorterRecordsIsAcceptedWithItsNewestData) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
