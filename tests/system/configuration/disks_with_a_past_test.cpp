@@ -73,6 +73,12 @@ class DisksWithAPast : public ConfigTest {
     make(0, {.members = {0}}, 1);
     make(1, {.level = raid1, .members = {1, 2}}, 2);
   }
+  // Unit 0 is on disks 0 to 2, unit 1 on disk 3.
+  void start_with_disk_beside_raid5() {
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+    make(1, {.members = {3}}, 2);
+  }
   void wipe_all_disks() {
     place({});
     const bytes zeros(2 * copy_sectors * 512);
@@ -1147,9 +1153,7 @@ TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData
 // Disk 0 has dropped out under this release. Disk 1 did under the last one, which has stored the
 // same members with data then. Now both are back.
 TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWithItsNewestData) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-  make(1, {.members = {3}}, 2);
+  start_with_disk_beside_raid5();
   server.drive(0).unplug();
   sleep_for(5s);
   save(1);
@@ -1200,9 +1204,7 @@ TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithI
 
 // The unit had failed before the release with these records first started.
 TEST_F(DisksWithAPast, AUnitThatFailedBeforeShorterRecordsIsAcceptedWithItsNewestData) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-  make(1, {.members = {3}}, 2);
+  start_with_disk_beside_raid5();
   server.drive(0).unplug();
   sleep_for(5s);
   write(0, blocks, 9);
