@@ -93,15 +93,19 @@ uint32_t drive_index_end() {
   return std::min<uint32_t>(PALMGR.MaxDrivesOnCtlr, PALMGR.MgmtDevEndIndex);
 }
 
+void encl_reset_box(uint32_t index) {
+  stack_lock_guard lock;
+  SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
+  encl_clear_box(index);
+  for (io_module_record& module : box.io_module) encl_ses_free_pages(module.ses_pages);
+  memset(&box, 0, sizeof box);
+  box.active_io_module = no_io_module;
+}
+
 void encl_reset_boxes(boxes_to_reset which) {
   stack_lock_guard lock;
   for (uint32_t index = 0; index <= box_count; index++) {
-    if (which == boxes_to_reset::all_but_backplanes && encl_is_sideband_box(index)) continue;
-    SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
-    encl_clear_box(index);
-    for (io_module_record& module : box.io_module) encl_ses_free_pages(module.ses_pages);
-    memset(&box, 0, sizeof box);
-    box.active_io_module = no_io_module;
+    if (which == boxes_to_reset::all || !encl_is_sideband_box(index)) encl_reset_box(index);
   }
 }
 

@@ -181,8 +181,9 @@ extern SAS_ENCLOSURE_DATA sas_enclosure[box_count + 1];
 // Drives have lower indexes; the expanders and SEPs of boxes begin here.
 uint32_t drive_index_end();
 
-// Releases what the boxes hold and leaves them empty. Backplanes are no devices: a search for
-// devices keeps their boxes, and with them the drives' bays, until encl_init looks at them again.
+// Both release what a box holds and leave it empty. Backplanes are no devices: a search for devices
+// keeps their boxes, and with them the drives' bays, until init_i2c_enclosure fills each box anew.
+void encl_reset_box(uint32_t box);
 enum class boxes_to_reset : uint8_t { all, all_but_backplanes };
 void encl_reset_boxes(boxes_to_reset which);
 // The box is gone. It keeps its flags, its list of expanders and its maps of modules.

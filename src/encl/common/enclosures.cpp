@@ -74,7 +74,7 @@ bool is_expander_card(const drive_inquiry& inquiry) {
 
 void encl_init() {
   stack_lock_guard lock;
-  encl_reset_boxes(boxes_to_reset::all);
+  encl_reset_boxes(boxes_to_reset::all_but_backplanes);
   init_ses_enclosures();
   init_i2c_enclosure();
   place_drives_without_box();

@@ -54,6 +54,16 @@ void place_drive(uint32_t drive, uint32_t box, uint32_t bay_index, const bp_data
   drive_params[drive].i2c_drive_bp_id[1] = backplane.record.backplane_id_LSB;
 }
 
+// The first number that a genuine carrier tells, or else the one that the box had before.
+uint8_t number_told_by_carriers(const SAS_ENCLOSURE_DATA& box) {
+  for (uint32_t bay = 0; bay < box.bay_count; bay++) {
+    const drive_params_entry& entry = drive_params[box.starting_drive_index + bay];
+    if (entry.authentic_kr_yarrow_carrier == carrier_genuine && entry.i2c_box_number)
+      return entry.i2c_box_number;
+  }
+  return box.box_on_port;
+}
+
 void init_box(uint32_t index, const bp_data& backplane) {
   SAS_ENCLOSURE_DATA& box = sas_enclosure[index];
   encl_init_i2c_box(index, i2c_get_valid_bay_count(backplane));
@@ -67,6 +77,7 @@ void init_box(uint32_t index, const bp_data& backplane) {
   box.protocol = box_I2C;
   for (uint32_t bay = 0; bay < box.bay_count; bay++)
     place_drive(box.starting_drive_index + bay, index, bay, backplane);
+  box.box_on_port = number_told_by_carriers(box);
 }
 
 // Finds a drive whose carrier or microcontroller sees it, while its link is silent.
@@ -204,9 +215,13 @@ void init_i2c_enclosure() {
   const uint32_t connected = get_backplane_presence_map();
   for (uint32_t index = 0; index < hw_board.internal_signal_group_count; index++) {
     const bp_data* const backplane = backplane_of_box(index);
-    if (!backplane || !(connected >> index & 1)) continue;
-    sas_enclosure[index].box_on_port = 0;
-    if (backplane->eeprom_addr != no_i2c_address) init_box(index, *backplane);
+    const uint8_t known_number = sas_enclosure[index].box_on_port;
+    if (encl_is_sideband_box(index)) encl_reset_box(index);
+    if (!backplane || !(connected >> index & 1) || backplane->eeprom_addr == no_i2c_address)
+      continue;
+    // Hosts may ask for the number before a microcontroller tells it again.
+    sas_enclosure[index].box_on_port = known_number;
+    init_box(index, *backplane);
   }
   drive_params[sgpio_device].box_index = no_box;
   drive_params[sgpio_device].phys_bay_in_box = no_bay;

@@ -228,7 +228,7 @@ TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
   EXPECT_THAT(controller->cli("show bp_data"), HasSubstr("SIM BACKPLANE 4 BAY"));
 }
 
-TEST_F(BackplaneTest, AScanIsAnsweredWithEveryDiskInItsBay) {
+TEST_F(BackplaneTest, DisksAreInTheirBaysWheneverAToolAsksAfterAScan) {
   start();
   const auto place_of = [&](uint8_t disk) {
     buffer data(2560);
@@ -238,10 +238,15 @@ TEST_F(BackplaneTest, AScanIsAnsweredWithEveryDiskInItsBay) {
   const bytes first = place_of(0), last = place_of(3);
   EXPECT_EQ(last, (bytes{'1', 'I', 1, 4}));
   ASSERT_TRUE(controller->run(scan_for_devices()).good());
-  EXPECT_EQ(place_of(0), first);
-  EXPECT_EQ(place_of(3), last);
-  sleep_for(1min);
-  EXPECT_EQ(place_of(3), last);
+  for (nanoseconds scanned = now(); now() - scanned < 10s; sleep_for(20ms)) {
+    ASSERT_EQ(place_of(0), first);
+    ASSERT_EQ(place_of(3), last);
+  }
+
+  controller->cli("yc_test writed 0 9 1 2");  // the box's number, as the first carrier tells it
+  ASSERT_TRUE(controller->run(scan_for_devices()).good());
+  sleep_for(10s);
+  EXPECT_EQ(place_of(3), (bytes{'1', 'I', 2, 4}));
 }
 
 class TwoBackplanesTest : public BackplaneTest {
