@@ -6,6 +6,7 @@
 #include "hal_ostrel/hw/hal_api.h"
 #include "hal_ostrel/misc/checksum.h"
 #include "hal_ostrel/misc/nvram/nvram.h"
+#include "src/base/interlocked.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
@@ -135,9 +136,11 @@ void nvram_show_bytes(uint32_t handle, uint32_t offset, const void* data, uint32
 }
 
 uint8_t bootstrap_get_misc_ctrl() {
+  static interlocked<uint8_t> latest;
   uint8_t entry[misc_ctrl_size];
   uint32_t position;
-  return read_misc_ctrl_entry(entry, &position) == bootstrap_ok ? entry[misc_ctrl_offset] : 0;
+  if (read_misc_ctrl_entry(entry, &position) == bootstrap_ok) latest = entry[misc_ctrl_offset];
+  return latest;
 }
 
 uint8_t bootstrap_set_platform_image(bool on) {
@@ -155,10 +158,11 @@ uint8_t bootstrap_set_platform_image(bool on) {
 }
 
 bool bootstrap_get_sas_req_fqm() {
-  uint8_t mode;
-  return bootstrap_read_entry_data(&mode, sizeof mode, bootstrap_sas_request_queue_mode) ==
-             bootstrap_ok &&
-         mode != 0;
+  static interlocked<uint8_t> latest;
+  uint8_t entry[queue_mode_size];
+  if (bootstrap_read_entry(entry, sizeof entry, bootstrap_sas_request_queue_mode) == bootstrap_ok)
+    latest = entry[bootstrap_header_size];
+  return latest != 0;
 }
 
 void bootstrap_set_sas_req_fqm(bool multi) {

@@ -43,10 +43,13 @@ void bootstrap_blank_carrier_values(uint32_t offset, uint8_t* data, uint32_t len
 // Dumps what was read from an NVRAM, without those values.
 void nvram_show_bytes(uint32_t handle, uint32_t offset, const void* data, uint32_t length);
 
-// Both give the misc_ctrl byte, 0 on failure.
+// A setting that can't be read, as just after a sleep, keeps the value that was read last. Until
+// the first read it is 0.
+
 uint8_t bootstrap_get_misc_ctrl();
+// Returns the new misc_ctrl byte, 0 on failure.
 uint8_t bootstrap_set_platform_image(bool on);
-// True when requests to SAS drives use several queues; false also when nothing is stored.
+// True when requests to SAS drives use several queues.
 bool bootstrap_get_sas_req_fqm();
 void bootstrap_set_sas_req_fqm(bool multi);
 

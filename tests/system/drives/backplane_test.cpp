@@ -249,6 +249,32 @@ TEST_F(BackplaneTest, DisksAreInTheirBaysWheneverAToolAsksAfterAScan) {
   EXPECT_EQ(place_of(3), (bytes{'1', 'I', 2, 4}));
 }
 
+class SwitchedBusTest : public BackplaneTest {
+ protected:
+  SwitchedBusTest() : BackplaneTest(options()) {}
+  static server_options options() {
+    server_options chosen = with_backplanes({backplane_kind::carriers});
+    chosen.logic_device = logic_device_kind::qvd4_fet;
+    return chosen;
+  }
+};
+
+// An EEPROM tells how the board switches its buses.
+TEST_F(SwitchedBusTest, LightsComeBackAfterASleepThoughTheEepromIsSlowToWake) {
+  start();
+  create({.level = raid_level::raid1, .members = {0, 1}});
+  EXPECT_TRUE(shows(0, online));
+  EXPECT_TRUE(controller->await(announce(sleep)).good());
+  for (const auto& adapter : server.ahci()) adapter->power_cycle();
+  server.logic().power_cycle();
+  server.logic().bus(5).power_cycle();
+  server.bootstrap_nvram().refuse_reads();
+  resume();
+  sleep_for(10s);
+  server.bootstrap_nvram().heal();
+  EXPECT_TRUE(shows(0, online));
+}
+
 class TwoBackplanesTest : public BackplaneTest {
  protected:
   TwoBackplanesTest()

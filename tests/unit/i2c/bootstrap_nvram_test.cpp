@@ -65,6 +65,20 @@ TEST_F(BootstrapNvramTest, SettingsChangeWithTheirChecksum) {
   EXPECT_EQ(boot.pages_written(), pages);
 }
 
+TEST_F(BootstrapNvramTest, SettingsKeepTheirValuesWhileTheDeviceIsSilent) {
+  start_with(host::standard_bootstrap_entries());
+  for (const bool on : {true, false}) {
+    bootstrap_set_platform_image(on);
+    bootstrap_set_sas_req_fqm(on);
+    for (const bool silent : {false, true}) {
+      if (silent) boot.refuse_reads();
+      EXPECT_EQ(bootstrap_get_misc_ctrl(), on ? misc_ctrl_platform_image : 0);
+      EXPECT_EQ(bootstrap_get_sas_req_fqm(), on);
+    }
+    boot.heal();
+  }
+}
+
 TEST_F(BootstrapNvramTest, AnEmptyTableGetsTheEntriesOfADevelopmentPlatform) {
   start_with({});
   boot.overwrite(table, bytes(2000, 0xFF));  // as erased
