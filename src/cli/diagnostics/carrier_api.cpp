@@ -169,8 +169,11 @@ handler_result diag_yc_read_write_nvram_box_bay(lreq_struct& request, const diag
                     over_i2c ? carrier_i2c_error : carrier_sep_error, 0, length});
 }
 
-bool light(uint32_t drive, uint32_t value) {
-  if (test_write_led_control_i2c(drive, value)) return true;
+bool light(uint32_t drive, uint32_t pattern) {
+  constexpr uint32_t end_of_test = 0;
+  const bool done = test_write_led_control_i2c(drive, pattern);
+  if (pattern == end_of_test) drive_led_request_update(drive);
+  if (done) return true;
   if (drive_params[drive].authentic_kr_yarrow_carrier == carrier_genuine) {
     log_error("%s: Could not control LED state because of %s error on D%03u\n",
               "diag_yc_led_control", management_of(drive_params[drive].box_index), drive);

@@ -7,6 +7,7 @@
 #include "src/base/random.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/print/debug_print.h"
+#include "src/drive/common/drive_leds.h"
 #include "src/encl/common/boxes.h"
 #include "src/encl/common/ctlr_led.h"
 #include "src/encl/ses/ses_elements.h"
@@ -101,6 +102,7 @@ diag_result diags_enclosure_led_test(uint16_t sub_test) {
     case stop_colour:
       debug_printf(0, "STOP LED BLINKING\n");
       set_every_enclosure({});
+      drive_led_request_update(every_drive);
       break;
     default:
       debug_printf(0, "Invalid Enclosure LED Test!\n");

@@ -185,6 +185,7 @@ handler_result diag_tarvo_led_control(lreq_struct& request, const diags_cdb& cdb
   } else {
     tarvo_set_drive_led_state(cdb.param1, state);
   }
+  if (state == 0) drive_led_request_update(every_drive);  // the test is over
   return good(request);
 }
 

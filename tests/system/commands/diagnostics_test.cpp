@@ -272,6 +272,10 @@ TEST_F(CarrierDiagnosticsTest, CarriersAreReadAndLit) {
   EXPECT_EQ(answer({0x81, 0xEF}, 1), bytes{0});
   EXPECT_TRUE(tell_diagnostics({0x81, 4, 0, 9}, {}).good());
   EXPECT_EQ(answer({0x81, 0, 0}, 16)[3], 8);
+  create({.members = {0}});
+  EXPECT_TRUE(shows(0, led_online | led_do_not_remove));
+  EXPECT_TRUE(tell_diagnostics({0x81, 4, 0, 0}, {}).good());
+  EXPECT_TRUE(shows(0, led_online | led_do_not_remove)) << "the test is over";
   EXPECT_EQ(answer({0x83, 4, 0}, 4), bytes(4)) << "no Tarvo backplane";
 }
 
@@ -306,6 +310,10 @@ TEST_F(TarvoDiagnosticsTest, TheBackplanesMicrocontrollerIsFound) {
   EXPECT_EQ(answer({0x83, 4, 0}, 4), (bytes{1, 0, 0, 0}));
   EXPECT_TRUE(tell_diagnostics({0x83, 2, 0, 5}, {}).good());
   EXPECT_EQ(leds(0), 8);
+  controller->cli("test fail_drive 0 7");
+  EXPECT_TRUE(shows(0, led_fault));
+  EXPECT_TRUE(tell_diagnostics({0x83, 2, 0, 0}, {}).good());
+  EXPECT_TRUE(shows(0, led_fault)) << "the test is over";
 
   const bytes registers = answer({0x83, 0, 0}, 48);
   EXPECT_TRUE(tell_diagnostics({0x83, 3, 0}, {}).good());

@@ -108,6 +108,16 @@ TEST_F(EnclosureTest, SlotsKnowTheirDrivesAndShowTheirState) {
   sleep_for(5s);
   EXPECT_EQ(slot_leds(sep, 0), shows_fault);
   EXPECT_EQ(slot_leds(sep, 2), shows_ok);
+
+  constexpr uint8_t test_of_lights = 15, begin = 32, end = 64;
+  for (const uint8_t part : {begin, end}) {
+    const command run_test = {.cdb = {0x27, 0, 0, 0, 0, 0, BMIC_DIAGS_PASS_THRU, 0, 0xD1, 1},
+                              .data = buffer({test_of_lights, 0, part, 0, 1, 0, 0, 0})};
+    EXPECT_TRUE(controller->run(run_test).good());
+    sleep_for(5s);
+  }
+  EXPECT_EQ(slot_leds(sep, 0), shows_fault);
+  EXPECT_EQ(slot_leds(sep, 2), shows_ok);
 }
 
 TEST_F(EnclosureTest, ANewDiskThatDoesntAnswerIsLitAndNamed) {
