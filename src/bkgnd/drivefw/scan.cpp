@@ -43,21 +43,11 @@ void mark_failed(uint32_t drive, ddff_header_buffer& buffer) {
   ddff_status_write(drive, ddff_failed, nullptr, ddff_write_mode::write_through, buffer);
 }
 
-// A restart has cut the flash off, or came before its outcome was stored. The drive knows.
-void end_interrupted_flash(uint32_t drive, ddff_header_buffer& buffer) {
-  const ddff_header& header = buffer.header();
-  const auto& revision = drive_params[drive].inquiry.product_revision;
-  const bool is_new = std::ranges::equal(revision, header.descriptor.target_revision) &&
-                      !std::ranges::equal(revision, header.state.revision_before);
-  ddff_status_write(drive, is_new ? ddff_completed : ddff_failed, nullptr,
-                    ddff_write_mode::write_through, buffer);
-}
-
 void find_pending_requests(scan_state& scan, ddff_header_buffer& buffer) {
   for (const uint32_t drive : set_bits(ddff_eligible_drives())) {
     if (!ddff_read_request_header(drive, buffer, revision_test::skip)) continue;
     if (buffer.header().state.status == ddff_flashing) {
-      end_interrupted_flash(drive, buffer);
+      mark_failed(drive, buffer);  // a restart has cut it off
     } else if (ddff_request_is_valid(drive, buffer.header())) {
       count_as_pending(scan, drive, buffer.header());
     }

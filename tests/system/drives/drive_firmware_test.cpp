@@ -358,25 +358,26 @@ TEST_F(DriveFirmwareTest, DisksThatBeginAnewWithTheirFirmwareStayInTheirUnit) {
 
 // The disk has its new firmware, but no answer to the second command says so.
 TEST_F(DriveFirmwareTest, ADiskThatReportsItsNewRevisionIsDone) {
-  for (const bool power_fails : {false, true}) {
-    controller.reset();
-    server.drive(0).replace(model(1));
-    sleep_for(3s);
-    plant(0, request({.list = {instruction(), controller_instruction(1, 1000), instruction()}}));
-    start_without_waiting();
-    ASSERT_TRUE(controller->wait_for_log("Doing command 1 of 2"));
-    server.drive(0).add_rule({.opcodes = {download_microcode}, .action = rule_action::hold});
-    ASSERT_TRUE(controller->wait_for_log("Doing command 2 of 2"));
-    sleep_for(10ms);
-    ASSERT_EQ(server.drive(0).held(), 1u);
-    if (power_fails) {
-      restart_after_power_cut();
-    } else {
-      server.drive(0).lose_contact(500ms);
-      await_end_of_flash();
-    }
-    EXPECT_EQ(status_of(0), completed) << log_tail();
-  }
+  plant(0, request({.list = {instruction(), controller_instruction(1, 1000), instruction()}}));
+  start_without_waiting();
+  ASSERT_TRUE(controller->wait_for_log("Doing command 1 of 2"));
+  server.drive(0).add_rule({.opcodes = {download_microcode}, .action = rule_action::hold});
+  ASSERT_TRUE(controller->wait_for_log("Doing command 2 of 2"));
+  sleep_for(10ms);
+  ASSERT_EQ(server.drive(0).held(), 1u);
+  server.drive(0).lose_contact(500ms);
+  await_end_of_flash();
+  EXPECT_EQ(status_of(0), completed) << log_tail();
+}
+
+// The disk reports its new revision after the first download.
+TEST_F(DriveFirmwareTest, APowerCutBetweenTwoDownloadsIsAFailure) {
+  plant(0, request({.list = {instruction(), controller_instruction(1, 1000), instruction()}}));
+  start_without_waiting();
+  ASSERT_TRUE(controller->wait_for_log("Doing command 1 of 2"));
+  restart_after_power_cut();
+  EXPECT_EQ(status_of(0), failed);
+  EXPECT_EQ(downloads(0), 1u);
 }
 
 TEST_F(DriveFirmwareTest, WhatTheHostFlushesDuringOtherFlashesIsOnTheMedium) {
