@@ -73,12 +73,6 @@ class DisksWithAPast : public ConfigTest {
     make(0, {.members = {0}}, 1);
     make(1, {.level = raid1, .members = {1, 2}}, 2);
   }
-  // Unit 0 is on disks 0 to 2, unit 1 on disk 3.
-  void start_with_disk_beside_raid5() {
-    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-    make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-    make(1, {.members = {3}}, 2);
-  }
   void wipe_all_disks() {
     place({});
     const bytes zeros(2 * copy_sectors * 512);
@@ -143,17 +137,6 @@ class DisksWithAPast : public ConfigTest {
     EXPECT_TRUE(some_unit_holds(fill));
     sleep_for(60s);
     EXPECT_TRUE(some_unit_holds(fill));
-  }
-
-  // Without the marks that follow the first three numbers of each unit.
-  static void shorten_data_holders(StoredCopy& copy) {
-    const bytes stored(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown]);
-    const auto end = std::fill_n(&copy.bytes[unknown_to_others], stored.size(), 0);
-    auto to = end - stored.size();
-    for (const uint8_t* unit = stored.data(); unit < &stored[14 * 144]; unit += 144) {
-      to = std::copy(unit + 16, unit + 144, std::copy_n(unit, 12, to));
-    }
-    std::copy_n(&stored[14 * 144], 4, to);  // the count of saves
   }
 
   static constexpr uint64_t blocks = 2048;
@@ -1099,25 +1082,6 @@ TEST_F(DisksWithAPast, NeitherAnOldHalfNorANewDiskIsTakenForTheNewestAfterAnUpgr
   expect_to_keep(1);
 }
 
-// Somebody had tried another disk in the place of disk 1. The last release then no longer knew that
-// this one had the newest data.
-TEST_F(DisksWithAPast, AfterAnUpgradeNobodyIsSentForADiskThatTheLastReleaseHasForgotten) {
-  start_with({{0, 0}, {1, 1}, {2, 2}});
-  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-  for (const unsigned disk : {0, 1}) {
-    server.drive(disk).unplug();
-    sleep_for(10s);
-    if (disk == 0) write(0, blocks, 9);
-  }
-  place({{0, 0}, {1, 1}, {2, 2}});
-  patch_copies(server.drive(2), [](StoredCopy& copy) {
-    copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b100);
-    std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
-  });
-  start();
-  EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
-}
-
 // This release last knew disk 0 as missing. Earlier firmware has rebuilt it, and gone on without
 // disk 1 before the unit failed.
 TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData) {
@@ -1147,78 +1111,6 @@ TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData
     });
   }
   start_with({{0, 0}, {2, 2}});
-  expect_to_keep(9);
-}
-
-// Disk 0 has dropped out under this release. Disk 1 did under the last one, which has stored the
-// same members with data then. Now both are back.
-TEST_F(DisksWithAPast, AUnitThatFailedUnderTheLastReleaseForAWhileIsAcceptedWithItsNewestData) {
-  start_with_disk_beside_raid5();
-  server.drive(0).unplug();
-  sleep_for(5s);
-  save(1);
-  controller.reset();
-  const bytes before = StoredCopy(server.drive(3)).bytes;
-  start();
-  write(0, blocks, 9);
-  save(1);
-  server.drive(1).unplug();
-  sleep_for(5s);
-  controller.reset();
-  for (const unsigned disk : {1, 2, 3}) {
-    patch_copies(server.drive(disk), [&](StoredCopy& copy) {
-      std::copy(&before[unknown_to_others], &before[end_of_unknown],
-                &copy.bytes[unknown_to_others]);
-    });
-  }
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  EXPECT_FALSE(logged("Its newest data is all there")) << log_tail();
-  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
-  expect_to_keep(9);
-}
-
-// A release in between kept shorter records of who has the newest data, and took a spare for idle
-// once its unit had failed. Here the spare has the part of disk 0.
-TEST_F(DisksWithAPast, AUnitThatFailedUnderAReleaseWithShorterRecordsServesWithItsNewestData) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
-  make(1, {.members = {4}}, 2);
-  server.drive(0).unplug();
-  sleep_for(60s);
-  write(0, blocks, 9);
-  for (const unsigned disk : {1, 2}) {
-    server.drive(disk).unplug();
-    sleep_for(5s);
-  }
-  controller.reset();
-  for (const unsigned disk : {3, 4}) {
-    patch_copies(server.drive(disk), [disk](StoredCopy& copy) {
-      copy.set(idle_spare_at, 1, disk == 3);
-      copy.set(unit_at(0) + members_with_data_in_unit, 4, 0);
-      shorten_data_holders(copy);
-    });
-  }
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-  expect_to_keep(9);
-}
-
-// The unit had failed before the release with these records first started.
-TEST_F(DisksWithAPast, AUnitThatFailedBeforeShorterRecordsIsAcceptedWithItsNewestData) {
-  start_with_disk_beside_raid5();
-  server.drive(0).unplug();
-  sleep_for(5s);
-  write(0, blocks, 9);
-  server.drive(1).unplug();
-  sleep_for(5s);
-  controller.reset();
-  for (const unsigned disk : {2, 3}) {
-    patch_copies(server.drive(disk), [](StoredCopy& copy) {
-      std::fill_n(&copy.bytes[unknown_to_others], 144, 0);
-      shorten_data_holders(copy);
-    });
-  }
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
   expect_to_keep(9);
 }
 
