@@ -2758,4 +2758,21 @@ TEST_F(DisksOfOneName, DoNotLoseTheirPlaceToATriedDisk) {
   expect_to_keep(1);
 }
 
+class DisksWithoutNames : public DisksWithAPast {
+ protected:
+  DisksWithoutNames() : DisksWithAPast(server_with_disks(8, 8 * blocks, {.serial_number = " "})) {}
+};
+
+// The spare has the part of disk 1.
+TEST_F(DisksWithoutNames, SendNobodyForASpareThatIsThere) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  for (const unsigned disk : {1, 0, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  for (const unsigned disk : {0, 1}) server.drive(disk).plug();
+  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D002")) << log_tail();
+}
+
 }  // namespace
