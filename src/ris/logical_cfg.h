@@ -252,10 +252,7 @@ struct logical_cfg {
   uint8_t additional_unit_encryption_flags;
   uint64_t progress_data;
   lu_cache_record ris_lu_cache;
-  // For the last release, which asks it of a failed unit: a bit for each position whose member had
-  // the data itself when the unit last served.
-  uint32_t members_with_data;
-  uint8_t reserved_1748[28];
+  uint8_t reserved_1744[32];
 
   // The members' drive indexes, in member order. A drive may stand in for one: ris_drive_for.
   constexpr std::span<uint16_t> members() { return {drive_map, physical_drive_count}; }
@@ -269,7 +266,7 @@ static_assert(offsetof(logical_cfg, miscellaneous_unit_flags) == 1616);
 static_assert(offsetof(logical_cfg, surface) == 1624);
 static_assert(offsetof(logical_cfg, page_83_data) == 1680);
 static_assert(offsetof(logical_cfg, raid1) == 1700);
-static_assert(offsetof(logical_cfg, members_with_data) == 1744);
+static_assert(offsetof(logical_cfg, reserved_1744) == 1744);
 static_assert(sizeof(logical_cfg) == 1776);
 FIELD_TABLE(logical_cfg, FIELD(drive_type_mix_allowance), FIELD(volume_state),
             FIELD(data_distribution_mode), FIELD(backed_out_write_drives),

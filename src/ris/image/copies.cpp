@@ -158,7 +158,6 @@ void mend_layout(logical_cfg& unit) {
   }
   std::ranges::fill(std::span(unit.drive_map).subspan(unit.physical_drive_count), no_such_drive);
   std::ranges::fill(std::span(unit.replaced_marked_ok_map).subspan(MAX_BMIC_DRIVES / 16), 0);
-  unit.members_with_data &= positions_of(unit);
   // Older firmware left these out.
   unit.num_parity_groups = 1;
   unit.drives_per_parity_group = unit.physical_drive_count;
@@ -211,35 +210,6 @@ void migrate(ris_metadata& copy) {
     surface.block = entry.cfg.offset_to_data;
   }
   copy.ctlr.ris_migration_flags &= ~ris_migration_pending;
-}
-
-// An earlier release kept the records of who has the newest data without `is_doubtful` and
-// `names_a_clone`.
-struct early_data_holders {
-  uint32_t members_with_data;
-  uint32_t held_by_spares;
-  uint32_t changed_at;
-  uint32_t disk[MAX_BMIC_DRIVES];
-};
-struct early_record {
-  early_data_holders unit[max_configured_units];
-  uint32_t saved_at;
-};
-
-void widen_data_holders(ris_metadata& copy) {
-  const uint32_t saves = copy.array.updates_since_set_config;
-  early_record early;
-  std::memcpy(&early, copy.disk.data_holders, sizeof early);
-  if (copy.disk.data_holders_saved_at == saves || early.saved_at != saves) return;
-  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
-    const early_data_holders& from = early.unit[unit];
-    ris_data_holders& holders = copy.disk.data_holders[unit];
-    holders = {.members_with_data = from.members_with_data,
-               .held_by_spares = from.held_by_spares,
-               .changed_at = from.changed_at};
-    std::ranges::copy(from.disk, holders.disk);
-  }
-  copy.disk.data_holders_saved_at = saves;
 }
 
 // Clears the whole record: nobody has checked the rest of it, and not everybody asks whether there
@@ -296,14 +266,10 @@ ris_copy_result ris_validate_copy(ris_metadata& copy, uint32_t drive) {
   // The CRC doesn't cover the index. Before our layout it was one byte.
   if (header.version < ris_version) copy.header.bmic_index &= 0xFF;
   if (copy.header.bmic_index >= MAX_BMIC_DRIVES) return ris_copy_invalid;
-  if (header.inactive_spare_drive) {
-    widen_data_holders(copy);
-    return ris_copy_idle_spare;
-  }
+  if (header.inactive_spare_drive) return ris_copy_idle_spare;
 
   update_ris_format(copy, drive);
   if (const ris_copy_result result = check_counts(copy.array)) return result;
-  widen_data_holders(copy);
   clear_beyond_valid_length(copy);
   if (const ris_copy_result result = check_units(copy.array, drive)) return result;
   if (const ris_copy_result result = check_expansion_queue(copy.array, drive)) return result;

@@ -168,7 +168,7 @@ enum misc_cfg_flag : uint8_t {
 
 // In ris_migration_flags.
 constexpr uint8_t ris_migration_pending = 0x07;  // work that is due when the copy is validated
-constexpr uint8_t ris_skips_zones_by_intention = 0x80;  // early images skipped them unasked
+constexpr uint8_t ris_skips_zones_by_intention = 0x80;  // other firmware skips them unasked
 
 struct ris_ctlr {
   uint8_t section_header[32];
@@ -260,10 +260,10 @@ FIELD_TABLE(ris_box, FIELD(sas_address).as_block(), FIELD(protocol), FIELD(conne
 // Who had a unit's newest data when it last served (src/ris/state/data_holders.h). A disk is known
 // by a digest of its serial number; 0: it has none.
 struct ris_data_holders {
-  uint32_t members_with_data;      // a bit for each position
-  uint32_t held_by_spares;         // those whose data a spare had
-  uint32_t changed_at;             // the count of saves
-  uint16_t is_doubtful;            // it may be too old to promise anything by it
+  uint32_t members_with_data;  // a bit for each position
+  uint32_t held_by_spares;     // those whose data a spare had
+  uint32_t changed_at;         // the count of saves
+  uint16_t reserved;
   uint16_t names_a_clone;          // in place of the disk that the unit last served with
   uint32_t disk[MAX_BMIC_DRIVES];  // by position: a member, or the spare that stood in for it
 };

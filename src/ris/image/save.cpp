@@ -134,7 +134,6 @@ carriers take_snapshot() {
   stamp_controller_identity();
   driveid_ris_check();
   ris_update_last_unit_in_use();
-  ris_tell_last_release();
   global_ris->header.header.valid_length = ris_valid_length(global_ris->array.last_unit_in_use);
   std::memcpy(static_cast<void*>(ris_write_buffer), global_ris, ris_image_bytes);
   ris_save_redo = 0;

@@ -21,8 +21,7 @@ namespace {
 using disk_name = uint32_t;
 constexpr disk_name unknown_disk = 0;
 constexpr disk_name overwritten_disk = 1;
-constexpr disk_name any_namesake = 2;  // by an earlier release: it shares its serial number
-constexpr disk_name first_name = 3;
+constexpr disk_name first_name = 2;
 
 // In the records, of a disk with this name that shares its serial number with another one.
 constexpr disk_name shared(disk_name name) { return std::max(~name, first_name); }
@@ -48,8 +47,6 @@ disk_name name_of_drive(uint32_t drive) {
   return shares_its_name(drive) ? unknown_disk : name_of(drive_params[drive].serial_number);
 }
 
-bool may_be_anybody(disk_name holder) { return holder == unknown_disk || holder == any_namesake; }
-
 uint32_t find_disk(disk_name name) {
   for (const uint32_t drive : set_bits(name < first_name ? 0 : present_drives())) {
     if (name_of(drive_params[drive].serial_number) != name) continue;
@@ -65,7 +62,6 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
   const logical_cfg& cfg = image.array.logical[unit].cfg;
   ris_data_holders result = before;
   result.members_with_data = 0;
-  result.is_doubtful = false;
   result.names_a_clone = false;
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
@@ -79,31 +75,6 @@ ris_data_holders find_holders(const ris_metadata& image, uint32_t unit, ris_data
     result.members_with_data |= bit;
     result.held_by_spares = (result.held_by_spares & ~bit) | by_spare;
     result.disk[position] = name_at(holder, had_data ? before.disk[position] : unknown_disk);
-  }
-  return result;
-}
-
-// The last release knows nothing of spares.
-uint32_t members_with_data(const ris_data_holders& record) {
-  return record.members_with_data & ~record.held_by_spares;
-}
-
-// For a unit that has failed under the last release. Its record tells too little if a spare may
-// have the data. And it may be too old: other firmware may have served the unit since, and the last
-// release forgets a disk once another one has been tried in its place. So an accept leaves out
-// disks by it, but the log doesn't say that the newest data is there.
-ris_data_holders holders_by_last_release(const ris_metadata& image, uint32_t unit) {
-  const logical_cfg& cfg = image.array.logical[unit].cfg;
-  if (!cfg.members_with_data || spare_bitmap(cfg) || cfg.fault_tolerance_mode == raid_0) return {};
-
-  // Earlier firmware leaves the field as we have written it. Then a disk's copy may know better.
-  const ris_data_holders& ours = image.disk.data_holders[unit];
-  const bool may_be_ours = ours.changed_at && members_with_data(ours) == cfg.members_with_data;
-  ris_data_holders result = {.members_with_data = cfg.members_with_data,
-                             .changed_at = may_be_ours ? ours.changed_at : saves_of(image),
-                             .is_doubtful = true};
-  for (const uint32_t position : set_bits(cfg.members_with_data)) {
-    result.disk[position] = name_in(image, cfg.drive_map[position]);
   }
   return result;
 }
@@ -151,7 +122,7 @@ bool could_serve(uint32_t unit, Test has_data) {
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
   for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    const bool may_be_there = may_be_anybody(holders_of(unit).disk[position]) &&
+    const bool may_be_there = holders_of(unit).disk[position] == unknown_disk &&
                               drive_params[ris_unit(unit).drive_map[position]].drive_present;
     if (is_missed(unit, position) && !may_be_there &&
         !may_be_newest(ris_data_source(unit, position).data)) {
@@ -244,11 +215,7 @@ void learn_from_copy(const ris_metadata& stored) {
   for (const uint32_t unit : existing_units()) {
     if (!ris_knows_data_holders(unit) || !has_failed(ris_unit(unit))) continue;
     const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
-    ris_data_holders& holders = holders_of(unit);
-    if (theirs.changed_at <= holders.changed_at) continue;
-    const bool was_doubtful = holders.is_doubtful;
-    holders = theirs;
-    holders.is_doubtful |= was_doubtful;  // there may be a still later copy on a disk that is away
+    if (theirs.changed_at > holders_of(unit).changed_at) holders_of(unit) = theirs;
   }
 }
 
@@ -334,7 +301,7 @@ void ris_note_data_holders(uint32_t unit) {
   ris_data_holders now =
       find_holders(*global_ris, unit, stored, [](uint32_t drive, disk_name before) {
         const disk_name name = name_of(drive_params[drive].serial_number);
-        const bool was_shared = before == any_namesake || before == shared(name);
+        const bool was_shared = before == shared(name);
         // The namesake may only be away.
         return name != unknown_disk && (was_shared || shares_its_name(drive)) ? shared(name) : name;
       });
@@ -360,21 +327,10 @@ void ris_give_up_data_on(uint32_t drive) {
 
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit) {
   if (unit >= max_configured_units) return {};
-  const ris_data_holders& kept = stored.disk.data_holders[unit];
-  const bool is_kept = stored.disk.data_holders_saved_at == saves_of(stored);
-  const bool failed = has_failed(stored.array.logical[unit].cfg);
-  // Who keeps them may have met the unit only after it had failed.
-  if (is_kept && (kept.changed_at || !failed)) return kept;
-  if (failed) return holders_by_last_release(stored, unit);
+  if (stored.disk.data_holders_saved_at == saves_of(stored)) return stored.disk.data_holders[unit];
+  if (has_failed(stored.array.logical[unit].cfg)) return {};
   return find_holders(stored, unit, {.changed_at = saves_of(stored)},
                       [&stored](uint32_t index, disk_name) { return name_in(stored, index); });
-}
-
-void ris_tell_last_release() {
-  for (uint32_t unit = 0; unit < max_configured_units; unit++) {
-    if (!ris_knows_data_holders(unit)) continue;
-    ris_unit(unit).members_with_data = members_with_data(holders_of(unit));
-  }
 }
 
 void ris_complete_data_holders(ris_metadata& elected, drive_records drives) {
@@ -433,13 +389,13 @@ held_data ris_data_held_by(uint32_t drive, uint32_t unit, uint32_t position) {
   const ris_data_holders& holders = holders_of(unit);
   const disk_name holder = holders.disk[position];
   const disk_name name = name_of(drive_params[drive].serial_number);
-  const bool is_known = !may_be_anybody(holder) && name != unknown_disk;
+  const bool is_known = holder != unknown_disk && name != unknown_disk;
   const bool is_holder = is_known && holder == name_of_drive(drive);
   const bool had_spare = has_bit(holders.held_by_spares, position);
   if (!is_holder && had_spare) return held_data::perhaps_earlier;
   if (is_known && holder != name && holder != shared(name)) return held_data::none;
   if (!has_bit(holders.members_with_data, position)) return held_data::earlier;
-  return is_holder && !holders.is_doubtful ? held_data::newest : held_data::perhaps_newest;
+  return is_holder ? held_data::newest : held_data::perhaps_newest;
 }
 
 data_source ris_data_source(uint32_t unit, uint32_t position) {

@@ -24,11 +24,9 @@ void ris_forget_data_holders(uint32_t unit);
 void ris_give_up_data_on(uint32_t drive);
 
 // What a stored copy says of its unit. Other firmware carries the records along without keeping
-// them. Then the drives' states tell for a unit that serves. For one that has failed, only a
-// release that has noted the members with data does.
+// them. Then the drives' states tell for a unit that serves, and nothing does for one that has
+// failed.
 ris_data_holders ris_data_holders_of(const ris_metadata& stored, uint32_t unit);
-// Before a save, as somebody may go back to it.
-void ris_tell_last_release();
 // Brings the elected copy's records up to date. A RAID 0 can't have gone on without any of its
 // disks. So if it has failed under other firmware, and disks have only changed places since, the
 // latest of the other copies tells. Of any other unit an old copy may know too little.
@@ -46,7 +44,7 @@ bool ris_knows_our_units(const drive_ris_data& own);
 
 enum class held_data : uint8_t {
   newest,
-  perhaps_newest,  // several disks share a serial number, or the record may be too old
+  perhaps_newest,  // the disks' serial numbers don't tell
   earlier,
   perhaps_earlier,  // a spare has stood in for the member since
   none,

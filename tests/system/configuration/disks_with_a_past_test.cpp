@@ -143,8 +143,6 @@ class DisksWithAPast : public ConfigTest {
   static constexpr uint32_t nvram_size = 4096;
   // What other firmware carries along in a copy, but doesn't keep up to date.
   static constexpr uint32_t unknown_to_others = 49568, end_of_unknown = 53248;
-  // The last release asks this of a failed unit.
-  static constexpr uint32_t members_with_data_in_unit = 1744;
   static constexpr uint32_t same_signature = unit_layout{}.signature;
 };
 
@@ -979,8 +977,8 @@ TEST_F(DisksWithAPast, AnOldDiskThatStartsAloneLosesToTheOthersOnceTheyCome) {
   expect_to_keep(9);
 }
 
-// Under the last release, a RAID 0's only disk and a mirror's have changed places under power.
-TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
+// Under other firmware, a RAID 0's only disk and a mirror's have changed places under power.
+TEST_F(DisksWithAPast, DisksThatChangedPlacesUnderOtherFirmwareAreNotOverwritten) {
   for (const bool are_put_right : {false, true}) {
     SCOPED_TRACE(are_put_right);
     start_with_disk_beside_mirror();
@@ -1008,8 +1006,8 @@ TEST_F(DisksWithAPast, AnUpgradeOverwritesNoDiskThatAFailedUnitNeeds) {
   }
 }
 
-// The old disk lies in another bay, and its unit has failed again before the upgrade.
-TEST_F(DisksWithAPast, AnUpgradeBringsNoDiskBackWhoseSuccessorWasAccepted) {
+// The old disk lies in another bay, and its unit has failed again.
+TEST_F(DisksWithAPast, ADiskWhoseSuccessorWasAcceptedUnderOtherFirmwareStaysOut) {
   start_with({{0, 0}, {1, 1}});
   make(0, {.members = {0}}, 1);
   make(1, {.members = {1}}, 2);
@@ -1040,7 +1038,7 @@ TEST_F(DisksWithAPast, AnUpgradeBringsNoDiskBackWhoseSuccessorWasAccepted) {
   EXPECT_EQ(server.drive(5).dump({0}, blocks), pattern(0, blocks, 9));
 }
 
-TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement) {
+TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedUnderOtherFirmwareIsNoReplacement) {
   start_with_disk_beside_mirror();
   server.drive(0).unplug();
   sleep_for(5s);
@@ -1058,9 +1056,8 @@ TEST_F(DisksWithAPast, ALateDiskOfAUnitThatFailedBeforeAnUpgradeIsNoReplacement)
   EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 1));
 }
 
-// The half of a mirror that had dropped out first is all that is there after the upgrade. Either
-// release has told the other one which half has the newest data.
-TEST_F(DisksWithAPast, NeitherAnOldHalfNorANewDiskIsTakenForTheNewestAfterAnUpgrade) {
+// The half of a mirror that had dropped out first is all that is there.
+TEST_F(DisksWithAPast, AnOldHalfOfAMirrorThatFailedUnderOtherFirmwareIsNotTakenForTheNewest) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.members = {2}}, 2);
@@ -1071,20 +1068,15 @@ TEST_F(DisksWithAPast, NeitherAnOldHalfNorANewDiskIsTakenForTheNewestAfterAnUpgr
   sleep_for(5s);
   place({{0, 0}, {2, 2}});
   patch_copies(server.drive(2), [](StoredCopy& copy) {
-    EXPECT_EQ(copy.get(unit_at(0) + members_with_data_in_unit, 4), 0b10u);
     std::fill(&copy.bytes[unknown_to_others], &copy.bytes[end_of_unknown], 0);
   });
   start();
-  EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
-  server.drive(5).move_to(server.bay(1));
-  sleep_for(60s);
-  ASSERT_TRUE(unit().accept_media().good()) << log_tail();
-  expect_to_keep(1);
+  EXPECT_TRUE(logged("Leave out all disks that were missing")) << log_tail();
 }
 
-// This release last knew disk 0 as missing. Earlier firmware has rebuilt it, and gone on without
+// By our records, disk 0 is missing. Other firmware has rebuilt it since, and gone on without
 // disk 1 before the unit failed.
-TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData) {
+TEST_F(DisksWithAPast, ADiskThatOtherFirmwareHasRebuiltServesWithTheNewestData) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.members = {2}}, 2);
@@ -1105,7 +1097,6 @@ TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData
   controller.reset();
   for (const unsigned disk : {0, 1, 2}) {
     patch_copies(server.drive(disk), [&](StoredCopy& copy) {
-      copy.set(unit_at(0) + members_with_data_in_unit, 4, 0b10);
       std::copy(&before[unknown_to_others], &before[end_of_unknown],
                 &copy.bytes[unknown_to_others]);
     });
@@ -1114,7 +1105,7 @@ TEST_F(DisksWithAPast, ADiskThatEarlierFirmwareHasRebuiltServesWithTheNewestData
   expect_to_keep(9);
 }
 
-// The shelf loses its power soon after the upgrade.
+// The shelf loses its power soon after the next start.
 TEST_F(DisksWithAPast, AUnitThatLostADiskUnderOtherFirmwareIsAcceptedWithItsNewestData) {
   for (const unsigned stale : {0, 1}) {
     SCOPED_TRACE(stale);
@@ -1902,8 +1893,8 @@ TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideSomeThatTakeNoWrites) {
   }
 }
 
-// The earlier firmware hasn't recorded which image disk 3 took last.
-TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideOneThatTookNoWritesBeforeAnUpgrade) {
+// Other firmware hasn't recorded which image disk 3 took last.
+TEST_F(DisksWithAPast, AMirrorOutlivesItsDisksBesideOneThatTookNoWritesUnderOtherFirmware) {
   start_with({{0, 0}, {1, 1}, {3, 3}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);
   make(1, {.members = {3}}, 2);

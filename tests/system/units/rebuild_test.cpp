@@ -295,8 +295,8 @@ TEST_F(RebuildTest, AUnitThatIsMadeAgainKeepsWhatNobodyHasWrittenSince) {
   EXPECT_TRUE(holds(0, area));
 }
 
-// An early configuration has zones skipped unasked.
-TEST_F(RebuildTest, AnEarlyImageHasNothingSkippedUnlessSomebodyWantsItNow) {
+// Other firmware skips zones unasked.
+TEST_F(RebuildTest, AnImageOfOtherFirmwareHasNothingSkippedUnlessSomebodyWantsItNow) {
   start();
   create(mirror);
   controller->cut_power();

@@ -111,7 +111,7 @@ TEST_F(ValidationTest, MendsNumbersAndIgnoresWhatLiesBeyondTheChecksum) {
     copy.array.logical[0].logical_old_cfg_index = 3;  // it isn't queued
     parity(copy).drive_state[1] = 200;
     parity(copy).drive_map[3] = 9000;
-    parity(copy).members_with_data = copy.disk.data_holders[0].members_with_data = 0b1101;
+    copy.disk.data_holders[0].members_with_data = 0b1101;
     parity(copy).num_parity_groups = parity(copy).drives_per_parity_group = 0;
     copy.array.remap.remap_interrupted = 1;
     copy.array.remap.bad_blocks = 9;
@@ -125,7 +125,6 @@ TEST_F(ValidationTest, MendsNumbersAndIgnoresWhatLiesBeyondTheChecksum) {
   EXPECT_EQ(image->array.logical[0].logical_old_cfg_index, no_old_cfg);
   EXPECT_EQ(image->array.logical[0].cfg.drive_state[1], drive_failed);
   EXPECT_EQ(image->array.logical[0].cfg.drive_map[3], no_such_drive);
-  EXPECT_EQ(image->array.logical[0].cfg.members_with_data, 0b101u);
   EXPECT_EQ(image->disk.data_holders[0].members_with_data, 0b101u);
   EXPECT_EQ(image->array.logical[0].cfg.num_parity_groups, 1);
   EXPECT_EQ(image->array.logical[0].cfg.drives_per_parity_group, 3);
