@@ -1,5 +1,9 @@
 // The layout of the configuration image. It is the same in memory and on the drives, but for the
 // byte order of four fields of its header.
+//
+// From the first release on, the stored image is a promise: no field moves or changes its meaning.
+// One that has no task any more becomes reserved, and a new one takes the place of reserved bytes.
+// Firmware that doesn't know it leaves those blank, or as they were.
 #pragma once
 
 #include <cstddef>
@@ -288,6 +292,8 @@ struct ris_disk {
   uint8_t reserved[124];
 };
 static_assert(offsetof(ris_disk, global_spare_map) == 30752 && offsetof(ris_disk, box) == 32800);
+static_assert(offsetof(ris_disk, data_holders) == 33184);
+static_assert(offsetof(ris_disk, earlier_images) == 35204);
 static_assert(sizeof(ris_disk) == 36864);
 FIELD_TABLE(ris_disk, FIELD(header).as_block(), FIELD(device).shown_as(field_display::drives),
             FIELD(erase).drives_except(0),
