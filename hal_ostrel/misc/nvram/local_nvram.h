@@ -184,7 +184,8 @@ static_assert(offsetof(local_nvram, backup_charge_time) == 1498);
 static_assert(offsetof(local_nvram, checksum) == 4094);
 static_assert(sizeof(local_nvram) == 4096);
 
-// The working image, which every room reads and changes; save_local_nvram goes after each change.
+// The working image, which every room reads and changes. save_local_nvram goes after each setting,
+// also after one that stays as it was: an earlier save may have failed.
 extern local_nvram local_nvram_image;
 extern uint8_t local_nvram_loaded;  // the image came from the device or is in use
 

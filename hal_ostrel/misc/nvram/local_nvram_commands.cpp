@@ -145,7 +145,7 @@ void set_nvram_flags(uint32_t argc, char** argv) {
     uint32_t flags = old_flags;
     cli_flag_bits_command(argc, argv, &flags, "local_nvram set_nvram_flags", nvram_flag_bits);
     image.hal.nvram_flags = static_cast<uint8_t>(flags);
-    if (image.hal.nvram_flags != old_flags) save_local_nvram(image);
+    save_local_nvram(image);
     follow_hd_cert(old_flags);
   }
   show_nvram_flags(0, nullptr);
@@ -157,10 +157,8 @@ void set_more_nvram_flags(uint32_t argc, char** argv) {
     uint32_t flags = image.hal.more_nvram_flags;
     cli_flag_bits_command(argc, argv, &flags, "local_nvram set_more_nvram_flags",
                           more_nvram_flag_bits);
-    if (flags != image.hal.more_nvram_flags) {
-      image.hal.more_nvram_flags = flags;
-      save_local_nvram(image);
-    }
+    image.hal.more_nvram_flags = flags;
+    save_local_nvram(image);
   }
   show_more_nvram_flags(0, nullptr);
 }

@@ -112,7 +112,7 @@ void surface_keep_scan_period(uint64_t seconds) {
   surface_set_scan_period(static_cast<uint32_t>(std::min<uint64_t>(seconds, UINT32_MAX)));
   // The next start caps it again.
   const auto kept = static_cast<uint16_t>(std::min<uint64_t>(seconds, UINT16_MAX));
-  if (kept == 0 || kept == local_nvram_image.surface_scan_period_seconds) return;
+  if (kept == 0) return;
   local_nvram_image.surface_scan_period_seconds = kept;
   save_local_nvram(local_nvram_image);
 }

@@ -273,7 +273,6 @@ void set_big_block_bypass_limit(uint64_t wanted) {
   {
     stack_lock_guard lock;
     cache.big_block_bypass_limit = limit;
-    if (local_nvram_image.big_block_bypass_limit == limit) return;
     local_nvram_image.big_block_bypass_limit = limit;
   }
   save_local_nvram(local_nvram_image);

@@ -232,7 +232,6 @@ void store_test(uint32_t code, uint8_t error_type) {
   local_nvram& image = local_nvram_image;
   {
     stack_lock_guard lock;
-    if (image.postmsg_test_code == code && image.postmsg_test_error_type == error_type) return;
     image.postmsg_test_code = code;
     image.postmsg_test_error_type = error_type;
   }

@@ -34,13 +34,10 @@ bool refused() {
 }
 
 void store_boot_settings(const io_logging_params& settings) {
-  io_logging_params& stored = local_nvram_image.logging;
-  if (memcmp(&stored, &settings, sizeof settings) != 0) {
-    stored = settings;
-    save_local_nvram(local_nvram_image);
-  }
+  local_nvram_image.logging = settings;
+  save_local_nvram(local_nvram_image);
   debug_printf(0, "Logging settings for next reboot\n");
-  cli_print_record(stored);
+  cli_print_record(local_nvram_image.logging);
 }
 
 // What "log lreq", "log preq" and "log dma" understand.

@@ -43,10 +43,8 @@ void cli_set_max_drive_queue_depth(uint32_t argc, char** argv) {
   }
   if (cli_refused_in_forced_context()) return;
   const auto depth = static_cast<uint16_t>(cli_parse_number(argv[0]));
-  if (local_nvram_image.max_drive_queue_depth != depth) {
-    local_nvram_image.max_drive_queue_depth = depth;
-    save_local_nvram(local_nvram_image);
-  }
+  local_nvram_image.max_drive_queue_depth = depth;
+  save_local_nvram(local_nvram_image);
   {
     stack_lock_guard lock;
     update_all_drive_queue_depths();

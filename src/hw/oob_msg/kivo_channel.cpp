@@ -325,9 +325,9 @@ void start_polling(uint32_t options) {
 
 // The server's option ROM, which may start the polling at a boot, goes by this flag.
 void keep_polling_disabled(bool disabled) {
+  if (cli_refused_in_forced_context()) return;
   uint8_t& flags = local_nvram_image.hal.nvram_flags;
-  if (((flags & nvram_flag_kivo) != 0) == disabled || cli_refused_in_forced_context()) return;
-  flags ^= nvram_flag_kivo;
+  flags = disabled ? flags | nvram_flag_kivo : flags & ~nvram_flag_kivo;
   save_local_nvram(local_nvram_image);
 }
 

@@ -135,6 +135,32 @@ TEST_F(NvramTest, ATornSaveIsRepeated) {
   expect_good_checksums();
 }
 
+TEST_F(NvramTest, ASettingThatCouldNotBeSavedIsSavedWhenItIsTypedAgain) {
+  const struct {
+    const char* line;
+    uint32_t offset;
+    bytes value;
+  } settings[] = {
+      {"log lreq persistent 600", 1222, {0x58, 0x02}},
+      {"postmsg test 0x1703", 1440, {0x03, 0x17}},
+      {"set max_drive_queue_depth 7", 1488, {7, 0}},
+      {"set surface_scan_period 100", 1463, {100, 0}},
+      {"set big_block_bypass 9", 1214, {9}},
+      {"set kivo disable persistent", 10, {0x10}},
+      {"local_nvram set_nvram_flags value=0x40", 10, {0x40}},
+      {"local_nvram set_more_nvram_flags value=0x201", 12, {0x01, 0x02}},
+  };
+  start();
+  for (const auto& each : settings) {
+    server.local_nvram().refuse_from(0);
+    controller->cli(each.line);
+    EXPECT_NE(stored(each.offset, each.value.size()), each.value) << each.line;
+    server.local_nvram().heal();
+    controller->cli(each.line);
+    EXPECT_EQ(stored(each.offset, each.value.size()), each.value) << each.line;
+  }
+}
+
 TEST_F(NvramTest, NoPowerCutInASaveOrInItsRepairLosesASetting) {
   std::minstd_rand random(simulated().seed);
   start();
