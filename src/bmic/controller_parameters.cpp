@@ -316,10 +316,13 @@ handler_result bmic_set_ctlr_params(lreq_struct& request) {
   // The clock goes on meanwhile, so only a time that the host has sent counts.
   if (length >= offsetof(ctlr_params, dcache_error_handling)) set_clock(wanted);
   if (ris_drive_cfg_flags() & drive_cfg_predictive_failure_fails_drive) fail_ailing_drives();
-  bootstrap_set_sas_req_fqm(wanted.sas_request_fairness_queueing_mode);
+  const bool queue_mode_is_saved =
+      bootstrap_set_sas_req_fqm(wanted.sas_request_fairness_queueing_mode);
   const bool image_is_saved = !change.any || apply_and_save_image(change);
 
-  if (!nvram_is_saved || !image_is_saved) return refuse(request, sense_medium_failed);
+  if (!nvram_is_saved || !queue_mode_is_saved || !image_is_saved) {
+    return refuse(request, sense_medium_failed);
+  }
   good(request);
   if (!has_image) request.status = SMGR_ERR_ABORTED;  // good, too: no image has them yet
   return handler_result::done;

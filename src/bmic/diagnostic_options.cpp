@@ -7,16 +7,17 @@
 
 // One of them outlives the start.
 bool set_diags_options(uint32_t options) {
-  const uint32_t changed = IoPathVars.diags_options ^ options;
+  const bool override_has_changed =
+      (IoPathVars.diags_options ^ options) & diags_override_queue_depth;
   IoPathVars.diags_options = options;
   ris_update_honor_fua();
-  if (changed & diags_override_queue_depth) {
+  if (override_has_changed) {
     uint32_t flags = local_nvram_image.hal.more_nvram_flags & ~more_nvram_flag_override_qdepth;
     if (options & diags_override_queue_depth) flags |= more_nvram_flag_override_qdepth;
     local_nvram_image.hal.more_nvram_flags = flags;
   }
-  // Writes only what has changed, or what the device hasn't taken before.
-  return save_local_nvram(local_nvram_image) != 0;
+  static bool override_is_saved = true;
+  return save_setting(override_has_changed, override_is_saved);
 }
 
 handler_result bmic_set_diags_options(lreq_struct& request) {

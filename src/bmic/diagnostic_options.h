@@ -5,7 +5,7 @@
 
 #include "src/parse/command_handler.h"
 
-// False when the local NVRAM could not be saved: the options hold, but none outlives this start.
+// False when the one that outlives this start couldn't be saved: the options hold for now.
 bool set_diags_options(uint32_t options);
 
 handler_result bmic_set_diags_options(lreq_struct& request);

@@ -90,7 +90,7 @@ constexpr handled_command handlers[] = {
     {BMIC_RESET_DEVICE, bmic_reset_device},
     {BMIC_GET_RAID_LAYOUT_MAP, get_raid_layout_map},
     {BMIC_START_REBUILD, bmic_start_rebuild},
-    {BMIC_SET_SURFACE_ANALYSIS_CONFIG, bmic_set_surface_analysis_config},
+    {BMIC_SET_SURFACE_ANALYSIS_CONFIG, outside_parse<bmic_set_surface_analysis_config>},
     {BMIC_SENSE_SURFACE, bmic_sense_surface},
     {BMIC_WRITE_DRIVE_FW_UPDATE, outside_parse<bmic_write_drive_fw_update>},
     {BMIC_READ_DRIVE_FW_UPDATE, outside_parse<bmic_read_drive_fw_update>},

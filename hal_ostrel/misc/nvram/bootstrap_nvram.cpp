@@ -165,18 +165,18 @@ bool bootstrap_get_sas_req_fqm() {
   return latest != 0;
 }
 
-void bootstrap_set_sas_req_fqm(bool multi) {
+bool bootstrap_set_sas_req_fqm(bool multi) {
   uint32_t size;
   const int32_t position = bootstrap_find_entry(bootstrap_sas_request_queue_mode, &size);
   uint8_t entry[queue_mode_size];
-  if (position < 0 || size < sizeof entry || !read_bytes(entry, position)) return;
-  if (size == sizeof entry && sum_bytes8(entry, sizeof entry) != 0) return;
+  if (position < 0 || size < sizeof entry || !read_bytes(entry, position)) return true;
+  if (size == sizeof entry && sum_bytes8(entry, sizeof entry) != 0) return true;
   uint8_t& mode = entry[bootstrap_header_size];
-  if (mode == multi) return;
+  if (mode == multi) return true;
   uint8_t& checksum = entry[offsetof(entry_header, checksum)];
   checksum += mode - multi;
   mode = multi;
-  board_nvram_write(nvram_bootstrap, entry, position, sizeof entry);
+  return board_nvram_write(nvram_bootstrap, entry, position, sizeof entry) == sizeof entry;
 }
 
 namespace {

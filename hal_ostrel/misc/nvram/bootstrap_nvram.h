@@ -51,7 +51,8 @@ uint8_t bootstrap_get_misc_ctrl();
 uint8_t bootstrap_set_platform_image(bool on);
 // True when requests to SAS drives use several queues.
 bool bootstrap_get_sas_req_fqm();
-void bootstrap_set_sas_req_fqm(bool multi);
+// False when the device refused it. Without an entry for it there is nothing to write.
+bool bootstrap_set_sas_req_fqm(bool multi);
 
 // Gives an empty table the entries that a development platform needs.
 void cli_fake_bootstrap_entries();

@@ -327,6 +327,13 @@ uint32_t save_local_nvram(local_nvram& image) {
   return written;
 }
 
+bool save_setting(bool has_changed, bool& is_saved) {
+  stack_lock_guard lock;
+  if (has_changed) is_saved = false;
+  if (save_local_nvram(local_nvram_image) != 0) is_saved = true;
+  return is_saved;
+}
+
 bool local_nvram_factory_defaults(bool keep_identity) {
   stack_lock_guard lock;
   local_nvram& image = local_nvram_image;

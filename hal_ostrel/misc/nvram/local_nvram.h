@@ -203,6 +203,10 @@ uint32_t load_nvram(uint32_t handle, void* buffer);
 // image isn't stored. The two copies are written one after the other, so a power cut spares one.
 // The stack lock, when the caller holds it, is left while the device works.
 uint32_t save_local_nvram(local_nvram& image);
+// Saves the working image for a command that sets one setting, and tells whether that setting is
+// saved. One that stays as it was needs no device, unless its last save failed. `is_saved`
+// remembers that: each setting has its own, true at first, guarded by the stack lock.
+bool save_setting(bool has_changed, bool& is_saved);
 // Also saves the settings; false when that fails. The connector modes stay in any case, with
 // `keep_identity` also the server's serial number, the slot, the management processor's addresses
 // and write verification.

@@ -12,6 +12,7 @@
 #include "src/raid/common/geometry.h"
 #include "src/resource/lpram_record.h"
 #include "src/ris/image/ris_metadata.h"
+#include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 
 namespace {
@@ -136,11 +137,13 @@ handler_result bmic_set_surface_analysis_config(lreq_struct& request) {
   if (!fetch(request, settings)) return handler_result::done;
   {
     stack_lock_guard lock;
-    global_ris->ctlr.surface_time_delay = settings.delay;
-    global_ris->ctlr.parallel_surface_scan_limit = valid_scan_limit(settings.parallel_scan_count);
+    ris_ctlr& stored = ris_settings();
+    stored.surface_time_delay = settings.delay;
+    stored.parallel_surface_scan_limit = valid_scan_limit(settings.parallel_scan_count);
   }
-  surface_keep_scan_period(settings.surface_scan_period_seconds);
-  return good_when_saved(request);
+  const bool period_is_saved = surface_keep_scan_period(settings.surface_scan_period_seconds);
+  const bool image_is_saved = ris_save_change_for_host();
+  return period_is_saved && image_is_saved ? good(request) : refuse(request, sense_medium_failed);
 }
 
 handler_result bmic_sense_surface(lreq_struct& request) {

@@ -108,11 +108,13 @@ void surface_set_scan_period(uint32_t seconds) {
   scan_hour_seconds = std::min<uint32_t>(seconds, longest_scan_hour);
 }
 
-void surface_keep_scan_period(uint64_t seconds) {
+bool surface_keep_scan_period(uint64_t seconds) {
   surface_set_scan_period(static_cast<uint32_t>(std::min<uint64_t>(seconds, UINT32_MAX)));
   // The next start caps it again.
   const auto kept = static_cast<uint16_t>(std::min<uint64_t>(seconds, UINT16_MAX));
-  if (kept == 0) return;
+  if (kept == 0) return true;
+  const bool has_changed = kept != local_nvram_image.surface_scan_period_seconds;
   local_nvram_image.surface_scan_period_seconds = kept;
-  save_local_nvram(local_nvram_image);
+  static bool is_saved = true;
+  return save_setting(has_changed, is_saved);
 }

@@ -50,5 +50,6 @@ uint32_t surface_pieces_at_once_locked();
 
 constexpr int32_t never_scanned = INT32_MAX;  // as a period
 int32_t surface_unit_scan_period_hours(uint32_t unit);
-// Like surface_set_scan_period, but also for the next start: in the local NVRAM.
-void surface_keep_scan_period(uint64_t seconds);
+// Like surface_set_scan_period, but also for the next start: in the local NVRAM. False when that
+// couldn't save it.
+bool surface_keep_scan_period(uint64_t seconds);

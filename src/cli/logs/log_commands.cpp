@@ -33,11 +33,16 @@ bool refused() {
   return true;
 }
 
-void store_boot_settings(const io_logging_params& settings) {
-  local_nvram_image.logging = settings;
-  save_local_nvram(local_nvram_image);
+// False when they couldn't be saved.
+bool store_boot_settings(const io_logging_params& settings) {
+  io_logging_params& stored = local_nvram_image.logging;
+  const bool have_changed = memcmp(&stored, &settings, sizeof settings) != 0;
+  stored = settings;
+  static bool were_saved = true;
+  const bool are_saved = save_setting(have_changed, were_saved);
   debug_printf(0, "Logging settings for next reboot\n");
-  cli_print_record(local_nvram_image.logging);
+  cli_print_record(stored);
+  return are_saved;
 }
 
 // What "log lreq", "log preq" and "log dma" understand.
@@ -255,7 +260,7 @@ void show_logs(uint32_t flags) {
   if (flags & io_log_malloc_show && cli_log_malloc_stop() == 0) show_malloc();
 }
 
-void cli_log_apply_params(io_logging_params settings) {
+bool cli_log_apply_params(io_logging_params settings) {
   const uint32_t flags = settings.flags;
   show_logs(flags);
   if (flags & io_log_stop) stop_all_logs();
@@ -280,7 +285,7 @@ void cli_log_apply_params(io_logging_params settings) {
       size_at_boot(io_log_dma_pres, io_log_dma_wrap, settings.dma_num_entries);
   settings.malloc_num_entries = size_at_boot(io_log_malloc_pres, 0, settings.malloc_num_entries);
   settings.flags &= kept_flags;
-  store_boot_settings(settings);
+  return store_boot_settings(settings);
 }
 
 void cli_log_boot_logging_set(uint32_t argc, char** argv) {
@@ -369,8 +374,7 @@ bool cli_log_host_set(lreq_struct& request) {
   settings.preq_num_entries = __builtin_bswap32(settings.preq_num_entries);
   settings.dma_num_entries = __builtin_bswap32(settings.dma_num_entries);
   settings.malloc_num_entries = __builtin_bswap32(settings.malloc_num_entries);
-  cli_log_apply_params(settings);
-  return true;
+  return cli_log_apply_params(settings);
 }
 
 bool cli_log_host_get(lreq_struct& request) {

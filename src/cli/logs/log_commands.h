@@ -11,7 +11,7 @@ void cli_log_register();
 void start_boot_logging();
 
 // For FIRMWARE_DEBUG: the host changes the settings, and reads them with the state. False when too
-// few bytes came, or the copy failed.
+// few bytes came, the copy failed, or those for the next start couldn't be saved.
 [[nodiscard]] bool cli_log_host_set(lreq_struct& request);
 [[nodiscard]] bool cli_log_host_get(lreq_struct& request);
 // Prints what the host has read.

@@ -145,6 +145,49 @@ TEST_F(ControllerParametersTest, SettingsThatTheNvramDoesntKeepAreNoSuccess) {
   EXPECT_TRUE(send(BMIC_SET_CTLR_PARAMS, data).good());
   restart_after_power_cut();
   EXPECT_EQ(params()[bootable_drives_at], 1);
+
+  constexpr size_t queue_mode_at = 206;  // in the EEPROM of the platform's makers
+  data = params();
+  data[queue_mode_at] = 1;
+  server.bootstrap_nvram().refuse_from(0);
+  EXPECT_EQ(send(BMIC_SET_CTLR_PARAMS, data).asc(), 0x11);
+}
+
+TEST_F(ControllerParametersTest, ACommandSucceedsWhenItsOwnSettingIsSaved) {
+  const auto boot_logs = [](const bytes& settings) {
+    return command{.cdb = {0x27, 0, 0, 0, 0, 25, BMIC_FIRMWARE_DEBUG, 0, 0, 0},
+                   .data = buffer(settings)};
+  };
+  const auto diagnostic_options = [](const bytes& options) {
+    return management_command(BMIC_SET_DIAGS_OPTIONS, 0, buffer(options), true);
+  };
+  const auto scan_period = [](uint16_t seconds) {
+    return management_command(BMIC_SET_SURFACE_ANALYSIS_CONFIG, 0,
+                              buffer(with(bytes(512), {{4, 2, seconds}})), true);
+  };
+  const struct {
+    const char* name;
+    command change, factory_setting;
+  } settings[] = {
+      {"logs from the next start on", boot_logs(with(bytes(28), {{3, 1, 4}, {7, 1, 100}})),
+       boot_logs(bytes(28))},
+      {"queue depth override", diagnostic_options({0, 0, 0, 4}),
+       diagnostic_options({0x10, 0, 0, 0})},
+      {"surface scans", scan_period(100), scan_period(3600)},
+  };
+  for (const auto& each : settings) {
+    EXPECT_TRUE(controller->run(each.change).good()) << each.name;
+    server.local_nvram().refuse_from(0);
+    EXPECT_FALSE(controller->run(each.factory_setting).good()) << each.name;
+    EXPECT_FALSE(controller->run(each.factory_setting).good()) << each.name << ", once more";
+    server.local_nvram().heal();
+    EXPECT_TRUE(controller->run(each.factory_setting).good()) << each.name;
+  }
+  server.local_nvram().refuse_reads();
+  restart();
+  for (const auto& each : settings) {
+    EXPECT_TRUE(controller->run(each.factory_setting).good()) << each.name << " need no EEPROM";
+  }
 }
 
 TEST_F(ControllerParametersTest, AForcedInitialisationIsSaved) {
