@@ -74,7 +74,6 @@ constexpr cli_cmd_entry show_commands[] = {
     {"show", nullptr, "bp_data", cli_show_bp_data, "Show I2C backplane data"},
     {"show", nullptr, "most", cli_show_most, "Show most of the show commands"},
     {"show", nullptr, "all", cli_show_all, "Show all of the show commands"},
-    {"lreq", nullptr, "show_log", cli_show_lreq, "Show logical request log"},
 };
 
 }  // namespace

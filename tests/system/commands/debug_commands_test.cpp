@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <set>
+#include <sstream>
+
 #include "tests/system/fixtures/controller_fixture.h"
 
 namespace {
@@ -20,6 +23,17 @@ TEST_F(DebugCommandsTest, TheCalculatorKeepsItsResult) {
               HasSubstr("\n  result                           = 0x0000000000000100 = 256"));
   EXPECT_THAT(cli("set global max_lreqs_to_submit 7"), HasSubstr("= 0x00000007 = 7"));
   EXPECT_THAT(cli("show globals"), HasSubstr("\n  max_lreqs_to_submit              = 0x00000007"));
+}
+
+TEST_F(DebugCommandsTest, AGroupListsEachCommandOnce) {
+  for (const char* group : {"show", "set", "test", "log", "lreq", "ris", "drive", "cache", "hal"}) {
+    std::istringstream listing(cli(group));
+    std::set<std::string> commands;
+    for (std::string line; std::getline(listing, line);) {
+      EXPECT_TRUE(commands.insert(line.substr(0, line.find(" : "))).second) << line;
+    }
+    EXPECT_GT(commands.size(), 2u) << group;
+  }
 }
 
 TEST_F(DebugCommandsTest, MemoryIsDumpedFromAddressesThatAreShown) {
