@@ -32,7 +32,6 @@ const char* pal_status_name(uint32_t status);
 
 enum adapter_state : uint8_t {
   adapter_reset_finished = 0,
-  adapter_failed = 1,
   adapter_in_bus_reset = 2,
 };
 

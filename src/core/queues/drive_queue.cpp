@@ -12,7 +12,6 @@
 #include "src/drive/common/discovery.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_table.h"
-#include "src/pal/request_completion.h"
 #include "src/parse/recovery/recovery_resources.h"
 #include "src/ris/ris.h"
 #include "src/task_management/task_management.h"
@@ -269,18 +268,6 @@ bool serves_unit(const preq_struct& request) {
   return request.logical && unit_record_of(request) && !is_request_of_recovery(request);
 }
 
-void fail_requests_of_failed_adapter(uint32_t drive) {
-  uint32_t count = 0;
-  while (preq_struct* request = find_outstanding_drive_request(drive)) {
-    request->driver_status = FATAL_ERROR;
-    request->iop_error = SMGR_ERR_SMGR;
-    PAL_API_CompletePhysicalRequest(nullptr, &request->PALPhyReq);
-    count++;
-  }
-  debug_printf(0, "%s failed %u requests for D%03u due to adapter failure\n",
-               "fail_outstanding_drive_requests", count, drive);
-}
-
 }  // namespace
 
 void drive_queues_init() {
@@ -326,12 +313,7 @@ void fail_outstanding_drive_requests(uint32_t drive) {
     mark_not_sent(*request);
     physical_request_complete(*request);
   }
-  if (queue.outstanding == 0) return;
-  if (pal_roots[device_path(drive).RootIndex].AdapterState == adapter_failed) {
-    fail_requests_of_failed_adapter(drive);
-  } else {
-    send_initiator_target_reset(drive);
-  }
+  if (queue.outstanding != 0) send_initiator_target_reset(drive);
 }
 
 void drive_latency_watch(preq_struct& request) {

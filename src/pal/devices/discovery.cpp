@@ -54,10 +54,6 @@ bool scan(PAL_ROOT& root) {
     debug_printf(0, "Discovery disabled on protocol device %u\n", index);
     return true;
   }
-  if (root.AdapterState == adapter_failed) {
-    debug_printf(0, "Protocol device %u failed\n", index);
-    return false;
-  }
   debug_printf(0, "Scanning for devices on protocol device %u...\n", index);
   const uint32_t result = scan_unlocked(root);
   if (result > scan_misbehaving_expander) {

@@ -259,7 +259,6 @@ void check_bus_reset(bus_reset_state& reset) {
     debug_printf(0, "WARNING: Adapter %u bus reset failed, cmds=%u\n", 0, commands);
   } else {
     reset.retries++;
-    if (root.AdapterState == adapter_failed) return;
     debug_printf(0, "WARNING: Adapter %u bus reset on retry threshold not exceeded\n", 0);
     if (PAL_API_ResetAllPorts(0))
       lock_up(LOCKUP_SMGR_RESET_BUS_ERROR, {"bus_reset_tick", "heartbeat", __LINE__});
