@@ -380,8 +380,8 @@ void cli_bmic_issue(const command_word& word, uint8_t code, void* buffer, const 
 }
 
 void run_command(const command_word& word, uint8_t code, const arguments& given) {
-  const uint32_t pool = word.handler_of(code) == dispatch_read_write ? SHRAM : LPRAM;
-  void* buffer = __mem_alloc(pool, false, buffer_size);
+  // Drives move the data of reads and writes, and the arguments can make any command one.
+  void* buffer = __mem_alloc(SHRAM, false, buffer_size);
   if (!buffer) {
     debug_printf(0, "  MEMORY ALLOCATION FAILED\n");
     return;
@@ -391,7 +391,7 @@ void run_command(const command_word& word, uint8_t code, const arguments& given)
   if (!paired || sense_current_values(paired, buffer, given)) {
     cli_bmic_issue(word, code, buffer, given);
   }
-  __mem_free(pool, buffer);
+  __mem_free(SHRAM, buffer);
 }
 
 void run_all(const command_word& word) {

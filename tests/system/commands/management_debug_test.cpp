@@ -89,6 +89,14 @@ TEST_F(ManagementDebugTest, APauseDoesntWaitForItself) {
   controller->cut_power();  // a stop would wait for hours: asleep, the stack answers no commands
 }
 
+TEST_F(UnitTest, ATypedReadOrWriteHarmsNoUnit) {
+  start();
+  create({.level = host::raid_level::raid5, .members = {0, 1, 2}});
+  EXPECT_THAT(controller->cli("ciss 0x26 cdb[6]=0x20 cdb[8]=1"),
+              HasSubstr("count=0x1 status=0x00"));
+  EXPECT_EQ(unit().state(), host::unit_state::ok);
+}
+
 // Both of them wait for all commands to end.
 TEST_F(UnitTest, ACommandTypedDuringASetConfigWaitsForItsEnd) {
   using namespace host;
