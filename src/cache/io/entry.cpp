@@ -121,9 +121,9 @@ void drop_clean_blocks(uint32_t line) {
 // Calls visit(line) for each real line that holds some of these blocks.
 template <class Visit>
 void for_each_cached_line(uint32_t unit, uint64_t block, uint32_t count, Visit visit) {
-  for (uint64_t number = block / blocks_per_line; number * blocks_per_line < block + count;
-       number++) {
-    if (const uint32_t line = cache_find_line(unit, number); is_real_line(line)) visit(line);
+  const uint64_t first = block / blocks_per_line;
+  for (uint64_t i = 0; i * blocks_per_line < block % blocks_per_line + count; i++) {
+    if (const uint32_t line = cache_find_line(unit, first + i); is_real_line(line)) visit(line);
   }
 }
 

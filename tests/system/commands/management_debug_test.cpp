@@ -92,8 +92,10 @@ TEST_F(ManagementDebugTest, APauseDoesntWaitForItself) {
 TEST_F(UnitTest, ATypedReadOrWriteHarmsNoUnit) {
   start();
   create({.level = host::raid_level::raid5, .members = {0, 1, 2}});
+  restart();  // the cache comes with the units of a start
   EXPECT_THAT(controller->cli("ciss 0x26 cdb[6]=0x20 cdb[8]=1"),
               HasSubstr("count=0x1 status=0x00"));
+  EXPECT_THAT(controller->cli("ciss 0x8a unit=0 block=0xffffffffffffffff"), HasSubstr("FAILED!"));
   EXPECT_EQ(unit().state(), host::unit_state::ok);
 }
 
