@@ -1,5 +1,7 @@
 #include "src/raid/common/reverse_lookup.h"
 
+#include <algorithm>
+
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/transformation.h"
 #include "src/cli/parameters.h"
@@ -94,7 +96,9 @@ void print_drive_extents(uint64_t number, uint64_t block, uint32_t count) {
                  static_cast<uint32_t>(number));
     return;
   }
-  raid_drive_extents* const extents = map_range(unit, block, count);
+  const uint64_t left = unit.blocks_on_volume - std::min(block, unit.blocks_on_volume);
+  raid_drive_extents* const extents =
+      map_range(unit, block, static_cast<uint32_t>(std::min<uint64_t>(count, left)));
   debug_printf(0, "\tMapper Results: (offset to volume data: 0x%llX)\n", unit.offset_to_data);
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (extents->count[drive] == 0) continue;

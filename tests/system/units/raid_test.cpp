@@ -49,6 +49,8 @@ TEST_F(RaidTest, TheMapperShowsWhereBlocksLie) {
                         "\t      D001 LBA: 0x000000080\tblocks: 128\n"
                         "\t      D002 LBA: 0x00000002C\tblocks: 212\n"
                         "\t      D003 LBA: 0x000000000\tblocks: 132\n"));
+  EXPECT_THAT(controller->cli("test mapper 0 0 0xffffffff"),
+              HasSubstr("D000 LBA: 0x000000000\tblocks: 1024\n"));
   EXPECT_THAT(controller->cli("test mapper 2 0xC0 r"),
               HasSubstr("  D002 LBA 0x000000C0 = U00 LBA 0x00000340\n"));
   EXPECT_THAT(controller->cli("test mapper 2 0x400 r"), HasSubstr("not mapped to any volume"));
