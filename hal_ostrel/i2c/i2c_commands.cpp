@@ -10,6 +10,7 @@
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
@@ -95,6 +96,7 @@ void cli_hal_i2c_discover(uint32_t argc, char** argv) {
       return print_outcome(1);
     }
     hal_i2c_discover();
+    if (!diags_may_go_on()) break;
   }
   print_outcome(0);
 }

@@ -6,6 +6,7 @@
 #include "hal_ostrel/hw/pci_info.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_line.h"
+#include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/globals.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
@@ -29,7 +30,7 @@ void dump_list(uint64_t first, uint64_t pointer_offset, uint32_t length, uint64_
   debug_printf(0, "  Transversing linked list using next_ptr at spec'd offset 0x%X\n",
                pointer_offset);
   uint64_t element = first;
-  for (uint32_t count = 2; !cli_abort_output; ++count) {
+  for (uint32_t count = 2; !cli_abort_output && diags_may_go_on(); ++count) {
     uint64_t next = 0;
     if (cli_can_show(element + pointer_offset, sizeof next))
       memcpy(&next, bytes_at(element + pointer_offset), sizeof next);
@@ -168,18 +169,18 @@ void cli_show_ciss_cfg_space(uint32_t, char**) {
 void cli_mem_dump(uint32_t argc, char** argv) {
   const uint64_t address = argc < 3 ? 0 : cli_parse_number(argv[1]);
   const uint64_t length = argc < 3 ? 0 : cli_parse_number(argv[2]);
-  const auto dump = [&] {
-    const bool words = strcmp(argv[0], "mem_dump_dw") == 0;
-    const uint64_t flags = dump_address | (words ? dump_units_of_4 : 0);
-    const auto size = static_cast<uint32_t>(length);
-    cli_hex_dump(bytes_at(address), size, flags);
-    if (argc > 3) dump_list(address, cli_parse_number(argv[3]), size, flags);
-  };
-  if (argc >= 3 && length <= UINT32_MAX && show_memory(address, length, dump)) return;
-  debug_printf(0,
-               "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an "
-               "entire linked list)\n",
-               argv[0]);
+  const bool words = strcmp(argv[0], "mem_dump_dw") == 0;
+  const uint64_t flags = dump_address | (words ? dump_units_of_4 : 0);
+  const auto size = static_cast<uint32_t>(length);
+  const auto dump = [&] { cli_hex_dump(bytes_at(address), size, flags); };
+  if (argc < 3 || length > UINT32_MAX || !show_memory(address, length, dump)) {
+    debug_printf(0,
+                 "   Usage:  %s <addr> <len> [next_ptr_offset]\n  (use next_ptr_offset to dump an "
+                 "entire linked list)\n",
+                 argv[0]);
+  } else if (argc > 3) {
+    dump_list(address, cli_parse_number(argv[3]), size, flags);
+  }
 }
 
 void cli_host_mem_dump(uint32_t argc, char** argv) {

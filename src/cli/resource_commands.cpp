@@ -8,6 +8,7 @@
 #include "project_ostrel/locks.h"
 #include "src/cache/flush_task.h"
 #include "src/cli/command_line.h"
+#include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/pal/event_task.h"
@@ -80,7 +81,7 @@ void cli_test_sleep(uint32_t argc, char** argv) {
     return;
   }
   debug_printf(0, "Sleeping for %lu seconds...", *seconds);
-  sleep_ticks(static_cast<uint32_t>(*seconds) * ticks_per_second);
+  for (uint64_t i = 0; i < *seconds && diags_may_go_on(); i++) sleep_ticks(ticks_per_second);
   debug_printf(0, " OK\n");
 }
 

@@ -10,6 +10,7 @@
 #include "src/base/block.h"
 #include "src/base/random.h"
 #include "src/cli/command_line.h"
+#include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/resource/lreq.h"
@@ -349,7 +350,9 @@ bool sequence_test::run() {
 
   for (uint64_t i = 0; i < params_.iterations && !cli_abort_output; i++) {
     if (!run_iteration(i)) return false;
-    if (i % 32 == 31) sleep_ticks(1);
+    if (i % 32 != 31) continue;
+    sleep_ticks(1);
+    if (!diags_may_go_on()) break;
   }
   return true;
 }

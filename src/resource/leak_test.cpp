@@ -4,6 +4,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/block.h"
+#include "src/bkgnd/pause.h"
 #include "src/cli/command_line.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
@@ -151,7 +152,9 @@ void keep_drained(const leak_parameters& parameters, grabbed*& list) {
       phy_enable_sas_phys(board_sas_phys());
     }
     sleep_ticks(1);
+    if (bkgnd_is_asked_to_pause()) break;  // by somebody who may need memory, too
   }
+  if (phys_off) phy_enable_sas_phys(board_sas_phys());
 }
 
 void lock_up_as_asked(const leak_parameters& parameters) {

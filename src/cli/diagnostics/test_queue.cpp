@@ -3,6 +3,7 @@
 #include <cstring>
 #include <span>
 
+#include "project_ostrel/halted.h"
 #include "project_ostrel/locks.h"
 #include "project_ostrel/start.h"
 #include "src/base/intrusive.h"
@@ -184,9 +185,10 @@ void diags_run_queue() {
 
 bool diags_may_go_on() {
   constexpr uint32_t passes_between_rests = 4;
-  static uint32_t passes;
+  static interlocked<uint32_t> passes;
+  if (is_halted()) return true;  // nobody waits for it any more, and it mustn't sleep
   if (++passes % passes_between_rests == 0) sleep_ticks(1);
-  // No pause waits for a test that a forced debug line runs in the heartbeat.
+  // No pause waits for a debug line that is forced to run in the heartbeat.
   while (current_task() == task_BKGND && !must_end() && must_wait()) sleep_ticks(2);
   return !must_end();
 }

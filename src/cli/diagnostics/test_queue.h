@@ -26,8 +26,9 @@ handler_result diags_queue_execute(lreq_struct& request);
 // forced to run there.
 void diags_run_queue();
 
-// For tests that take long, between two passes: others may need the background task to rest, and
-// wait for that. False: the stack stops or goes to sleep, and the test has to end.
+// For tests and debug commands that take long, between two passes and about once a second: others
+// may need the background task to rest, and wait for that. False: the stack stops or goes to sleep,
+// and the caller has to end.
 bool diags_may_go_on();
 // The same; the result of a test that has to end tells so.
 bool diags_may_go_on(diag_result& result);

@@ -337,10 +337,11 @@ void cli_reset_backplane_bus(const char* group, uint32_t argc, char** argv) {
   if (cli_refused_in_forced_context()) return;
   const auto numbers = cli_try_parse_numbers<2>(argv);
   if (!numbers) return;
+  constexpr uint32_t longest_ms = 5000;  // nobody else reaches the buses meanwhile
   debug_printf(0, "Start reset\n");
   {
     stack_lock_pause outside;
-    HAL_API_I2C_ResetBus((*numbers)[0], (*numbers)[1]);
+    HAL_API_I2C_ResetBus((*numbers)[0], std::min((*numbers)[1], longest_ms));
   }
   debug_printf(0, "End reset\n");
   drive_led_request_update(every_drive);

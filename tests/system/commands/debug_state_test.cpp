@@ -43,6 +43,21 @@ TEST_F(DebugStateTest, AllDisplaysRunToTheirEndInEveryState) {
   expect_lockup();
   cli("test lockup");
   EXPECT_THAT(cli("show all"), whole);
+  EXPECT_THAT(cli("hal i2c discover 5"), HasSubstr("   OK\n"));
+}
+
+TEST_F(DebugStateTest, ALongCommandHoldsUpNeitherAChangeOfTheUnitsNorAStop) {
+  for (const char* line :
+       {"test sleep 3600", "test dma_xor 100000000", "test leak_memory shram=1 length=3600",
+        "hal i2c discover 1000000", "yc_test reset_bus 5 3600000"}) {
+    SCOPED_TRACE(line);
+    start();
+    controller->cli(line, 1s);
+    const nanoseconds begin = now();
+    create({.members = {0}});
+    EXPECT_TRUE(controller->stop());
+    EXPECT_LT(now() - begin, 10s);
+  }
 }
 
 TEST_F(DebugStateTest, AHangOfTheWholeStackCostsNoDriveAndNoBlock) {
