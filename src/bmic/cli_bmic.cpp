@@ -291,6 +291,8 @@ void attach(lreq_struct& request, void* buffer, uint32_t length = buffer_size) {
 void run_diagnostics(const lreq_struct& request) {
   constexpr uint32_t execute_tests = 0xD1;
   if (request.command != BMIC_DIAGS_PASS_THRU || request.block_count != execute_tests) return;
+  // While it runs tests this task isn't at rest. Whoever needs that waits for its acknowledgement.
+  debug_request_in_progress = 0;
   // Nobody else runs them, however late the list is queued and whatever holds the tests up.
   constexpr uint32_t most_reports = 10;
   for (uint32_t tries = 0;; tries++) {

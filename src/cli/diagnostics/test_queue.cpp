@@ -170,7 +170,7 @@ handler_result diags_queue_execute(lreq_struct& request) {
 
 void diags_run_queue() {
   // Who pauses the background for a configuration change may be the one who waits for us.
-  if (background_pause_requested_by_kx && !must_end()) return;
+  if (must_wait() && !must_end()) return;
   while (test_list* const list = take_first_list()) {
     lreq_struct& request = *list->request;
     if (must_end()) {

@@ -22,8 +22,7 @@ FIELD_TABLE(diag_test_entry, FIELD(test_id).suffix(diags_test_id_formatter), FIE
 // Keeps the request until its list has run.
 handler_result diags_queue_execute(lreq_struct& request);
 
-// Runs the queued lists. In the background task, or in the heartbeat for a debug line that is
-// forced to run there.
+// Runs the queued lists, unless the background task, which calls it, has to rest.
 void diags_run_queue();
 
 // For tests and debug commands that take long, between two passes and about once a second: others

@@ -49,7 +49,8 @@ TEST_F(DebugStateTest, AllDisplaysRunToTheirEndInEveryState) {
 TEST_F(DebugStateTest, ALongCommandHoldsUpNeitherAChangeOfTheUnitsNorAStop) {
   for (const char* line :
        {"test sleep 3600", "test dma_xor 100000000", "test leak_memory shram=1 length=3600",
-        "hal i2c discover 1000000", "yc_test reset_bus 5 3600000"}) {
+        "hal i2c discover 1000000", "yc_test reset_bus 5 3600000",
+        "bmic 0x42 count=0xd1 cdb[9]=1 test_id=12 sub_test_id=1 iteration=0xffffffff"}) {
     SCOPED_TRACE(line);
     start();
     controller->cli(line, 1s);
