@@ -66,13 +66,19 @@ bool does_without(uint32_t number, uint32_t drive) {
   return unit.volume_state != volume_FAILED && unit.drive_state[drive] == drive_failed;
 }
 
+// The successor of a pulled member may still be starting: it isn't asked to flush in its place, and
+// isn't to blame. During a discovery no drive counts as present, though most are found again.
+bool has_left(uint32_t drive) {
+  return !drive_params[drive].drive_present && !discovery_in_progress;
+}
+
 bool is_held_by_removal(uint32_t unit) { return has_bit(units_held_by_removals, unit); }
 
 // What a member has confirmed and can't store is missing in its copy. So it goes, unless data would
 // go with it. One that was pulled goes with its removal, if that is still to come.
 void give_member_up(uint32_t unit, const preq_struct& flush) {
   const uint32_t drive = flush.actual_drive;
-  if (discovery_in_progress || threads_stop_requested) return;
+  if (has_left(drive) || discovery_in_progress || threads_stop_requested) return;
   if (drive_is_gone(drive) && is_held_by_removal(unit)) return;
   if (!removal_loses_data(drive)) fail_device(drive, &flush, failure_deferred_write);
 }
@@ -87,7 +93,7 @@ callback_result end_member(lreq_struct* member, void* context, uint8_t) {
   auto& flush = *static_cast<unit_flush*>(context);
   preq_struct& request = *member->physical;
   if (!was_flushed(request)) {
-    if (member->retry_count-- != 0) {
+    if (!has_left(request.actual_drive) && member->retry_count-- != 0) {
       member->physical_count = 1;
       request.retry_count = usual_retry_count;
       request.reset_count = 0;

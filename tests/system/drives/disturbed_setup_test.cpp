@@ -74,6 +74,37 @@ TEST_F(DriveSetupTest, ABadContactDuringItsSetUpCostsNoDisk) {
   }
 }
 
+// The flush fails while the stack recovers a read from the disk beside it, and is looked at only
+// when the new disk is there.
+TEST_F(DriveSetupTest, ANewDiskIsNotToBlameForTheFlushInWhichItsPredecessorWasPulled) {
+  start();
+  create({.members = {0, 3}});
+  controller->cli("set drive_cfg_flags 1");
+  write(0, 8);
+  disk &sick = server.drive(0), &pulled = server.drive(3);
+  sick.add_rule({.opcodes = ata_reads, .times = always});
+  sick.delay(1s);
+  const uint64_t failures = sick.rules_applied();
+  const pending_reply read = controller->begin(unit().read_command(0, buffer(8 * 512)));
+  constexpr unsigned failures_before_recovery = 3;
+  while (sick.rules_applied() <= failures + failures_before_recovery) sleep_for(10ms);
+
+  pulled.add_rule({.opcodes = {ata_flush_cache}, .action = rule_action::hold});
+  const pending_reply flush = controller->begin(unit().synchronize_command());
+  sleep_for(10ms);
+  ASSERT_EQ(pulled.held(), 1u);
+  pulled.replace({.size = small_disk, .pace = {.spin_up = 22s}});
+  ASSERT_TRUE(controller->wait_for_log("hotplug D003"));
+  sick.clear_rules();
+  sick.delay(0s);
+  controller->await(read);
+  const nanoseconds before = now();
+  EXPECT_FALSE(controller->await(flush).good());
+  EXPECT_LT((now() - before) / 1s, 5) << "it has waited for the new disk";
+  sleep_for(60s);
+  EXPECT_TRUE(is_in_service('3')) << log_tail();
+}
+
 TEST_F(DriveSetupTest, AWriteCacheThatCouldNotBeReadIsFlushed) {
   start();
   disk& drive = server.drive(3);
