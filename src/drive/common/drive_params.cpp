@@ -10,6 +10,7 @@
 #include "src/bkgnd/media_errors.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/cli/print/format.h"
 #include "src/cli/print/severity.h"
 #include "src/core/device_port.h"
 #include "src/core/queues/queue_depth.h"
@@ -205,6 +206,14 @@ uint8_t drive_get_bay_number(uint32_t drive) {
   if (entry.phys_bay_in_box != no_bay) return entry.phys_bay_in_box;
   if (entry.box_index < box_count || drive_is_direct_attached(drive)) return no_bay;
   return static_cast<uint8_t>(std::min<uint32_t>(no_bay, hw_board.number_of_phys + drive + 1));
+}
+
+drive_and_bay_text drive_and_bay(uint32_t drive) {
+  const uint8_t bay = drive_params[drive].phys_bay_in_box;
+  drive_and_bay_text result;
+  bounded_snprintf(result.text, sizeof result.text, bay == no_bay ? "D%03u" : "D%03u (bay %u)",
+                   drive, bay);
+  return result;
 }
 
 uint32_t drive_round_up_to_block(uint32_t drive, uint32_t length) {

@@ -434,6 +434,12 @@ inline uint32_t drive_location(uint32_t drive) {
   return uint32_t{drive_params[drive].box_index} << 8 | drive_params[drive].phys_bay_in_box;
 }
 
+// "D002 (bay 3)", for whoever has to touch the disk. Without the bay while that isn't known.
+struct drive_and_bay_text {
+  char text[20];
+};
+drive_and_bay_text drive_and_bay(uint32_t drive);
+
 // At least one block; of 4096 bytes while the drive's block size is unknown.
 uint32_t drive_round_up_to_block(uint32_t drive, uint32_t length);
 // Without leading blanks, and terminated: `drive_serial_number_trimmed(d).text`.

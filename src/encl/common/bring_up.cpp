@@ -186,7 +186,7 @@ void encl_reintegrate_drive(uint32_t drive) {
     return fail_device(drive, nullptr, failure_added_drive_too_small);
   const bool is_to_keep = ris_may_have_data_of_its_own(drive);
   if (!drive_params[drive].drive_present || !global_ris || !is_out_of_its_units(drive)) return;
-  if (is_to_keep) return ris_keep_drive(drive);
+  if (is_to_keep) return ris_keep_drive(drive, kept_for::its_data);
   fail_outstanding_drive_requests(drive);
   global_ris->array.remap.remapped_blocks[drive] = 0;
   if (pal_device(drive).PathsPresent == 1) PALMGR.Flags |= manager_check_redundant_paths;

@@ -159,7 +159,7 @@ void count_in_bay(uint32_t drive) {
 
 void take_in_disk(uint32_t drive) {
   // The image has to go on naming the drive that its unit looks for in this bay.
-  if (ris_drive_belongs_elsewhere(drive)) return ris_keep_drive(drive);
+  if (ris_drive_belongs_elsewhere(drive)) return ris_keep_drive(drive, kept_for::its_own_bay);
   drive_params_entry& entry = drive_params[drive];
   if (drive_carrier_is_suspect(drive)) {
     log_suspect_carrier(drive);

@@ -191,7 +191,7 @@ bool has_lost_data_meanwhile(uint32_t unit) {
   const unit_pending& flags = unit_pending_flags[unit];
   const data_outlook now = ris_data_outlook(unit);
   if (now.when_accepted != outlook::old_data || now == flags.accepted_outlook) return false;
-  if (now != flags.reported_outlook) ris_say_how_to_accept(unit);
+  if (now != flags.reported_outlook) ris_say_how_to_bring_back(unit);
   return true;
 }
 

@@ -152,7 +152,9 @@ bool takes_no_substitute_of(const logical_cfg& other, uint32_t members) {
 bool takes_no_awaited_disk(uint32_t new_drives) {
   for (const uint32_t drive : set_bits(new_drives)) {
     if (ris_misplacement_of(drive) == misplacement::is_awaited) {
-      return refused("set_cfg: D%03u has the newest data of a failed unit\n", drive);
+      return refused(
+          "set_cfg: D%03u has the newest data of a failed unit: bring back or delete that first\n",
+          drive);
     }
   }
   return true;
@@ -209,7 +211,7 @@ bool keeps_spares_with_data(uint32_t unit, const set_cfg_params& params) {
     if (cfg.drive_state[substitute] != drive_failed) with_data |= 1u << substitute;
   }
   const uint32_t leaving = with_data & spare_bitmap(cfg) & ~(params.spares | params.members);
-  return !leaving || refused("set_cfg: D%03u works for U%02u and must stay its spare\n",
+  return !leaving || refused("set_cfg: D%03u stands in for a disk of U%02u: exchange that first\n",
                              std::countr_zero(leaving), unit);
 }
 

@@ -134,12 +134,13 @@ uint32_t ris_free_kept_drives(const logical_cfg& deleted, uint32_t drives) {
   return with_other_data;
 }
 
-void ris_keep_drive(uint32_t drive) {
+void ris_keep_drive(uint32_t drive, kept_for reason) {
   stack_lock_guard lock;
-  log_warning(
-      "D%03u may have data that no other disk has, and is left as it is. To have it rebuilt, "
-      "pull it and insert it again once its unit serves without it.\n",
-      drive);
+  log_warning(reason == kept_for::its_own_bay
+                  ? "%s belongs in another bay, and is left as it is until the next start.\n"
+                  : "%s may have data that no other disk has, and is left as it is. Once all your "
+                    "data is there without it, pull it and insert it again: then it is rebuilt.\n",
+              drive_and_bay(drive).text);
   kept_drives[drive] = drive_fingerprint(drive);
   fail_device(drive, nullptr, failure_wrong_replacement);
 }

@@ -13,7 +13,8 @@ bool ris_may_have_data_of_its_own(uint32_t drive);
 // The same for one that a failed unit looks for in another bay. Somebody has mixed the drives up,
 // or taken the wrong one for a replacement.
 bool ris_drive_belongs_elsewhere(uint32_t drive);
-void ris_keep_drive(uint32_t drive);
+enum class kept_for : uint8_t { its_data, its_own_bay };  // what the log says
+void ris_keep_drive(uint32_t drive, kept_for reason);
 // Those among `drives` that no unit has any more can be used again. Returns the ones that have
 // something else than a part of the deleted unit, and so aren't to be wiped like its members.
 uint32_t ris_free_kept_drives(const logical_cfg& deleted, uint32_t drives);

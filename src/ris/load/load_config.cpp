@@ -192,7 +192,7 @@ void reconsider_failed_unit(config_load& load, uint32_t unit) {
   debug_printf(0, "%s: marking U%03u with MEx\n", "handle_volumes_in_failed_state", unit);
   unit_pending_flags[unit].media_exchanged = 1;
   ris_set_volume_state(unit, volume_FAILED);
-  ris_say_how_to_accept(unit);  // looks for what a failed unit misses
+  ris_say_how_to_bring_back(unit);  // looks for what a failed unit misses
 }
 
 void fix_up_units() {

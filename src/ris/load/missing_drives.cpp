@@ -75,9 +75,10 @@ bool is_new_to_some_unit(const config_load& load, uint32_t drive) {
 void refuse_as_wrong_replacement(config_load& load, uint32_t drive) {
   load.ris_load_aborted = true;
   log_warning(
-      "D%03u was exchanged while the power was off, although another disk had failed. All units "
-      "wait: cut the power and put the old disk back, or start without the new one.\n",
-      drive);
+      "%s was exchanged while the power was off, although another disk had failed. All units wait: "
+      "switch off and put the old disk back. If you can't, start without this one, and insert it "
+      "then.\n",
+      drive_and_bay(drive).text);
   for (const uint32_t unit : existing_units()) {
     if (!ris_drive_is_member(drive, unit)) continue;
     ris_set_volume_state(unit, volume_WRONG_REPLACE);
@@ -197,7 +198,7 @@ void fail_unfit_replacements(config_load& load) {
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (objections[drive] == failure_none) continue;
     if (objections[drive] == failure_wrong_replacement) {
-      ris_keep_drive(drive);
+      ris_keep_drive(drive, kept_for::its_data);
     } else {
       fail_device(drive, nullptr, objections[drive]);
     }

@@ -122,11 +122,12 @@ bool could_serve(uint32_t unit, Test has_data) {
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
   for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    const bool may_be_there = holders_of(unit).disk[position] == unknown_disk &&
-                              drive_params[ris_unit(unit).drive_map[position]].drive_present;
+    const uint32_t holder = index_of_holder(unit, position);
+    const bool may_be_there =
+        holders_of(unit).disk[position] == unknown_disk && drive_params[holder].drive_present;
     if (is_missed(unit, position) && !may_be_there &&
         !may_be_newest(ris_data_source(unit, position).data)) {
-      return index_of_holder(unit, position);
+      return holder;
     }
     if (holders_of(unit).disk[position] == overwritten_disk) {
       overwritten = ris_unit(unit).drive_map[position];

@@ -80,14 +80,14 @@ bool wants_spare(uint32_t unit, uint32_t member, member_need has_need) {
 }
 
 // The owner of the one unit may know nothing of the other.
-void say_who_keeps_spares_of(uint32_t unit) {
+void say_who_keeps_spares_of(uint32_t unit, uint32_t member) {
   for (const uint32_t spare : set_bits(spare_bitmap(ris_unit(unit)))) {
     const uint32_t awaiting = ris_unit_that_awaits(spare);
     if (awaiting == unit_count) continue;
     log_warning(
-        "U%02u needs its spare D%03u, which has the newest data of U%02u. It is free once "
-        "that unit is whole again, or deleted.\n",
-        unit, spare, awaiting);
+        "U%02u needs its spare %s, but that has the newest data of U%02u. Keep it in, and exchange "
+        "%s yourself.\n",
+        unit, drive_and_bay(spare).text, awaiting, drive_and_bay(member).text);
   }
 }
 
@@ -102,7 +102,7 @@ void replace_members(uint32_t unit, member_need has_need, Replace replace) {
     if (replace(member)) {
       rebuild_needed = 1;
     } else if (takes_spares(unit)) {
-      say_who_keeps_spares_of(unit);
+      say_who_keeps_spares_of(unit, member);
     }
   }
 }

@@ -11,7 +11,7 @@ struct logical_cfg;
 
 struct unit_pending {
   uint8_t media_exchanged;                // the unit fails until the host accepts its disks
-  data_outlook reported_outlook;          // while media_exchanged is set
+  data_outlook reported_outlook;          // what the log has last said of the failed unit
   data_outlook accepted_outlook;          // what was reported when the host's latest accept came
   interlocked<uint8_t> spare_activation;  // its spares turn: the PARSE task may put one in
   interlocked<uint8_t> spare_activation_requested;  // the background spins its spares up first

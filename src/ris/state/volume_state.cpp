@@ -111,15 +111,30 @@ bool present_members_can_serve(const logical_cfg& layout) {
   });
 }
 
+// The events of a new state may have left the stack lock, and the image may be gone.
+void say_if_new(uint32_t unit, bool is_news) {
+  if (!global_ris) return;
+  if (is_news || unit_pending_flags[unit].reported_outlook != ris_data_outlook(unit)) {
+    ris_say_how_to_bring_back(unit);
+  }
+}
+
 void fail_for_lost_data(uint32_t unit, uint8_t judged) {
   uint8_t& mark = unit_pending_flags[unit].media_exchanged;
   const bool is_news = !mark;
   if (judged == volume_DEGRADED || present_members_can_serve(ris_unit(unit))) mark = 1;
   ris_set_volume_state(unit, volume_FAILED);
-  if (is_news || unit_pending_flags[unit].reported_outlook != ris_data_outlook(unit)) {
-    ris_say_how_to_accept(unit);
-  }
+  say_if_new(unit, is_news);
   if (is_news) _log_event(event_media_exchanged, {unit});
+}
+
+// Nobody can accept the unit until another disk is there.
+void fail_for_missing_disks(uint32_t unit) {
+  unit_pending_flags[unit].media_exchanged = 0;
+  ris_set_volume_state(unit, volume_FAILED);
+  if (global_ris && ris_data_outlook(unit).when_accepted == outlook::old_data) {
+    say_if_new(unit, false);
+  }
 }
 
 bool is_unreachable(uint8_t state) {
@@ -130,8 +145,9 @@ bool is_unreachable(uint8_t state) {
 void store_state(uint32_t unit, verdict judged) {
   uint8_t& media_exchanged = unit_pending_flags[unit].media_exchanged;
   const uint8_t current = ris_unit(unit).volume_state;
-  if (is_one_of(judged.state, {volume_FAILED, volume_UNUSED})) {
-    if (judged.state == volume_FAILED) media_exchanged = 0;
+  if (judged.state == volume_FAILED) {
+    fail_for_missing_disks(unit);
+  } else if (judged.state == volume_UNUSED) {
     ris_set_volume_state(unit, judged.state);
   } else if (map_has(global_ris->ctlr.cache.cache_failure_map, unit) ||
              map_has(global_ris->array.expand_failure_map, unit)) {
@@ -196,24 +212,23 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
 
 }  // namespace
 
-void ris_say_how_to_accept(uint32_t unit) {
+void ris_say_how_to_bring_back(uint32_t unit) {
   const data_outlook data = unit_pending_flags[unit].reported_outlook = ris_data_outlook(unit);
-  const bool needs_all = ris_unit(unit).fault_tolerance_mode == raid_0;
-  if (data.when_accepted == outlook::unknown) {
-    log_warning("U%02u has failed and waits to be accepted. %s\n", unit,
-                needs_all
-                    ? "It needs all of its own disks."
-                    : "Leave out all disks that were missing or being rebuilt before: they have "
-                      "old data, or none.");
-  } else if (data.when_accepted == outlook::old_data) {
+  if (data.when_accepted == outlook::old_data) {
     log_warning(
-        "U%02u has failed and waits to be accepted. Not yet: without the disk of D%03u it would "
-        "return old data.\n",
-        unit, data.missing);
+        "U%02u has failed. It needs the disk back that was %s: switch off, put it in, and start. "
+        "If you can't, read docs/recovery.md.\n",
+        unit, drive_and_bay(data.missing).text);
+  } else if (data.when_accepted != outlook::unknown) {
+    log_warning("U%02u has failed. Its newest data is all there. Accept the unit now.\n", unit);
+  } else if (ris_unit(unit).fault_tolerance_mode == raid_0) {
+    log_warning("U%02u has failed. Accept it once all of its own disks are in.\n", unit);
   } else {
-    log_warning("U%02u has failed and waits to be accepted. Its newest data is all there.\n", unit);
+    log_warning(
+        "U%02u has failed. Leave out all disks that were missing or being rebuilt before: `show "
+        "events` names them. Then accept it.\n",
+        unit);
   }
-  log_warning("Read docs/recovery.md first.\n");
 }
 
 uint8_t ris_effective_volume_state(const logical_cfg& unit) {

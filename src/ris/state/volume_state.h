@@ -20,8 +20,8 @@ bool ris_volume_would_fail(logical_cfg& unit);
 // The same, or the unit would serve other data than what was written.
 bool ris_volume_lacks_data(logical_cfg& unit);
 
-// Logs what a failed unit's disks still have, and so whether the operator may accept the unit.
-void ris_say_how_to_accept(uint32_t unit);
+// Logs what the operator has to do for a failed unit: accept it, or look for a disk first.
+void ris_say_how_to_bring_back(uint32_t unit);
 
 // True when it logged an event, and so may have left the stack lock: the state changed, and events
 // are not suppressed.

@@ -42,17 +42,6 @@ void DisksWithAPast::start_with_disk_beside_mirror() {
   make(1, {.level = raid1, .members = {1, 2}}, 2);
 }
 
-void DisksWithAPast::lose_mirror_and_return_its_old_half() {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  for (const unsigned disk : {0, 1}) {
-    server.drive(disk).unplug();
-    sleep_for(5s);
-    if (disk == 0) write(0, blocks, 9);
-  }
-  server.drive(0).plug();
-}
-
 void DisksWithAPast::run_stale_half_of_mirror() {
   start_with({{0, 0}, {1, 1}});
   make(0, {.level = raid1, .members = {0, 1}}, 1);

@@ -19,8 +19,6 @@ class DisksWithAPast : public ConfigTest {
 
   // Unit 0 is on disk 0, unit 1 on the others.
   void start_with_disk_beside_mirror();
-  // Disk 0 drops out first and misses a write, then disk 1. Only disk 0 is back.
-  void lose_mirror_and_return_its_old_half();
   // Disk 0, alone. Disk 1 has the newest data, and is out.
   void run_stale_half_of_mirror();
   // The disk is a spare there, stands in for a member, and is released again.

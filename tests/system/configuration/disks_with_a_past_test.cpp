@@ -253,7 +253,7 @@ TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsKeptThoughItComesWhileTheStaleOne
     server.drive(0).add_rule(wait);
     controller->cli("set rebuild_priority 3", 1s);
     server.drive(1).plug();
-    ASSERT_TRUE(controller->wait_for_log("D001 may have data that no other")) << log_tail();
+    ASSERT_TRUE(controller->wait_for_log("D001 (bay 2) may have data that no other")) << log_tail();
     ASSERT_EQ(server.drive(0).held(), 1u);
     server.drive(0).release();
     sleep_for(60s);
@@ -562,9 +562,18 @@ TEST_F(DisksWithAPast, AnAcceptedUnitHasItsNewestDataThoughAllItsDisksAreIn) {
   }
 }
 
-TEST_F(DisksWithAPast, TheLogTellsWhetherTheNewestDataOfAFailedUnitIsThere) {
-  lose_mirror_and_return_its_old_half();
-  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+TEST_F(DisksWithAPast, TheLogNamesTheDiskThatAFailedUnitNeedsUntilItsNewestDataIsThere) {
+  const std::string needs_disk_1 = "U00 has failed. It needs the disk back that was D001";
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3}}, 2);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+  }
+  EXPECT_TRUE(logged(needs_disk_1 + " (bay 2)")) << log_tail();
+  start_with({{0, 0}, {2, 2}, {3, 3}});
+  EXPECT_TRUE(logged(needs_disk_1)) << log_tail();
   server.drive(1).plug();
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
 }
@@ -581,15 +590,23 @@ TEST_F(DisksWithAPast, ADiskInAFreeBayServesAfterTheNextStartAndIsAwaitedUntilTh
   server.drive(1).move_to(server.bay(3));
   sleep_for(60s);
   server.drive(0).plug();
-  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+  sleep_for(60s);
+  EXPECT_FALSE(logged("Its newest data is all there."));
   start_with({{0, 0}, {1, 3}});
   expect_to_keep(9);
 }
 
 // The newest data of a mirror is lost, and its owner prefers the older one to none.
 TEST_F(DisksWithAPast, AUnitMayBeAcceptedWithOldDataAndTheLogTellsTheLoss) {
-  lose_mirror_and_return_its_old_half();
-  ASSERT_TRUE(controller->wait_for_log("Not yet: without the disk of D001")) << log_tail();
+  start_with({{0, 0}, {1, 1}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  for (const unsigned disk : {0, 1}) {
+    server.drive(disk).unplug();
+    sleep_for(5s);
+    if (disk == 0) write(0, blocks, 9);
+  }
+  server.drive(0).plug();
+  sleep_for(20s);
   EXPECT_TRUE(unit().accept_media().good());
   expect_to_keep(1);
   EXPECT_TRUE(logged("U00 was accepted without the newest data of D001")) << log_tail();
@@ -707,7 +724,7 @@ TEST_F(DisksWithAPast, AMemberThatWasWipedWhileThePowerWasOffHasNoNewestData) {
   server.drive(1).overwrite(block{0}, bytes(server.drive(1).blocks() * 512));
   start();
   EXPECT_EQ(unit().state(), unit_state::failed);
-  EXPECT_TRUE(logged("Not yet: without the disk of D001")) << log_tail();
+  EXPECT_TRUE(logged("It needs the disk back that was D001")) << log_tail();
 }
 
 // A RAID 5 lives on its spare. The shelf with its last disk and half of a mirror loses its power.
@@ -722,7 +739,8 @@ TEST_F(DisksWithAPast, ASpareWithTheNewestDataOfAFailedUnitServesNoOther) {
   write(0, blocks, 9);
   for (const unsigned disk : {2, 3}) server.drive(disk).unplug();
   sleep_for(90s);
-  EXPECT_TRUE(logged("U01 needs its spare D005, which has the newest data of U00")) << log_tail();
+  EXPECT_TRUE(logged("U01 needs its spare D005 (bay 6), but that has the newest data of U00"))
+      << log_tail();
   for (const unsigned disk : {2, 3}) server.drive(disk).plug();
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
   EXPECT_TRUE(unit().accept_media().good());
@@ -741,7 +759,7 @@ TEST_F(DisksWithAPast, TheLogAsksForTheNewestDataAlsoAfterADiskWasTried) {
   sleep_for(60s);
   start_with({{0, 0}, {2, 2}});
   const std::string log = controller->log();
-  EXPECT_THAT(log, testing::HasSubstr("Not yet: without the disk of D001"));
+  EXPECT_THAT(log, testing::HasSubstr("It needs the disk back that was D001"));
   EXPECT_THAT(log, testing::Not(testing::HasSubstr("Its newest data is all there.")));
 }
 
@@ -1257,7 +1275,7 @@ TEST_F(DisksWithAPast, ADiskThatAFailedUnitNeedsIsNoReplacementUntilThatIsDelete
     sleep_for(60s);
   };
   put_into_failed_bay();
-  EXPECT_TRUE(logged("D003 may have data that no other"));
+  EXPECT_TRUE(logged("D003 (bay 4) belongs in another bay"));
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
   EXPECT_TRUE(holds(0, blocks, 1));
   wait_for(unit_state::ok, 1);
@@ -1433,7 +1451,7 @@ TEST_F(DisksWithAPast, ADiskIsStillTheNewestAfterItsCopyWasTriedUnlessThatHasSer
     if (serves) unit().accept_media();
     start_with({{0, 0}, {1, 1}});
     const char* const outlook =
-        serves ? "Not yet: without the disk of D000" : "Its newest data is all there.";
+        serves ? "It needs the disk back that was D000" : "Its newest data is all there.";
     EXPECT_TRUE(controller->wait_for_log(outlook)) << log_tail();
     EXPECT_TRUE(unit().accept_media().good());
     EXPECT_TRUE(holds(0, blocks, 9));
@@ -1596,7 +1614,7 @@ TEST_F(DisksWithAPast, AStartThatLosesADiskStillKnowsWhoHasAFailedUnitsNewestDat
   sleep_for(60s);
   place({{0, 0}, {1, 1}, {2, 2}});
   start_and_lose(0);
-  EXPECT_TRUE(logged("Not yet: without the disk of D000"));
+  EXPECT_TRUE(logged("It needs the disk back that was D000"));
 
   controller.reset();
   server.drive(0).clear_rules();
@@ -2464,7 +2482,7 @@ TEST_F(DisksWithAPast, ADiskOfADeletedUnitIsRebuiltOnlyIfItIsPluggedInUnderPower
   ASSERT_TRUE(unit().remove().good());
   make(0, {.level = raid1, .members = {0, 2}}, 2);
   start_with({{0, 0}, {1, 2}});
-  EXPECT_TRUE(logged("To have it rebuilt, pull it and insert it again"));
+  EXPECT_TRUE(logged("pull it and insert it again: then it is rebuilt."));
   sleep_for(60s);
   ASSERT_TRUE(controller->await(announce(sleep)).good());
   server.ahci().front()->power_cycle();
@@ -2627,7 +2645,9 @@ TEST_F(DisksWithoutNames, SendNobodyForASpareThatIsThere) {
     sleep_for(60s);
   }
   for (const unsigned disk : {0, 1}) server.drive(disk).plug();
-  EXPECT_TRUE(controller->wait_for_log("Not yet: without the disk of D002")) << log_tail();
+  sleep_for(60s);
+  EXPECT_TRUE(logged("It needs the disk back that was D002"));
+  EXPECT_FALSE(logged("It needs the disk back that was D003"));
 }
 
 }  // namespace

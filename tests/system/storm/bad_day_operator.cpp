@@ -101,9 +101,7 @@ void BadDay::serve_other_half(owned_array& mirror) {
 // "A unit has failed".
 void BadDay::bring_back(const std::vector<owned_array*>& failed) {
   for (owned_array* each : failed) {
-    // What the log says of a unit that doesn't wait is from an earlier failure.
-    const bool is_all_there = status_of(*each).media_exchanged &&
-                              advice_about(*each).starts_with("Its newest data is all there.");
+    const bool is_all_there = advice_about(*each).starts_with("Its newest data is all there.");
     const bool is_first_try = each->attempts == 0;  // "begin again": with the power off
     if (is_first_try && (is_all_there || has_all_disks_back(*each)) && dice_.one_in(2)) {
       note("units accepted under power", each->disks);
@@ -189,8 +187,7 @@ void BadDay::accept_without_old_disks(owned_array& failed) {
 std::string BadDay::advice_about(const owned_array& failed) {
   uint8_t number = 0;
   while (unit(number).layout().value_or(unit_layout{}).blocks != failed.blocks) number++;
-  const std::string warning =
-      "U0" + std::to_string(number) + " has failed and waits to be accepted. ";
+  const std::string warning = "U0" + std::to_string(number) + " has failed. ";
   const std::string log = controller->log();
   const size_t found = log.rfind(warning);
   return found == log.npos ? "" : log.substr(found + warning.size(), 100);

@@ -1,4 +1,6 @@
 // What an operator does after the faults, and how long the units may take to heal.
+#include <gmock/gmock.h>
+
 #include <algorithm>
 
 #include "tests/system/storm/storm.h"
@@ -75,9 +77,9 @@ void StormRun::repair_disks(disk_array& array) {
       // then may start too slowly for that, and isn't looked at any more.
       const bool was_too_slow =
           log.find("FAILED: " + name + " spin up", bays_[number].log_before) != std::string::npos;
-      require(was_too_slow ||
-                  log.find(name + " may have data that no other disk has") != std::string::npos,
-              "disk " + std::to_string(number) + " isn't taken in");
+      const bool is_kept = testing::Value(
+          log, testing::ContainsRegex(name + "[^\n]* may have data that no other disk has"));
+      require(was_too_slow || is_kept, "disk " + std::to_string(number) + " isn't taken in");
       plug_in_again(number, 0s);  // as the log says
     }
   }
