@@ -86,16 +86,12 @@ constexpr command_entry commands[] = {
      events_command},
     {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
      accept_command,
-     "To get a failed unit back (docs/recovery.md says more):\n"
+     "Do so once `status` says that the unit's newest data is all there. Then check the data, and\n"
+     "exchange the disks that `status` still calls failed. If it names a disk that is missing:\n"
      "  1. Switch the power off: `stop`, or `power cut`.\n"
      "  2. Take out the new disks that were tried since. Put its own back, each into its own bay.\n"
-     "  3. Start. If the unit still waits for you, wait until none of its disks is (not in use).\n"
-     "  4. If `log` says that the unit's newest data is all there, `accept` it.\n"
-     "  5. Check the data. Then exchange the disks that `status` still calls failed.\n"
-     "\n"
-     "With a wrong disk replaced, all units wait: a good disk was exchanged while the power was\n"
-     "off, although another one had failed. Cut the power and put the old disk back. If it is\n"
-     "lost, start without the new one, and insert that after the start."},
+     "  3. Start.\n"
+     "docs/recovery.md says more."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
     {"stop", "", "the clean stop", stop_command},

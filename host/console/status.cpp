@@ -87,14 +87,13 @@ std::vector<table_row> unit_table(const std::vector<known_unit>& units) {
   return rows;
 }
 
-void print_waiting_units(const std::vector<known_unit>& units) {
-  std::string numbers;
-  for (const known_unit& unit : units) {
-    if (!waits_for_operator(unit.status)) continue;
-    numbers += (numbers.empty() ? "" : ", ") + std::to_string(unit.number);
-  }
-  if (!numbers.empty())
-    std::printf("\nWaiting for you: unit %s. See `help accept`.\n", numbers.c_str());
+// The log's last line about `subject`, without its time and severity.
+std::string last_line_about(const std::string& subject, const std::string& log) {
+  constexpr std::string_view severity = "WARNING: ";
+  const size_t found = log.rfind(subject);
+  if (found == log.npos) return "";
+  const size_t begin = log.rfind(severity, found) + severity.size();
+  return log.substr(begin, log.find('\n', found) - begin);
 }
 
 // Empty when the unit has no use for the disk.
@@ -171,13 +170,23 @@ bool waits_for_operator(const unit_status& status) {
          status.state == unit_state::not_available;
 }
 
+std::string advice_on(Controller& controller, uint8_t unit, unit_state state) {
+  const std::string name = (unit < 10 ? "U0" : "U") + std::to_string(unit);
+  if (state == unit_state::failed) return last_line_about(name + " has failed", controller.log());
+  if (state != unit_state::wrong_replacement) return "";
+  return last_line_about("was exchanged while the power was off", controller.log());
+}
+
 void status_command(session& session, words& line) {
   line.finish();
   Controller& controller = session.controller();
   const std::vector<known_unit> units = all_units(controller);
   print(unit_table(units));
-  print_waiting_units(units);
   std::printf("\n");
+  for (const known_unit& unit : units) {
+    const std::string advice = advice_on(controller, unit.number, unit.status.state);
+    if (!advice.empty()) std::printf("%s\n\n", advice.c_str());
+  }
   std::vector<table_row> disks = {{"DISK", "BAY", "MODEL", "SIZE", "LEDS", "USE"}};
   for (unsigned disk = 0; disk < session.disk_count(); disk++) {
     const known_disk known = identify_disk(controller, disk);

@@ -17,8 +17,10 @@ struct known_disk {
 };
 known_disk identify_disk(host::Controller& controller, unsigned disk);
 
-// True if only the operator can have the unit served again: `help accept` tells how.
+// True if only the operator can have the unit served again.
 bool waits_for_operator(const host::unit_status& status);
+// What the controller has last said to do about a unit that has failed, or waits for its old disk.
+std::string advice_on(host::Controller& controller, uint8_t unit, host::unit_state state);
 
 void status_command(session& session, words& line);
 void print_unit_line(session& session, uint8_t number);

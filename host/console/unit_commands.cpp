@@ -354,11 +354,13 @@ void sync_command(session& session, words& line) {
 }
 
 void accept_command(session& session, words& line) {
-  Unit unit = only_unit(session, line);
+  const uint8_t number = read_unit_number(line);
+  line.finish();
+  Unit unit = existing_unit(session, number);
   const unit_status status = unit.status();
   if (!status.media_exchanged) {
-    throw failure{waits_for_operator(status) ? "that needs the old disk: see `help accept`"
-                                             : "the unit has no exchanged disks to accept"};
+    const std::string advice = advice_on(session.controller(), number, status.state);
+    throw failure{advice.empty() ? "the unit has no exchanged disks to accept" : advice};
   }
   require_good(unit.accept_media());
 }
@@ -377,7 +379,7 @@ void wait_command(session& session, words& line) {
     if (status.state == wanted) return;
     fail_if_interrupted();
     if (status.state == unit_state::no_answer) throw failure{"the controller doesn't answer"};
-    if (waits_for_operator(status)) throw failure{"the unit waits for you: see `help accept`"};
+    if (waits_for_operator(status)) throw failure{"the unit waits for you: see `status`"};
     if (status.state == unit_state::failed) throw failure{"the unit has failed"};
     if (now() >= end) throw failure{"the unit is still " + name_of(status.state)};
     bar.show(session, layout, status);
