@@ -7,12 +7,13 @@
 
 // The first half of the second start stage is done. In crash mode this is set before that begins.
 extern interlocked<uint8_t> startup_complete;
-extern interlocked<uint8_t> stack_ready;     // the controller is ready for commands
-extern interlocked<uint8_t> stop_has_begun;  // a sleep, until the resume, or a shutdown
-// First the tasks come to rest. Then the drives are gone: what the stack begins with them fails at
-// once, since a disabled adapter never answers. At last the tasks leave.
-extern interlocked<uint8_t> shutdown_has_begun;
-extern interlocked<uint8_t> drives_are_gone;  // set under the stack lock
+extern interlocked<uint8_t> stack_ready;  // the controller is ready for commands
+// How far the stack has stopped. A resume ends a sleep, but nothing ends a shutdown: first the
+// tasks come to rest. Then the drives are gone: what the stack begins with them fails at once,
+// since a disabled adapter never answers. At last the tasks leave. Only the PARSE task changes it,
+// and takes the drives away under the stack lock.
+enum stop_stage : uint8_t { not_stopped, asleep, shutting_down, without_drives };
+extern interlocked<uint8_t> stopped;  // a stop_stage
 extern interlocked<uint32_t> threads_stop_requested;
 
 void ts_start();

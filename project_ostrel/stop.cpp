@@ -30,9 +30,7 @@
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
 
-interlocked<uint8_t> stop_has_begun;
-interlocked<uint8_t> shutdown_has_begun;
-interlocked<uint8_t> drives_are_gone;
+interlocked<uint8_t> stopped;
 interlocked<uint32_t> threads_stop_requested;
 interlocked<uint32_t> host_resumes;
 
@@ -48,7 +46,7 @@ void enable_adapters() {
 
 void let_drives_go() {
   stack_lock_guard lock;
-  drives_are_gone = 1;
+  stopped = without_drives;
 }
 
 // Tasks may wait for requests that were with the drives when the sleep began. The adapter has been
@@ -76,7 +74,7 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
   const bool sleeps = purpose == stop_for::sleep;
   const auto called_off = [=] { return sleeps && host_resumes != resumes; };
   if (called_off()) return;
-  if (!sleeps) shutdown_has_begun = 1;
+  stopped = sleeps ? asleep : shutting_down;
   // A task that has sent a command to the disabled adapter waits for ever. After a sleep its drive
   // is reset, and a machine that goes down takes the task along. But the stack can't be unloaded
   // under it, and to identify a new drive that hangs takes two and a half minutes.
@@ -97,7 +95,6 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
     wait_for_tasks();
     return;
   }
-  stop_has_begun = 1;
   bkgnd_set_host_pause(true);
   if (cease_cache_activity(0)) {
     debug_printf(0, "Stop background I/O: cache flush succeeded!\n");
@@ -144,9 +141,10 @@ void ts_resume_after_flush() {
   wake_parse_task();
 }
 
-// Whatever lost its power is set up as at a start.
+// Whatever lost its power is set up as at a start, unless the stack shuts down: its hardware layer
+// has stopped for good.
 bool finish_resume() {
-  if (!resume_is_unfinished) [[likely]]
+  if (!resume_is_unfinished || stopped >= shutting_down) [[likely]]
     return false;
   resume_is_unfinished = 0;
   hal_i2c_restart();  // first: whoever used the device before would try to recover it for minutes
@@ -157,7 +155,7 @@ bool finish_resume() {
   let_requests_go();
   aio_reevaluate_paths();  // not done during the sleep
   encl_init_needed = 1;
-  stop_has_begun = 0;
+  stopped = not_stopped;
   bkgnd_set_host_pause(false);
   retry_failed_drives();
   return true;

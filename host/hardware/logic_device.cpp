@@ -81,6 +81,11 @@ void logic_device::power_cycle() {
   for (auto& [number, bus] : buses_) bus.power_cycle();
 }
 
+bool logic_device::may_interrupt() const {
+  const std::lock_guard lock(mutex_);
+  return interrupt_enable_ != 0;
+}
+
 void logic_device::lose_events() {
   const std::lock_guard lock(mutex_);
   events_lost_ = true;

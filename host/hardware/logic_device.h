@@ -38,6 +38,7 @@ class logic_device final : private register_window {
   std::function<void()> on_interrupt;
 
   void power_cycle();
+  bool may_interrupt() const;
 
   // Faults. Without events no transfer begins or ends.
   void lose_events();

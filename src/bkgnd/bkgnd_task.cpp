@@ -53,7 +53,7 @@ void serve_requests() {
   event_notifiers_complete_pending();
   if (!rescan_under_way) {
     // Commands may wait for drives and other tasks, which soon won't answer any more.
-    if (!shutdown_has_begun) cli_poll();
+    if (stopped < shutting_down) cli_poll();
     diags_run_queue();
     ddff_answer_status_requests();
   }

@@ -208,7 +208,7 @@ intrusive_queue<lreq_struct, &lreq_struct::next_for_parse> status_requests;
 lreq_struct* take_status_request() {
   stack_lock_guard lock;
   // Whoever pauses the background for a configuration change may be waiting for it.
-  if (background_pause_requested_by_kx && !stop_has_begun) return nullptr;
+  if (background_pause_requested_by_kx && !stopped) return nullptr;
   return status_requests.pop_front();
 }
 
@@ -289,7 +289,7 @@ handler_result bmic_sense_drive_fw_status(lreq_struct& request) {
   // line, which would wait for itself.
   if (ddff_state & ddff_running || !(request.request_type & req_host)) return sense_status(request);
   stack_lock_guard lock;
-  if (stop_has_begun) return refuse(request, sense_medium_failed);
+  if (stopped) return refuse(request, sense_medium_failed);
   exclude_from_outstanding(request);
   status_requests.push_back(request);
   return handler_result::kept;
@@ -298,7 +298,7 @@ handler_result bmic_sense_drive_fw_status(lreq_struct& request) {
 void ddff_answer_status_requests() {
   while (lreq_struct* const request = take_status_request()) {
     // Nobody would hear of the end of a command to a disabled adapter.
-    stop_has_begun ? refuse(*request, sense_medium_failed) : sense_status(*request);
+    stopped ? refuse(*request, sense_medium_failed) : sense_status(*request);
     logical_request_complete(request);
   }
 }

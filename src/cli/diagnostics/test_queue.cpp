@@ -36,7 +36,7 @@ struct test_list {
 
 intrusive_queue<test_list, &test_list::next> diag_queue;  // guarded by the stack lock
 
-bool must_end() { return stop_has_begun; }
+bool must_end() { return stopped; }
 
 // Something needs the drives or the configuration at rest; its pause is acknowledged here. The
 // host's own holds nothing up: it may be there so that the tests have the drives for themselves.

@@ -177,7 +177,7 @@ lreq_struct& given_or_own(lreq_struct* logical) {
 
 uint32_t __internal_command(internal_command_desc& command) {
   if (lockup_code != 0 || command.drive >= MAX_BMIC_DRIVES) return FATAL_ERROR;
-  if (drives_are_gone) {
+  if (stopped == without_drives) {
     mark_not_sent(*command.physical);
     return FATAL_ERROR;
   }

@@ -281,7 +281,7 @@ preq_reject submit_drive_request(preq_struct& request) {
   }
   const PAL_DEVICE_PATH& path = choose_path(request, device);
   if (IoPathVars.sas_io_is_halted) {
-    return drives_are_gone ? finish_unsent(request) : refuse(request, reject_halted);
+    return stopped == without_drives ? finish_unsent(request) : refuse(request, reject_halted);
   }
   if (device.LF_ErrPersistCtr != 0 && ends_as_timed_out(request)) [[unlikely]] {
     return finish_timed_out(request);

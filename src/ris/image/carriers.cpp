@@ -71,7 +71,7 @@ uint32_t send_and_wait(const carrier_job& job, uint32_t drives) {
   lreq_struct& logical = *get_thread_logical();
   drives = drives_where(drives & present_drives(),
                         [&](uint32_t drive) { return prepare(job, drive, logical); });
-  if (!drives || drives_are_gone) return 0;
+  if (!drives || stopped == without_drives) return 0;
 
   logical.request_type = 0;
   logical.physical_count = static_cast<uint32_t>(std::popcount(drives));

@@ -189,7 +189,7 @@ uint8_t ris_issue_io(const internal_command_desc& command) {
   lreq_struct& logical = *command.logical;
   {
     stack_lock_guard lock;
-    if (drives_are_gone) {
+    if (stopped == without_drives) {
       mark_not_sent(request);
       return FATAL_ERROR;
     }

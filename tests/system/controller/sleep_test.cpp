@@ -64,6 +64,17 @@ TEST_F(SleepTest, AMachineMayShutDownOutOfItsSleep) {
   expect_all_is_well();
 }
 
+TEST_F(SleepTest, AResumeThatComesTooLateUndoesNoShutdown) {
+  power(hibernate);
+  const pending_reply flush = announce(unload);
+  ASSERT_TRUE(controller->wait_for_log("calling stop_background_ios, stop_all_threads"));
+  resume();
+  EXPECT_TRUE(controller->await(flush).good());
+  sleep_for(1min);
+  EXPECT_TRUE(controller->stop()) << server.kernel().threads();
+  EXPECT_FALSE(server.logic().may_interrupt()) << "the library is no longer there";
+}
+
 // A disk that hangs holds the command up that announces the sleep.
 TEST_F(SleepTest, AResumeCallsOffASleepThatIsStillUnderWay) {
   for (const auto later : {0ms, 1ms, 1000ms, 5000ms, 30'000ms}) {
