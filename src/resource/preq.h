@@ -42,6 +42,7 @@ enum preq_operation : uint8_t {
   DATUM_TO_WRITE_OPERATION = 6,
   DATUM_TO_ZERO_CHECK_OPERATION = 7,
   DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM = 8,
+  LOCK_OPERATION = 9,  // only gets its stripe lock, for which a task waits
 };
 
 enum preq_priority : uint8_t {

@@ -66,6 +66,7 @@ const char* preq_operation_name(const void* operation, uint32_t size, uint32_t) 
       {"DATUM_TO_WRITE_OPERATION", DATUM_TO_WRITE_OPERATION},
       {"DATUM_TO_ZERO_CHECK_OPERATION", DATUM_TO_ZERO_CHECK_OPERATION},
       {"DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM", DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM},
+      {"LOCK_OPERATION", LOCK_OPERATION},
   };
   return cli_value_name(names, operation, size);
 }

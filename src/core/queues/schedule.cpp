@@ -147,6 +147,8 @@ void dispatch(preq_struct& request) {
       return start_multi_segment_dma(request, ZERO_CHECK_OPERATION);
     case DATUM_TO_ZERO_CHECK_OPERATION_FIND_MM:
       return start_multi_segment_dma(request, ZERO_CHECK_OPERATION_FIND_MM);
+    case LOCK_OPERATION:
+      return queue_physical_completion(request);
     default:
       lock_up(LOCKUP_REQ_INVALID_PHYSICAL_OP);
   }

@@ -4,13 +4,14 @@
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild_throttle.h"
+#include "src/core/internal/internal_command.h"
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/stripe_locks/stripe_lock_table.h"
+#include "src/raid/common/pieces.h"
 #include "src/ris/logical_cfg.h"
-#include "src/ris/ris.h"
-#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/runtime/lockup.h"
+#include "src/tasks/runtime/task_table.h"
 
 spin_lock stripe_lock_spin_lock;
 stripe_lock_entry stripe_lock_pool[stripe_lock_count] = {};
@@ -29,8 +30,6 @@ constexpr lockup_place no_free_lock = {"lock_stripe_internal", "stripe_lock", 16
 constexpr lockup_place free_lock_in_use = {"lock_stripe_internal", "stripe_lock", 174};
 constexpr lockup_place lock_not_held = {"unlock_stripe", "stripe_lock", 480};
 constexpr lockup_place lock_of_other_unit = {"unlock_stripe", "stripe_lock", 483};
-
-constexpr uint8_t overriding_rebuild_priority = 64;  // above it, a rebuild holds the host back
 
 struct block_range {
   uint64_t start;
@@ -198,11 +197,6 @@ stripe_waiters take_granted(unit_stripe_locks& locks) {
   schedule_granted(locks);
 }
 
-bool operation_waits_for(const block_range& range, uint32_t unit) {
-  spin_guard guard(stripe_lock_spin_lock);
-  return earlier_operation_waits(stripe_locks_of_unit[unit].waiters, nullptr, range);
-}
-
 std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unlock_count,
                                         lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
@@ -228,16 +222,8 @@ void stripe_lock_init() {
 stripe_grant lock_stripe_for_request(preq_struct& request) {
   const stripe_claim claim(request);
   const uint32_t type = request_type_of(request);
-  {
-    spin_guard guard(stripe_lock_spin_lock);
-    if (admit(guard, request, claim, type)) return stripe_grant::granted;
-  }
-  // The holders may be among the requests that the rebuild holds back.
-  if (type & req_rebuild && IoPathVars.rebuild_running &&
-      ris_rebuild_priority() > overriding_rebuild_priority) {
-    rebuild_suspend_throttle();
-  }
-  return stripe_grant::queued;
+  spin_guard guard(stripe_lock_spin_lock);
+  return admit(guard, request, claim, type) ? stripe_grant::granted : stripe_grant::queued;
 }
 
 void lock_stripe_and_schedule(preq_struct& request) {
@@ -250,17 +236,29 @@ std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t le
   return try_lock(stripe_claim({start, length}, unit, *owner.volume_data), 1, &owner, handle);
 }
 
+// Steady writers never leave a gap for a task that only tries now and then. So it queues up like
+// them. Nor does it overtake them: a write that waits may name a member that a spare has replaced
+// since, and a rebuild that went first would leave the spare without its data.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit,
                                 lreq_struct& owner) {
-  uint16_t handle;
-  // A write that waits may name a member that a spare has replaced since. A rebuild that overtook
-  // it would leave the spare without its data.
-  while (operation_waits_for({start, length}, unit) ||
-         try_lock_stripe_range(start, length, unit, owner, handle)) {
-    stack_lock_pause outside;
-    if (IoPathVars.rebuild_running) rebuild_suspend_throttle();
-    sleep_serving_deferred_work();
+  preq_struct& request = take_physical(owner, ORIG_INTERNAL_COMMAND);
+  request.operation_type = LOCK_OPERATION;
+  request.code.stripe_operation = 1;
+  request.unlock_count = 1;
+  set_stripe_range(request, {start, length});
+  owner.unit = static_cast<uint8_t>(unit);
+  owner.block = start;
+  owner.wake_id = static_cast<uint16_t>(current_task());
+  owner.physical_count = 1;
+  if (lock_stripe_for_request(request) == stripe_grant::queued) {
+    // The host's commands may soon wait behind this request.
+    rebuild_make_way();
+    boost_stripe_lock_waiters(unit, start, start + length);
+    wait_for_internal_commands(owner);
+    owner.request_type &= ~req_boosted;
   }
+  const uint16_t handle = request.stripe_index;
+  preq_free(&request);
   return handle;
 }
 

@@ -45,12 +45,12 @@ struct stripe_conflict {
   const lreq_struct* owner;
 };
 // Locks the range, or returns the lock that somebody has on blocks of it. `handle` gets the new
-// lock, with one unlock owed. The layout is the owner's `volume_data`. It may overtake the requests
-// that already wait for a lock.
+// lock, with one unlock owed. The layout is the owner's `volume_data`. It overtakes the requests
+// that wait for a lock: they may wait for one that the caller's request holds.
 std::optional<stripe_conflict> try_lock_stripe_range(uint64_t start, uint32_t length, uint32_t unit,
                                                      lreq_struct& owner, uint16_t& handle);
-// Lets the operations go first that already wait for blocks of the range. Between its tries it
-// leaves the stack lock, and the PARSE task serves its deferred work. Returns the handle.
+// For a task: queues up with the requests that want blocks of the range, and waits outside the
+// stack lock. Those that come later wait for the task. Returns the handle.
 uint16_t lock_stripe_range_wait(uint64_t start, uint32_t length, uint32_t unit, lreq_struct& owner);
 
 // Somebody holds a lock on blocks of the range.

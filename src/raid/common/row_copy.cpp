@@ -184,7 +184,6 @@ uint32_t attempt_row(const row_operation& operation, lreq_struct& owner) {
   const std::span chunks(first_reads, chunk_count);
 
   uint32_t result = 0;
-  owner.block = plan.range.start;
   const uint16_t lock =
       lock_stripe_range_wait(plan.range.start, plan.range.length, operation.unit_number, owner);
   row_plan now;

@@ -117,6 +117,23 @@ INSTANTIATE_TEST_SUITE_P(Levels, RebuildUnderLoadTest,
                                          unit_layout{
                                              raid_level::raid5, four, {}, 64, 3 * area, 8}));
 
+// One of them holds the row while the other one waits for it.
+TEST_F(RebuildTest, GetsItsTurnInARowThatTwoWritersNeverLeave) {
+  create_filled(raid5);
+  for (const unsigned drive : four) server.drive(drive).delay(3ms);
+  bool ends = false;
+  for (const uint64_t block : {0, 8}) {
+    server.kernel().spawn("writer", [&, block] {
+      while (!ends) write(block, 8, 2);
+    });
+  }
+  replace_and_rebuild(1);
+  ends = true;
+  server.kernel().join_spawned();
+  pull(0);
+  EXPECT_TRUE(holds(0, 16, 2));
+}
+
 TEST_F(RebuildTest, ASpareStandsInUntilTheMemberHasItsDataBack) {
   unit_layout layout = raid5;
   layout.spares = {4};

@@ -233,8 +233,8 @@ class StripeLockTest : public RequestCoreTest {
     return request;
   }
   // Named by its block on the drive.
-  void write(uint64_t name, uint64_t start, uint32_t length) {
-    lock_stripe_and_schedule(locking(request(0, name, req_host, SCSI_WRITE_10), start, length));
+  void write(uint64_t name, uint64_t start, uint32_t length, uint32_t type = req_host) {
+    lock_stripe_and_schedule(locking(request(0, name, type, SCSI_WRITE_10), start, length));
   }
   std::vector<uint64_t> at_drives() {
     std::vector<uint64_t> names;
@@ -286,6 +286,30 @@ TEST_F(StripeLockTest, NoWriteOvertakesAnEarlierOneOnTheSameBlocks) {
   finish();
   EXPECT_THAT(at_drives(), ElementsAre(2, 4));
   EXPECT_THAT(finish_all(), ElementsAre(2, 4, 3, 5, 6));
+}
+
+// A steady load would keep low-priority writes waiting, and with them the task and the host.
+TEST_F(StripeLockTest, ATaskStandsInLineAndHasThoseBeforeItHurry) {
+  drive_params[0].qdepth_limit = 1;
+  drive_params[0].rpm = rpm_solid_state;
+  const auto read = [&](uint64_t name) { schedule_physical_requests(&request(0, name)); };
+  read(1);
+  write(2, 0, 8, req_flush);
+  write(3, 4, 8, req_flush);
+  std::optional<uint16_t> lock;
+  start(task_BKGND, [&] {
+    lreq_struct& owner = *lreq_alloc();
+    owner.volume_data = &unit;
+    lock = lock_stripe_range_wait(0, 48, 0, owner);
+    lreq_free(&owner);
+  });
+  OS_thread_sleep(1);
+  read(4);
+  write(5, 40, 8);  // behind the task, though nobody has locked these blocks
+  EXPECT_THAT(finish_all(), ElementsAre(1, 2, 4, 3));
+  ASSERT_TRUE(lock);
+  unlock_stripe(0, *lock);
+  EXPECT_THAT(at_drives(), ElementsAre(5));
 }
 
 TEST_F(StripeLockTest, ALockIsReleasedFromItsChainAfterTheLayoutHasChanged) {
