@@ -28,6 +28,7 @@
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/ris/state/data_holders.h"
 #include "src/ris/state/redundant_paths.h"
 #include "src/ris/state/spare_activation.h"
 #include "src/ris/state/substitutes.h"
@@ -309,6 +310,7 @@ void give_new_identity(const unit_update& update) {
 void begin_new_unit(const unit_update& update) {
   update.cfg.unit_encryption_flags = update.cfg.additional_unit_encryption_flags = 0;
   give_new_identity(update);
+  ris_forget_data_holders(update.unit);
   invalidate_unit_cache(update.unit);
   set_unit_attention(update.unit, attention_unit_changed);
 }

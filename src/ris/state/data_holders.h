@@ -18,6 +18,7 @@ struct ris_metadata;
 
 // For a unit that serves.
 void ris_note_data_holders(uint32_t unit);
+// For a unit that is deleted, or begins anew.
 void ris_forget_data_holders(uint32_t unit);
 // The disk is about to be written as a member or spare of other units than those failed ones that
 // wait for it.
