@@ -59,6 +59,11 @@ uint32_t idle_spares(const ris_metadata& copy) {
   return without_failed(copy, spares);
 }
 
+uint32_t members_without_data(const logical_cfg& unit) {
+  return drives_where(member_bitmap(unit),
+                      [&unit](uint32_t member) { return unit.drive_state[member] != drive_good; });
+}
+
 const logical_cfg* find_unit(const ris_metadata& copy, const logical_cfg& wanted) {
   for (const ris_logical& entry : std::span(copy.array.logical, ris_unit_slots)) {
     if (entry.cfg.volume_state != volume_UNUSED && is_same_unit(entry.cfg, wanted))
@@ -172,7 +177,7 @@ bool served_without(const ris_metadata& copy, drive_records drives, const logica
   if (!theirs || (is_raid_0(unit) && is_raid_0(*theirs))) return false;
   const auto is_source = [&](uint32_t drive) { return is_member_with_data(unit, drives[drive]); };
   const uint32_t spares = any_holder(other, drives, is_source) ? 0 : idle_spares(copy);
-  const uint32_t at_hand = members_in_service(copy) | spares;
+  const uint32_t at_hand = (members_in_service(copy) | spares) & ~members_without_data(unit);
   const auto was_there = [&](uint32_t drive) {
     return has_part_of(unit, drives[drive]) && has_bit(at_hand, index_in(copy, drives, drive));
   };

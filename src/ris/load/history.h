@@ -9,7 +9,8 @@
 // 2. X is later than Y if it names that as an earlier image that one of the drives of Y may have.
 //    Else, of two copies that share a unit, X is later by the first of these that holds for X
 //    alone:
-//    - The drives of X have served such a unit without those of Y.
+//    - The drives of X have served such a unit without those of Y. A member that still lacked its
+//      data hasn't served.
 //    - X calls the drives of Y failed, and Y still counts on those of X.
 //    - X has more saves, and Y counts on a drive that holds the data of X, or both are on drives of
 //      one such unit.
