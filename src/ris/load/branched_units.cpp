@@ -368,26 +368,24 @@ void keep_write_caches_off(const ris_metadata& copy) {
   global_ris->ctlr.drive_cfg_flags &= ~drive_cfg_write_caches_on;
 }
 
-// The drive brings units back. But another one has gone on without it, and would overwrite data
-// there that may be newer.
-bool has_rival_data(const config_load& load, const ris_metadata& winner, uint32_t serving,
-                    uint32_t drive) {
+// The drive brings units back. But another one has gone on without it, and the drive may have newer
+// data of that: a rebuild would overwrite them, and any save would let the drive forget them.
+bool has_rival_data(const config_load& load, uint32_t serving, uint32_t drive) {
   for (const uint32_t unit : existing_units()) {
     const logical_cfg& cfg = ris_unit(unit);
     // Another one may serve only the units that it brings back.
     const uint32_t others = drives_where(serving & member_bitmap(cfg), [&](uint32_t other) {
       return other != drive && cfg.drive_state[other] == drive_good;
     });
-    if (!has_bit(load.merged_units, unit) && cfg.volume_state != volume_FAILED &&
-        ris_drive_is_member(drive, unit) &&
+    if (cfg.volume_state != volume_FAILED &&
         may_have_newer_data_of(cfg, load.drives, others, drive)) {
-      return !was_replaced(winner, load.drives, drive);
+      return true;
     }
   }
   return false;
 }
 
-void keep_drives_that_may_have_newer_data(config_load& load, const ris_metadata& winner) {
+void keep_drives_that_may_have_newer_data(config_load& load) {
   const uint32_t serving = drives_where(present_drives(), [&load](uint32_t drive) {
     // A new member may have missed its first save.
     return load.drives[drive].ris && load.has_units_data(drive);
@@ -397,7 +395,7 @@ void keep_drives_that_may_have_newer_data(config_load& load, const ris_metadata&
     if (!record.ris || load.holds_data(drive)) continue;
     if (load.standing[drive] == drive_standing::to_keep) continue;
     if (load.standing[drive] == drive_standing::brings_units) {
-      if (!has_rival_data(load, winner, serving, drive)) continue;
+      if (!has_rival_data(load, serving, drive)) continue;
       // Else it would look as if somebody had exchanged a good one.
       global_ris->array.global_drive_state[drive] = drive_failed;
     } else if (!may_have_newer_data(load.drives, serving, drive)) {
@@ -502,6 +500,6 @@ void merge_branched_units(config_load& load, const ris_metadata& winner) {
     }
   }
   take_back_failed_units(load);
-  keep_drives_that_may_have_newer_data(load, winner);
+  keep_drives_that_may_have_newer_data(load);
   if (load.merged_units) load.ris_update_needed = true;
 }

@@ -41,8 +41,8 @@
 //    has the newer data. So the group whose copy isn't elected is left as it is, too, even if other
 //    units wait for its drives, but for drives that were still being rebuilt; and so is a spare
 //    that stood in for a member of a unit which has failed without it. This also holds for drives
-//    that arrive later, but not for one whose unit has replaced it, unless that unit has failed and
-//    the server just starts. What is served beside them counts as the later state from then on.
+//    that arrive later, but not for one whose unit has replaced it and still serves. What is served
+//    beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>

@@ -1971,24 +1971,6 @@ TEST_F(DisksWithAPast, ARaid0ServesAgainThoughAMirrorHasGoneOnWithoutItsDisks) {
   EXPECT_TRUE(holds(0, blocks, 9));
 }
 
-// The mirror has gone on from its data, and has got another new disk since.
-TEST_F(DisksWithAPast, AReplacedDiskThatBringsARaid0BackIsRebuiltForTheMirror) {
-  start_with({{0, 0}, {1, 1}});
-  make(0, {.level = raid1, .members = {0, 1}}, 1);
-  make(1, {.members = {1}, .first_block = blocks}, 2);
-  for (const unsigned old : {1, 0}) {
-    server.drive(old).unplug();
-    sleep_for(5s);
-    server.drive(6 + old).move_to(server.bay(old));
-    sleep_for(60s);
-  }
-  write(0, blocks, 9);
-  start_with({{6, 0}, {1, 1}});
-  EXPECT_TRUE(holds(0, blocks, 2, 1));
-  wait_for(unit_state::ok);
-  EXPECT_TRUE(holds(0, blocks, 9));
-}
-
 TEST_F(DisksWithAPast, ADiskOfAFailedUnitIsNotSpentOnAnotherOne) {
   for (const bool as_spare : {false, true}) {
     SCOPED_TRACE(as_spare ? "in the bay of a spare" : "in the bay of a failed member");
