@@ -23,13 +23,14 @@ bool any_unit_of(const ris_metadata& copy, Test passes) {
   });
 }
 
-// A bit for each index of a member, and of a spare that stands in for one.
+// A bit for each index of a member, and of a spare that stands in for one. A spare may do so only
+// in other units of that member.
 uint32_t members_of(const ris_metadata& copy, const logical_cfg& unit) {
-  uint32_t members = 0;
+  uint32_t substitutes = 0;
   for (const uint32_t member : unit.members()) {
-    members |= 1u << member | 1u << copy.disk.global_spare_map[member];
+    substitutes |= 1u << copy.disk.global_spare_map[member];
   }
-  return members;
+  return member_bitmap(unit) | (substitutes & spare_bitmap(unit));
 }
 
 uint32_t without_failed(const ris_metadata& copy, uint32_t indexes) {

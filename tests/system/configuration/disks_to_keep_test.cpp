@@ -43,6 +43,25 @@ TEST_F(DisksWithAPast, TheSourceOfARebuildIsKeptThoughItsHalfBuiltTargetWasAccep
   }
 }
 
+// Two mirrors share disk 1. The other disks drop out, and a spare of the one mirror stands in. Then
+// disk 1 is taken for dead, and somebody accepts the old data of the other mirror.
+TEST_F(DisksWithAPast, TheNewestHalfOfAMirrorIsKeptBesideASpareThatOnlyItsNeighbourHas) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {1, 2}}, 1);
+  make(1, {.level = raid1, .members = {0, 1}, .spares = {3}, .first_block = blocks}, 2);
+  for (const unsigned disk : {0, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  write(0, blocks, 9);
+  start_with({{0, 0}, {2, 2}, {3, 3}});
+  ASSERT_TRUE(unit().accept_media().good());
+  write(0, blocks, 5);
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  sleep_for(60s);
+  EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 9));
+}
+
 // Two mirrors share two disks, which are replaced one after the other. The old ones run alone for a
 // while, and one mirror is deleted there. Then a start sees all four disks.
 TEST_F(DisksWithAPast, ReplacedDisksThatHaveGoneOnDoNotHideTheDataOfTheirSuccessors) {
