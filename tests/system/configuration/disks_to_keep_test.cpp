@@ -1,6 +1,8 @@
 // Which disks a start may overwrite, and which it leaves as they are, since they may have data that
 // no other disk has: rules 2 and 7 of src/ris/load/history.h, and the records of
 // src/ris/state/data_holders.h.
+#include <set>
+
 #include "host/kernel/clock.h"
 #include "tests/system/configuration/disks_with_a_past.h"
 
@@ -9,6 +11,45 @@ using namespace std::chrono_literals;
 using enum raid_level;
 
 namespace {
+
+// Disk 0 drops out, and misses writes. The next start has no disk 1, but perhaps another unit's
+// disk that knows of these writes. So disk 0 serves its old data, and then disk 1 is back.
+TEST_F(DisksWithAPast, BothHalvesOfAMirrorAreKeptHoweverOftenEachWasSavedAlone) {
+  for (const auto& [saves_of_newest, saves_of_old] : {std::pair(0u, 0u), {1u, 1u}, {20u, 5u}}) {
+    for (const bool has_neighbour : {false, true}) {
+      for (const bool returns_under_power : {false, true}) {
+        SCOPED_TRACE(testing::PrintToString(
+            std::tuple(saves_of_newest, saves_of_old, has_neighbour, returns_under_power)));
+        start_with({{0, 0}, {1, 1}, {3, 3}});
+        make(0, {.level = raid1, .members = {0, 1}}, 1);
+        make(1, {.members = {3}}, 2);
+        server.drive(0).unplug();
+        sleep_for(20s);
+        write(0, blocks, 9);
+        save(saves_of_newest);
+
+        place({{0, 0}});
+        if (has_neighbour) server.drive(3).plug(0s);
+        start();
+        sleep_for(20s);
+        if (has_neighbour) {
+          EXPECT_TRUE(unit().accept_media().good());
+        }
+        write(0, blocks, 5);
+        save(saves_of_old);
+        if (returns_under_power) {
+          server.drive(1).move_to(server.bay(1), 0s);
+        } else {
+          start_with({{0, 0}, {1, 1}, {3, 3}});
+        }
+        sleep_for(60s);
+        EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 5));
+        EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 9));
+        wipe_all_disks();
+      }
+    }
+  }
+}
 
 // Disk 1 is being rebuilt when the power goes. Disk 0 seems dead, so somebody accepts what disk 1
 // has by then.
@@ -172,6 +213,115 @@ TEST_F(DisksWithAPast, AReplacedDiskBringsARaid0BackOnceItIsInsertedAgain) {
   EXPECT_TRUE(holds(0, blocks, 2, 1));
   wait_for(unit_state::ok);
   EXPECT_TRUE(holds(0, blocks, 9));
+}
+
+// Both have served alone, and the latest configuration is on another unit's disk.
+TEST_F(DisksWithAPast, TheSameHalfOfAMirrorServesAtEveryStart) {
+  for (const unsigned first : {0, 1}) {
+    for (const unsigned saves : {0, 5}) {
+      SCOPED_TRACE(testing::PrintToString(std::pair(first, saves)));
+      start_with({{0, 0}, {1, 1}, {3, 3}});
+      make(0, {.level = raid1, .members = {0, 1}}, 1);
+      make(1, {.members = {3}}, 2);
+      start_with({{first, first}});
+      write(0, blocks, 10 + first);
+      save(saves);
+      start_with({{1 - first, 1 - first}});
+      write(0, blocks, 11 - first);
+      save(3);
+      start_with({{3, 3}});
+      save(30);
+      std::set<std::pair<bool, bool>> served;
+      for (int starts = 0; starts < 3; starts++) {
+        start_with({{0, 0}, {1, 1}, {3, 3}});
+        sleep_for(60s);
+        served.emplace(some_unit_holds(10), some_unit_holds(11));
+      }
+      EXPECT_EQ(served.size(), 1u);
+      for (const unsigned disk : {0, 1}) {
+        EXPECT_EQ(server.drive(disk).dump({0}, blocks), pattern(0, blocks, 10 + disk));
+      }
+      wipe_all_disks();
+    }
+  }
+}
+
+// Each mirror's newest data ends on another disk, and one of them may be deleted beside its old
+// data.
+TEST_F(DisksWithAPast, TwoMirrorsOnTheSameDisksMayGoApart) {
+  for (const unsigned saves : {0, 20}) {
+    for (const bool deletes : {false, true}) {
+      SCOPED_TRACE(testing::PrintToString(std::pair(saves, deletes)));
+      start_with({{0, 0}, {1, 1}, {3, 3}});
+      make(0, {.level = raid1, .members = {0, 1}}, 1);
+      make(1, {.level = raid1, .members = {0, 1}, .first_block = blocks}, 2);
+      make(2, {.members = {3}}, 3);
+      start_with({{1, 1}, {3, 3}});
+      write(0, blocks, 9, 0);
+      save(saves);
+      start_with({{0, 0}});
+      write(0, blocks, 8, 1);
+      if (deletes) {
+        ASSERT_TRUE(unit(0).remove().good());
+      }
+      save(3);
+      start_with({{0, 0}, {1, 1}, {3, 3}});
+      sleep_for(60s);
+      for (const auto& [disk, fill] : {std::pair(1u, 9u), {0u, 8u}}) {
+        start_with({{disk, disk}});
+        EXPECT_TRUE(some_unit_holds(fill));
+      }
+      wipe_all_disks();
+    }
+  }
+}
+
+// Its mirror has lost both members since. Another one that shares the spare lacks a disk.
+TEST_F(DisksWithAPast, ASpareWithTheLastCopyIsKeptHoweverOftenItIsInserted) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {4}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+  server.drive(0).unplug();
+  sleep_for(60s);
+  server.drive(4).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  for (const unsigned disk : {1, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(20s);
+  }
+  for (int insertions = 0; insertions < 2; insertions++) {
+    server.drive(4).plug();
+    sleep_for(60s);
+    EXPECT_EQ(server.drive(4).dump({0}, blocks), pattern(0, blocks, 1));
+    server.drive(4).unplug();
+    sleep_for(10s);
+  }
+}
+
+// Disk 1 was replaced in a mirror that has lost all its disks since, and is tried in the place of
+// another mirror's disk.
+TEST_F(DisksWithAPast, AFormerMemberOfAFailedUnitServesAnotherOnceItIsInsertedAgain) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  server.drive(1).unplug();
+  sleep_for(5s);
+  server.drive(5).move_to(server.bay(1), 0s);
+  sleep_for(60s);
+  for (const unsigned disk : {0, 5, 2}) {
+    server.drive(disk).unplug();
+    sleep_for(10s);
+  }
+  for (const unit_state expected : {unit_state::degraded, unit_state::ok}) {
+    server.drive(1).unplug();
+    sleep_for(10s);
+    server.drive(1).move_to(server.bay(2), 0s);
+    sleep_for(60s);
+    EXPECT_EQ(unit(1).state(), expected);
+    const bool is_kept = expected == unit_state::degraded;
+    EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, is_kept ? 1 : 2));
+  }
 }
 
 // A RAID 5 lacks disk 2, and somebody lays another unit out anew with that one among its members.
