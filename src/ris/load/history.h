@@ -3,6 +3,14 @@
 // Several drives may carry the same copy: they are its drives. A copy counts on those that it lists
 // as members in service, and on the spares that stand in for members.
 //
+// The tests in tests/system/configuration are named after what these rules decide:
+//   1     WhichDiskIsWhich
+//   2, 3  LatestCopy
+//   4     MissedSaves
+//   5     UnitsOfOtherCopies, UnitsThatServeAgain
+//   6     UnknownUnits
+//   7     DisksThatServedApart
+//
 // 1. A drive has the index under which the elected copy lists its serial number. If several units
 //    have gone on without it, it has its index in the one that it has a part of. If the drive's own
 //    copy may be the later one, it has the place that a failed unit's record gives it.

@@ -4,6 +4,8 @@
 // part in the unit, and has none later.
 //
 // The records are part of the image (ris_data_holders). They need it and the stack lock.
+//
+// Tests: NewestData and AwaitedDisks in tests/system/configuration.
 #pragma once
 
 #include <cstdint>

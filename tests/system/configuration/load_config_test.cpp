@@ -2,10 +2,14 @@
 #include <random>
 
 #include "host/kernel/clock.h"
+#include "src/base/management_codes.h"
+#include "tests/system/configuration/disks_with_a_past.h"
 #include "tests/system/fixtures/config_fixture.h"
 #include "tests/system/fixtures/messages.h"
 
 using namespace host;
+using namespace std::chrono_literals;
+using enum raid_level;
 
 namespace {
 
@@ -718,6 +722,71 @@ TEST_F(OldLayoutTest, APowerCutInTheFirstSaveLosesNothing) {
   }
   start();
   EXPECT_TRUE(holds(0, 4096, 1, 1));
+}
+
+using LoadTestOfUsedDisks = DisksWithAPast;
+
+TEST_F(LoadTestOfUsedDisks, DisksThatAllComeAfterTheStartServeAsAfterAStartWithThem) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.level = raid1, .members = {3, 4}}, 2);
+  server.drive(3).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9, 1);
+
+  start_with({{5, 5}});
+  for (const unsigned disk : {3, 0, 1, 4, 2}) {
+    server.drive(disk).move_to(server.bay(disk), 0s);
+    sleep_for(20s);
+    EXPECT_EQ(unit().create({.members = {disk}}).asc(), 0x26);
+  }
+  EXPECT_TRUE(logged("disks with a configuration have just come"));
+  sleep_for(60s);
+  EXPECT_TRUE(logged("triggering host rescan"));
+  EXPECT_TRUE(holds(0, blocks, 1));
+  EXPECT_TRUE(holds(0, blocks, 9, 1));
+  wait_for(unit_state::ok);
+  wait_for(unit_state::ok, 1);
+  create({.members = {5}}, 2);
+  restart_after_power_cut();
+  EXPECT_TRUE(holds(0, blocks, 9, 1));
+}
+
+TEST_F(LoadTestOfUsedDisks, ADiskThatStandsInForAMissingSpareIsNoWrongReplacement) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}, .spares = {4}}, 2);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {2, 2}, {3, 3}, {5, 5}});
+  EXPECT_EQ(unit(1).layout()->spares, drive_set{5});
+  EXPECT_TRUE(holds(0, blocks, 1, 0));
+  EXPECT_TRUE(holds(0, blocks, 2, 1));
+}
+
+TEST_F(LoadTestOfUsedDisks, AUnitThatIsToBeAcceptedStillIsWhenAWrongReplacementHasBeenSettled) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  make(2, {.members = {4}}, 3);
+  for (const unsigned lost : {3, 2}) {
+    server.drive(lost).unplug();
+    sleep_for(20s);
+  }
+  for (const unsigned back : {2, 3}) server.drive(back).plug();
+  sleep_for(20s);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  start_with({{1, 1}, {2, 2}, {3, 3}, {5, 4}});
+  ASSERT_EQ(unit(2).state(), unit_state::wrong_replacement);
+  for (int i = 0; i < 2; i++) {
+    ASSERT_TRUE(controller->run(management_command(BMIC_BYPASS_UNIT_STATE, 0)).good());
+    EXPECT_TRUE(holds(0, blocks, 1, 0));
+    for (const uint8_t waiting : {1, 2}) {
+      EXPECT_EQ(unit(waiting).state(), unit_state::failed);
+      EXPECT_TRUE(unit(waiting).status().media_exchanged);
+    }
+  }
 }
 
 }  // namespace
