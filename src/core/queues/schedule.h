@@ -56,8 +56,10 @@ inline bool is_boostable(const lreq_struct& request) {
   return (request.request_type & (req_boosted | req_flush | req_host)) == req_flush;
 }
 
+// Also while the host waits for it.
 inline bool is_read_of_scan(const preq_struct& request) {
-  return request_type_of(request) == req_surface_analysis && is_drive_read(request);
+  return (request_type_of(request) & ~req_boosted) == req_surface_analysis &&
+         is_drive_read(request);
 }
 
 // The firmware's own commands to a drive, as against those that serve a unit or the host.
