@@ -211,6 +211,21 @@ TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
   server.kernel().join_spawned();
 }
 
+// The disk is reset for the write before and after it has named the sector.
+TEST_F(BadSectorTest, ExplainsWhyItsDiskDidNotGetToAWrite) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  disk& disk = server.drive(0);
+  disk.make_unreadable({10000});
+  disk.add_rule({ata_writes, 1600, 1, 3, rule_action::hold});
+  const pending_reply write =
+      controller->begin(unit().write_command(1600, buffer(pattern(1600, 8, 2))));
+  sleep_for(30s);
+  controller->run(tool_read(10000));
+  EXPECT_TRUE(controller->await(write).good());
+  EXPECT_EQ(disk.rules_applied(), 3u);
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // The disk serves everything else, but neither takes the repair nor refuses it.
 TEST_F(BadSectorTest, HoldsItsUnitUpNoLongerThanADeadDiskWhenItsRepairHangs) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512});
