@@ -117,6 +117,19 @@ class BadSectorTest : public RaidFixture {
             .cdb = {0x28, 0, 0, 0, uint8_t(block >> 8), uint8_t(block), 0, 0, 1, 0},
             .data = buffer(512)};
   }
+  // Meanwhile tools have disk 0 try one bad sector after the other.
+  template <class Deed>
+  void while_tools_read_bad_sectors(Deed deed) {
+    constexpr uint16_t first = 10000, apart = 16, count = 30;
+    for (uint64_t i = 0; i < count; i++) server.drive(0).make_unreadable({first + apart * i});
+    for (const uint16_t tool : {0, 1}) {
+      server.kernel().spawn("tool", [this, tool] {
+        for (uint16_t i = tool; i < count; i += 2) controller->run(tool_read(first + apart * i));
+      });
+    }
+    deed();
+    server.kernel().join_spawned();
+  }
   // Disk 0 leaves the first reads of the good block unanswered.
   void expect_to_keep_good_block_while_tool_reads(uint16_t other_block) {
     constexpr uint64_t good = 1600;
@@ -198,17 +211,11 @@ TEST_F(BadSectorTest, IsTriedHardlyMoreThanOnceAmongOthersThatTheParityHas) {
 
 // The disk chooses from its queue, and would leave the write there for as long as the tools go on.
 TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
-  constexpr uint16_t first = 10000, apart = 16, count = 30;
   create_scanned({.members = {0}, .cached = false});
-  for (uint64_t i = 0; i < count; i++) server.drive(0).make_unreadable({first + apart * i});
-  for (const uint16_t tool : {0, 1}) {
-    server.kernel().spawn("tool", [this, tool] {
-      for (uint16_t i = tool; i < count; i += 2) controller->run(tool_read(first + apart * i));
-    });
-  }
-  sleep_for(10s);
-  EXPECT_LT(time_of(unit().write_command(0, buffer(pattern(0, 8)))), 1min);
-  server.kernel().join_spawned();
+  while_tools_read_bad_sectors([this] {
+    sleep_for(10s);
+    EXPECT_LT(time_of(unit().write_command(0, buffer(pattern(0, 8)))), 1min);
+  });
 }
 
 // The disk is reset for the write before and after it has named the sector.
@@ -503,6 +510,21 @@ TEST_F(BadSectorTest, GoodBlocksStayAsTheyAreThoughTheirParityIsWrong) {
   expect_wrong_redundancy();
 }
 
+// Two of its tries take longer than a command may.
+class PatientDiskTest : public BadSectorTest {
+ protected:
+  PatientDiskTest() : BadSectorTest(12s) {}
+};
+
+// The host's writes wait for more than one try, which says nothing about the disk.
+TEST_F(PatientDiskTest, StaysInItsMirrorWhileToolsReadManyBadSectors) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  while_tools_read_bad_sectors([this] {
+    for (int writes = 0; writes < 10; writes++) write(0, 8);
+  });
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
  protected:
@@ -533,6 +555,26 @@ TEST_F(HastyDiskTest, TakesALongWriteAcrossABadSectorThoughItIsBusy) {
   server.drive(0).make_unreadable({1024});
   for (const unsigned disk : {0, 1}) server.drive(disk).make_slow({1024}, 512, 100ms);
   EXPECT_TRUE(unit().write(2052, pattern(2052, 500, 2)).good());
+}
+
+// Both others have lost a sector, so the parity of a write is made block by block. That has begun
+// when the disk stops answering, and would wait for it at each block.
+TEST_F(HastyDiskTest, IsGivenUpWhenItFallsSilentWhileParityIsMade) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
+  for (const unsigned disk : {0, 2}) server.drive(disk).make_unreadable({16});
+  server.drive(1).add_rule({.opcodes = ata_reads,
+                            .first = 16,
+                            .count = 100,
+                            .times = always,
+                            .action = rule_action::hold});
+  const nanoseconds begun = now();
+  const pending_reply write =
+      controller->begin(unit().write_command(16, buffer(pattern(16, 100, 2))));
+  sleep_for(30s);
+  server.drive(1).hang();
+  EXPECT_TRUE(controller->await(write).good());
+  EXPECT_LT(now() - begun, 3min);
+  EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
 // Longer than a command may take.
