@@ -2,6 +2,7 @@
 // hold its own unit up for less than a minute in all, whoever comes across it.
 #include <gmock/gmock.h>
 
+#include "src/base/management_codes.h"
 #include "tests/support/clocks.h"
 #include "tests/system/fixtures/disk_monitor.h"
 #include "tests/system/fixtures/raid_fixture.h"
@@ -508,6 +509,21 @@ TEST_F(BadSectorTest, GoodBlocksStayAsTheyAreThoughTheirParityIsWrong) {
       std::span(data.data(), 512 * unit_block_size).subspan(4 * unit_block_size), pattern(4, 508)));
   EXPECT_EQ(disk.dump({4}, 4), pattern(4, 4));
   expect_wrong_redundancy();
+}
+
+// The list of bad sectors is full, but the others there were written since and only wait for their
+// test. So this one gets a place, and nobody has the disk try it again.
+TEST_F(BadSectorTest, IsTriedOnlyOnceThoughManyOthersWereWrittenSince) {
+  create_scanned({.members = {0}, .cached = false});
+  controller->run(management_command(BMIC_BKGND_DISABLE, 0));  // it would test them
+  for (uint64_t at = 0; at < 100 * 16; at += 16) {
+    server.drive(0).make_unreadable({at});
+    EXPECT_FALSE(holds(at, 1));
+    write(at, in_sector);
+  }
+  server.drive(0).make_unreadable({4000});
+  EXPECT_FALSE(holds(4000, 1));
+  EXPECT_LT(time_of(unit().read_command(4000, buffer(512))), 1s);
 }
 
 // Two of its tries take longer than a command may.
