@@ -1,5 +1,5 @@
-// Some disks of a unit have served it without the others, and those without them. One group serves,
-// and the other is left as it is: rule 7 of src/ris/load/history.h.
+// Two groups of a unit's disks have each served it without the other, so nothing tells which has
+// the newer data. One serves, and the other is left as it is: rule 7 of src/ris/load/history.h.
 #include <set>
 
 #include "host/kernel/clock.h"
@@ -633,22 +633,6 @@ TEST_F(DisksThatServedApart, AFormerMemberOfAFailedUnitServesAnotherOnceItIsInse
     const bool is_kept = expected == unit_state::degraded;
     EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, is_kept ? 1 : 2));
   }
-}
-
-// A RAID 5 lacks disk 2, and somebody lays another unit out anew with that one among its members.
-TEST_F(DisksThatServedApart, ANewLayoutWithAnAbsentDiskMovesNoOtherIntoItsPlace) {
-  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
-  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
-  make(1, {.members = {3, 4}, .first_block = blocks}, 2);
-  server.drive(2).unplug();
-  sleep_for(30s);
-  unit_layout anew = *unit(1).layout();
-  anew.members = {2, 3, 4};
-  anew.accepts_absent_drives = true;
-  ASSERT_TRUE(unit(1).create(anew).good());
-  restart();
-  EXPECT_EQ(members_of(0), (drive_set{0, 1, 2}));
-  EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
 }  // namespace

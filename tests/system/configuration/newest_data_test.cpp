@@ -512,4 +512,20 @@ TEST_F(NewestDataOnNamelessDisks, TheLogSendsNobodyForASpareThatIsThere) {
   EXPECT_FALSE(logged("It needs the disk back that was D003"));
 }
 
+// A RAID 5 lacks disk 2, and somebody lays another unit out anew with that one among its members.
+TEST_F(NewestData, ANewLayoutWithAnAbsentDiskMovesNoOtherIntoItsPlace) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  make(1, {.members = {3, 4}, .first_block = blocks}, 2);
+  server.drive(2).unplug();
+  sleep_for(30s);
+  unit_layout anew = *unit(1).layout();
+  anew.members = {2, 3, 4};
+  anew.accepts_absent_drives = true;
+  ASSERT_TRUE(unit(1).create(anew).good());
+  restart();
+  EXPECT_EQ(members_of(0), (drive_set{0, 1, 2}));
+  EXPECT_EQ(unit().state(), unit_state::degraded);
+}
+
 }  // namespace
