@@ -368,6 +368,12 @@ void keep_write_caches_off(const ris_metadata& copy) {
   global_ris->ctlr.drive_cfg_flags &= ~drive_cfg_write_caches_on;
 }
 
+// This load has found out which members have the data of such a unit.
+bool has_data_of_merged_unit(const config_load& load, uint32_t unit, uint32_t drive) {
+  return has_bit(load.merged_units, unit) && ris_drive_is_member(drive, unit) &&
+         ris_unit(unit).drive_state[drive] == drive_good;
+}
+
 // The drive brings units back. But another one has gone on without it, and the drive may have newer
 // data of that: a rebuild would overwrite them, and any save would let the drive forget them.
 bool has_rival_data(const config_load& load, uint32_t serving, uint32_t drive) {
@@ -377,7 +383,7 @@ bool has_rival_data(const config_load& load, uint32_t serving, uint32_t drive) {
     const uint32_t others = drives_where(serving & member_bitmap(cfg), [&](uint32_t other) {
       return other != drive && cfg.drive_state[other] == drive_good;
     });
-    if (cfg.volume_state != volume_FAILED &&
+    if (cfg.volume_state != volume_FAILED && !has_data_of_merged_unit(load, unit, drive) &&
         may_have_newer_data_of(cfg, load.drives, others, drive)) {
       return true;
     }

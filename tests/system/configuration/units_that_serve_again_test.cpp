@@ -220,6 +220,24 @@ TEST_F(UnitsThatServeAgain, AUnitThatOnlyWaitedForItsDisksGoesOnByItself) {
   }
 }
 
+// A RAID 1+0 loses its disks one after the other, and some slip back in. Nothing was written after
+// it had failed.
+TEST_F(UnitsThatServeAgain, AUnitGoesOnWithAllDisksThatHaveItsNewestData) {
+  for (const drive_set& moved : {drive_set{3, 1, 0}, {3, 1, 3, 2, 0}}) {
+    SCOPED_TRACE(testing::PrintToString(moved));
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = raid1, .members = {0, 1, 2, 3}}, 1);
+    for (const unsigned disk : moved) {
+      server.drive(disk).plugged() ? server.drive(disk).unplug() : server.drive(disk).plug();
+      sleep_for(60s);
+    }
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    EXPECT_TRUE(holds(0, blocks, 1));
+    wait_for(unit_state::ok);
+    wipe_all_disks();
+  }
+}
+
 // The RAID 5 has gone on without disk 1 for a while, and then failed when disk 0 had a bad contact.
 TEST_F(UnitsThatServeAgain, ADiskThatBringsARaid0BackIsRebuiltForTheUnitThatReturnsWithIt) {
   start_with({{0, 0}, {1, 1}, {2, 2}});
