@@ -252,7 +252,7 @@ power on
 check 0 0 131072 pattern:1
 END
 
-run 1 "error: U00 has failed. It needs the disk back that was D001 (bay 2): switch off, put it in, \
+run 1 "error: U00 has failed. It needs the disk back that was D001 (bay 2): switch off, put it there, \
 and start. If you can't, read docs/recovery.md." SCRIPT <<'END'
 create 0 raid0 0-1 size 64
 sleep 20

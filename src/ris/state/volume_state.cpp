@@ -16,11 +16,13 @@
 #include "src/drive/common/drive_params.h"
 #include "src/event/event_log.h"
 #include "src/pal/device_table.h"
+#include "src/raid/common/members.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/ris/image/listings.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/save.h"
 #include "src/ris/image/write_hold.h"
+#include "src/ris/load/kept_drives.h"
 #include "src/ris/load/load_config.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
@@ -210,14 +212,26 @@ verdict evaluate_layout(uint32_t unit, layout_kind kind, verdict old = {volume_O
   return judged;
 }
 
+// It has the unit's data, but perhaps newer data of another unit, too.
+bool is_kept_member(uint32_t unit, uint32_t drive) {
+  const uint32_t position = raid_member_position(ris_unit(unit), drive);
+  return position != no_position && ris_drive_is_kept(drive) &&
+         may_be_newest(ris_data_held_by(drive, unit, position));
+}
+
 }  // namespace
 
 void ris_say_how_to_bring_back(uint32_t unit) {
   const data_outlook data = unit_pending_flags[unit].reported_outlook = ris_data_outlook(unit);
-  if (data.when_accepted == outlook::old_data) {
+  if (data.when_accepted == outlook::old_data && is_kept_member(unit, data.missing)) {
     log_warning(
-        "U%02u has failed. It needs the disk back that was %s: switch off, put it in, and start. "
-        "If you can't, read docs/recovery.md.\n",
+        "U%02u has failed. It needs %s, which is left as it is. Once your other units have their "
+        "newest data without that disk, pull it and insert it again.\n",
+        unit, drive_and_bay(data.missing).text);
+  } else if (data.when_accepted == outlook::old_data) {
+    log_warning(
+        "U%02u has failed. It needs the disk back that was %s: switch off, put it there, and "
+        "start. If you can't, read docs/recovery.md.\n",
         unit, drive_and_bay(data.missing).text);
   } else if (data.when_accepted != outlook::unknown) {
     log_warning("U%02u has failed. Its newest data is all there. Accept the unit now.\n", unit);

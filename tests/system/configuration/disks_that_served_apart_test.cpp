@@ -516,6 +516,7 @@ TEST_F(DisksThatServedApart, AReplacedDiskBringsARaid0BackOnceItIsInsertedAgain)
   start_with({{6, 0}, {1, 1}});
   sleep_for(60s);
   EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, 1));
+  EXPECT_TRUE(logged("U01 has failed. It needs D001, which is left as it is."));
   server.drive(1).unplug();
   sleep_for(5s);
   server.drive(1).plug();
