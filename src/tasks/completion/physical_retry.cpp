@@ -4,6 +4,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/queues/issue.h"
 #include "src/core/queues/schedule.h"
+#include "src/core/queues/time_limits.h"
 #include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/connector_mode.h"
@@ -12,6 +13,7 @@
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/drive_errors.h"
 #include "src/tasks/completion/physical_completion.h"
+#include "src/tasks/runtime/heartbeat.h"
 
 namespace {
 
@@ -37,11 +39,19 @@ void freeze_if_unreachable(const preq_struct& request, const PAL_DEVICE_INFO& de
   PAL_API_DeviceIoFreeze(path.RootIndex, path.Handle, DevState::IO_FREEZE_RETRY_REQ);
 }
 
+// What the host has passed to the drive was reset because others waited for it, and would hold them
+// up again. So would a read of a bad block for which the drive tries on and on.
+bool has_held_others_up(const preq_struct& request) {
+  const bool reads_on = request.code.originator_code == ORIG_PASS_THROUGH &&
+                        is_drive_read(request) &&
+                        heartbeat_seconds - request.sent_at >= usual_timeout;
+  return request.iop_error == SMGR_ERR_BDR_SENT && (is_long_host_command(request) || reads_on);
+}
+
 bool owner_wants_no_retry(const preq_struct& request, const PAL_DEVICE_INFO& device) {
   const uint8_t originator = request.code.originator_code;
   if (originator == ORIG_PASS_THROUGH && in_hd_cert_mode()) return true;
-  // A long command was reset because others waited for it, and would hold them up again.
-  if (request.iop_error == SMGR_ERR_BDR_SENT && is_long_host_command(request)) return true;
+  if (has_held_others_up(request)) return true;
   if (request.iop_error == SMGR_ERR_CMD_TMO && device.DeviceType != device_SES &&
       originator != ORIG_INTERNAL_OTHER) {
     return true;

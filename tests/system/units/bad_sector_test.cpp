@@ -741,6 +741,19 @@ TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
   EXPECT_TRUE(unit().status().is_whole());
 }
 
+// Each time the host waits for one reset, and the tool asks again by itself.
+TEST_F(DesktopDiskTest, StaysInItsMirrorThoughAToolReadsItsSectorTwice) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  server.drive(0).make_unreadable({800});
+  for (int i = 0; i < 2; i++) {
+    const pending_reply read = controller->begin(tool_read(800));
+    sleep_for(1s);
+    EXPECT_LT(time_of(unit().write_command(0, buffer(pattern(0, 8)))), 30s);
+    EXPECT_FALSE(controller->await(read).good());
+  }
+  EXPECT_TRUE(unit().status().is_whole());
+}
+
 // The disk has named the sector's first block, which may be good. While it tries to read another
 // one, it doesn't answer the search for the bad one.
 TEST_F(DesktopDiskTest, LosesNoBlockInFrontOfABadSector) {
