@@ -93,7 +93,8 @@ constexpr command_entry commands[] = {
      "  3. Start.\n"
      "docs/recovery.md says more."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
-    {"power", "cut | on", "cuts the power at once, without warning; a new life", power_command},
+    {"power", "cut | on", "cuts the power without warning; on is the same as `start`",
+     power_command},
     {"stop", "", "the clean stop", stop_command},
     {"start", "", "starts the controller; returns when it is ready for commands", start_command},
     {"log", "", "the controller's log text since the last `log`", log_command},
