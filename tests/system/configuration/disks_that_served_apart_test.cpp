@@ -1,5 +1,6 @@
 // Two groups of a unit's disks have each served it without the other, so nothing tells which has
 // the newer data. One serves, and the other is left as it is: rule 7 of src/ris/load/history.h.
+#include <map>
 #include <set>
 
 #include "host/kernel/clock.h"
@@ -392,6 +393,42 @@ TEST_F(DisksThatServedApart, TheSourceOfARebuildIsKeptThoughItsHalfBuiltTargetWa
     sleep_for(60s);
     EXPECT_EQ(server.drive(0).dump({0}, blocks), pattern(0, blocks, 9));
     wipe_all_disks();
+  }
+}
+
+// Only disks 0 and 1 have the newest data. Then disk 0 seems dead, and somebody accepts the old
+// data of the others.
+TEST_F(DisksThatServedApart, ADiskWithTheNewestDataIsKeptThoughOthersOfItsUnitHaveGoneOnWithout) {
+  const std::map<const char*, unit_layout> layouts = {
+      {"RAID 5", {.level = raid5, .members = {0, 1, 2}}},
+      {"RAID 5 whose spare takes its place", {.level = raid5, .members = {0, 1, 2}, .spares = {3}}},
+      {"RAID 1+0", {.level = raid1, .members = {0, 1, 2, 3}}}};
+  for (const auto& [name, layout] : layouts) {
+    for (const bool returns_under_power : {false, true}) {
+      SCOPED_TRACE(testing::Message() << name << (returns_under_power ? ", under power" : ""));
+      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+      make(0, layout, 1);
+      for (const unsigned disk : {3, 2}) {
+        server.drive(disk).unplug();
+        sleep_for(20s);
+      }
+      write(0, blocks, 9);
+
+      start_with({{1, 1}, {2, 2}, {3, 3}});
+      ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+      sleep_for(60s);
+      if (returns_under_power) {
+        server.drive(0).move_to(server.bay(0), 0s);
+      } else {
+        start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+      }
+      sleep_for(60s);
+
+      start_with({{0, 0}, {1, 1}});
+      if (unit().state() == unit_state::failed) unit().accept_media();
+      EXPECT_TRUE(holds(0, blocks, 9));
+      wipe_all_disks();
+    }
   }
 }
 
