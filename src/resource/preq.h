@@ -83,8 +83,9 @@ enum preq_reject : uint8_t {
 
 enum abort_on_timeout_bits : uint8_t {
   preq_timed_out = 0x1,
-  preq_abort_wanted = 0x2,  // an ABORT COMMAND is still to be sent
-  preq_beside_read = 0x4,   // its drive was reset for a time-out, and had another read
+  preq_abort_wanted = 0x2,      // an ABORT COMMAND is still to be sent
+  preq_waited_for_block = 0x4,  // its drive has found a bad block since it was sent
+  preq_beside_read = 0x8,       // its drive was reset for a time-out, and had another read
 };
 
 // `flags` of physical_transfer.

@@ -161,7 +161,7 @@ bool read_marked_bad_sector(const marking& mark) {
     return true;
   }
   // Some drives try for long to read that, too. It was to fail, and is nothing against the drive.
-  if (mark.outcome().iop_error == SMGR_ERR_CMD_TMO) note_unreadable_block(mark.drive);
+  if (mark.outcome().iop_error == SMGR_ERR_CMD_TMO) excuse_time_outs(mark.drive);
   const decoded_sense sense = preq_decode_sense(mark.outcome());
   if (!sense.valid) {
     debug_printf(0, "%s: Unable to determine URE LBA from sense data for D%03u\n", function,

@@ -95,7 +95,7 @@ time_out_cause judge_failed_piece(preq_struct& request, uint64_t block, bool has
     if (!has_had_its_time) return time_out_cause::unknown;
     media_error_log_add(drive, block, media_error_fails_reads | media_error_damaged);
   }
-  note_unreadable_block(drive);
+  excuse_time_outs(drive);
   set_block_sense(request, {sense_medium_error, asc_unrecovered_read, 0}, block);
   return time_out_cause::block;
 }

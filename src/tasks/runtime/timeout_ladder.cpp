@@ -91,6 +91,7 @@ struct request_place {
       : drive(request.actual_drive),
         path(request.path),
         of_tool(request.code.originator_code == ORIG_PASS_THROUGH),
+        waited_for_block(request.abort_on_timeout & preq_waited_for_block),
         device(device_of(request)) {}
 
   void escalate(const preq_struct& request, device_action action, const char* text) const {
@@ -101,14 +102,17 @@ struct request_place {
   const uint32_t drive;
   const uint32_t path;
   const bool of_tool;
+  const bool waited_for_block;
   const PAL_DEVICE_INFO& device;
 };
 
 // For each reset of a drive that doesn't answer. What waits behind a long command of the host says
-// nothing about the drive.
-void count_timeout(uint32_t drive) {
+// nothing about the drive. What has waited for a bad block is the first of a new row: a drive that
+// names such blocks and serves nothing else has to go, too.
+void count_timeout(uint32_t drive, bool waited_for_block) {
   PAL_DEVICE_INFO& device = PALMGR.PALDeviceInfo[drive];
-  const uint32_t before = has_timed_out_lately(drive) ? device.LF_ErrPersistCtr : 0;
+  const bool goes_on = has_timed_out_lately(drive) && !waited_for_block;
+  const uint32_t before = goes_on ? device.LF_ErrPersistCtr : 0;
   const bool excused = drive_runs_long_host_command(drive);
   device.LF_LastCmdTmOTime = heartbeat_seconds;
   device.LF_ErrPersistCtr = static_cast<uint8_t>(excused ? 0 : before + 1);
@@ -311,8 +315,13 @@ uint32_t time_outs_in_a_row(uint32_t drive) { return PALMGR.PALDeviceInfo[drive]
 
 bool time_out_is_excused(uint32_t drive) { return time_outs_in_a_row(drive) == 0; }
 
-void note_unreadable_block(uint32_t drive) {
+void excuse_time_outs(uint32_t drive) {
   PALMGR.PALDeviceInfo[drive].LF_ErrPersistCtr = 0;
+  note_unreadable_block(drive);
+}
+
+void note_unreadable_block(uint32_t drive) {
+  timeout_list_mark(drive, preq_waited_for_block);
   timeout_list_extend(drive, usual_timeout, timeout_handler_stage1_abort);
 }
 
@@ -333,7 +342,7 @@ void timeout_handler_stage2_reset(preq_struct* request) {
   }
   if (!can_be_reset(at.device) || at.device.DevState & resets_wait) return;
   // A tool may have less patience than the drive deserves.
-  if (!at.of_tool) count_timeout(at.drive);
+  if (!at.of_tool) count_timeout(at.drive, at.waited_for_block);
   if (drive_is_hba_exposed(at.drive) && at.device.DeviceType != device_SATA) {
     at.escalate(*request, device_action::abort_task_set, "ABORT TASK SET");
   } else {

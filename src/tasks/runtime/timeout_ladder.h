@@ -17,8 +17,8 @@ void timeout_handler_stage4_handle_swap(preq_struct* request);
 void timeout_handler_stage5_lockup(preq_struct* request);
 
 // The drive has a block that it can't read, as has just been found out. It may have tried for
-// seconds, and its other commands have waited for that: their time begins anew, and its time-outs
-// so far count no more.
+// seconds, and its other commands have waited for that: their time begins anew. If one times out
+// after all, it counts as the drive's first.
 void note_unreadable_block(uint32_t drive);
 
 // The drive was reset for a time-out within the last minute. Resets that a long command of the host
@@ -34,6 +34,9 @@ uint32_t time_outs_in_a_row(uint32_t drive);
 // The drive's latest time-out, if any, is put down to a long command of the host or to a bad block.
 // Whatever else timed out then has only waited behind that.
 bool time_out_is_excused(uint32_t drive);
+// The drive's time-outs so far were all for one block that it can't read: they count no more, and
+// note_unreadable_block is called.
+void excuse_time_outs(uint32_t drive);
 
 enum class device_action : uint8_t { abort_task_set, it_nexus_reset, reset, handle_swap };
 // Marks the device for the action; the next tick of the heartbeat starts it.

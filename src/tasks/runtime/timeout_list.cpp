@@ -85,6 +85,13 @@ bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage st
   return true;
 }
 
+void timeout_list_mark(uint32_t drive, uint8_t marks) {
+  spin_guard lock(outstanding_physicals_lock);
+  for (preq_struct& request : IoPathVars.outstanding_physicals) {
+    if (request.actual_drive == drive) request.abort_on_timeout |= marks;
+  }
+}
+
 void timeout_list_mark_beside_reads(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   uint32_t reads = 0;

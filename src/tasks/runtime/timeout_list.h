@@ -33,7 +33,9 @@ bool timeout_list_still_due(preq_struct* request);
 bool timeout_list_rearm(preq_struct* request, uint32_t seconds, timeout_stage stage,
                         uint8_t marks = 0);
 
-// Marks the drive's requests that have another read beside them with preq_beside_read.
+// Adds to the abort_on_timeout of each request that is with the drive.
+void timeout_list_mark(uint32_t drive, uint8_t marks);
+// The same with preq_beside_read, for those that have another read beside them.
 void timeout_list_mark_beside_reads(uint32_t drive);
 
 // The drive's requests in this stage have at least so many seconds from now on. Not the reads of a

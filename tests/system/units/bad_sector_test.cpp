@@ -219,19 +219,17 @@ TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
   });
 }
 
-// The disk is reset for the write before and after it has named the sector.
-TEST_F(BadSectorTest, ExplainsWhyItsDiskDidNotGetToAWrite) {
-  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
-  disk& disk = server.drive(0);
-  disk.make_unreadable({10000});
-  disk.add_rule({ata_writes, 1600, 1, 3, rule_action::hold});
-  const pending_reply write =
-      controller->begin(unit().write_command(1600, buffer(pattern(1600, 8, 2))));
-  sleep_for(30s);
-  controller->run(tool_read(10000));
-  EXPECT_TRUE(controller->await(write).good());
-  EXPECT_EQ(disk.rules_applied(), 3u);
-  EXPECT_TRUE(unit().status().is_whole());
+// Nobody has waited for the sector when the disk hangs.
+TEST_F(BadSectorTest, ExcusesNoDiskThatHangsAgainAndAgain) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
+  server.drive(0).make_unreadable({10000});
+  for (int i = 0; i < 3; i++) {
+    server.drive(0).hang(sata_drive::cure::link_reset);
+    EXPECT_TRUE(unit().write(0, pattern(0, 8)).good());
+    controller->run(tool_read(10000));
+    sleep_for(2s);
+  }
+  EXPECT_EQ(unit().state(), unit_state::degraded);
 }
 
 // The disk serves everything else, but neither takes the repair nor refuses it.
@@ -527,19 +525,21 @@ TEST_F(BadSectorTest, IsTriedOnlyOnceThoughManyOthersWereWrittenSince) {
 }
 
 // Two of its tries take longer than a command may.
-class PatientDiskTest : public BadSectorTest {
+class PatientDiskTest : public BadSectorTest, public testing::WithParamInterface<nanoseconds> {
  protected:
-  PatientDiskTest() : BadSectorTest(12s) {}
+  PatientDiskTest() : BadSectorTest(GetParam()) {}
 };
 
 // The host's writes wait for more than one try, which says nothing about the disk.
-TEST_F(PatientDiskTest, StaysInItsMirrorWhileToolsReadManyBadSectors) {
+TEST_P(PatientDiskTest, StaysInItsMirrorWhileToolsReadManyBadSectors) {
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
   while_tools_read_bad_sectors([this] {
     for (int writes = 0; writes < 10; writes++) write(0, 8);
   });
   EXPECT_TRUE(unit().status().is_whole());
 }
+
+INSTANTIATE_TEST_SUITE_P(Tries, PatientDiskTest, testing::Values(12s, 20s));
 
 // It gives up each of the sector's blocks soon, but is asked for many.
 class HastyDiskTest : public BadSectorTest {
