@@ -1,6 +1,7 @@
 #include "src/ris/state/data_holders.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "src/base/crc32.h"
@@ -124,6 +125,15 @@ bool could_serve(logical_cfg cfg, Test has_data) {
   return !ris_volume_would_fail(cfg);
 }
 
+// The same for the log. Once somebody has tried another disk in the spare's place, the image lists
+// that one there.
+uint32_t place_of_holder(uint32_t unit, uint32_t position) {
+  const uint32_t holder = index_of_holder(unit, position);
+  const uint32_t spares = spare_bitmap(ris_unit(unit));
+  const bool was_spare = has_bit(holders_of(unit).held_by_spares, position);
+  return was_spare && spares && !has_bit(spares, holder) ? std::countr_zero(spares) : holder;
+}
+
 // The index of a disk without which the unit can't serve its newest data.
 uint32_t missing_holder(uint32_t unit) {
   uint32_t overwritten = no_such_drive;
@@ -133,7 +143,7 @@ uint32_t missing_holder(uint32_t unit) {
         holders_of(unit).disk[position] == unknown_disk && drive_params[holder].drive_present;
     if (is_missed(unit, position) && !may_be_there &&
         !may_be_newest(ris_data_source(unit, position).data)) {
-      return holder;
+      return place_of_holder(unit, position);
     }
     if (holders_of(unit).disk[position] == overwritten_disk) {
       overwritten = ris_unit(unit).drive_map[position];

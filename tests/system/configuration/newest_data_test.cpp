@@ -59,6 +59,21 @@ TEST_F(NewestData, TheLogNamesTheDiskThatAFailedUnitNeedsUntilItsNewestDataIsThe
   EXPECT_TRUE(controller->wait_for_log("Its newest data is all there.")) << log_tail();
 }
 
+// The spare has the part of disk 0, which failed first and has the oldest data.
+TEST_F(NewestData, TheLogAsksForTheSpareThoughAnotherDiskWasTriedInItsPlace) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+  for (const unsigned disk : {0, 1, 3}) {
+    server.drive(disk).unplug();
+    sleep_for(60s);
+  }
+  server.drive(5).move_to(server.bay(3));
+  sleep_for(60s);
+  start_with({{2, 2}, {5, 3}});
+  EXPECT_TRUE(logged("It needs the disk back that was D003")) << log_tail();
+  EXPECT_FALSE(logged("It needs the disk back that was D000"));
+}
+
 // The newest data of a mirror is lost, and its owner prefers the older one to none.
 TEST_F(NewestData, AUnitMayBeAcceptedWithOldDataAndTheLogTellsTheLoss) {
   start_with({{0, 0}, {1, 1}});
