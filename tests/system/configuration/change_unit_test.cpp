@@ -114,8 +114,8 @@ TEST_F(ConfigTest, AUnitThatWaitsForItsRebuildIsFoundUnderItsNewNumber) {
   sleep_for(5s);
   bytes order(40);
   std::iota(order.begin(), order.begin() + 32, 0);
-  const pending_reply renumbered = controller->begin(management_command(
-      BMIC_REORDER_UNITS, 0, buffer(with(order, {{0, 1, 6}, {6, 1, 0}}))));
+  const pending_reply renumbered = controller->begin(
+      management_command(BMIC_REORDER_UNITS, 0, buffer(with(order, {{0, 1, 6}, {6, 1, 0}}))));
   sleep_for(1s);
   server.drive(1).release();
   ASSERT_TRUE(controller->await(renumbered).good());
