@@ -11,7 +11,6 @@
 #include "src/ris/commands/config_change.h"
 #include "src/ris/image/carriers.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/ris/state/data_holders.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/ris/state/unit_identity.h"
 
@@ -390,10 +389,9 @@ bool may_have_newer_data_of(const logical_cfg& unit, drive_records drives, uint3
     return has_part_of(*own, drives[other]) &&
            served_without(copy, drives, *own, *drives[other].ris);
   };
-  return own && has_part_of(*own, drives[drive]) &&
+  return own && may_have_served(*own, drives[drive]) && has_part_of(*own, drives[drive]) &&
          own->drive_state[drives[drive].bmic_index] == drive_good &&
-         ((may_have_served(*own, drives[drive]) && drives_where(serving, ran_without) != 0) ||
-          ris_went_on_from_old_data(*own, drive, copy));
+         drives_where(serving, ran_without) != 0;
 }
 
 bool may_have_newer_data(drive_records drives, uint32_t serving, uint32_t drive) {

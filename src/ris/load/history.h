@@ -48,10 +48,9 @@
 // 7. If two groups of a unit's drives have each served it without the other, nothing tells which
 //    has the newer data. So the group whose copy isn't elected is left as it is, too, even if other
 //    units wait for its drives, but for drives that were still being rebuilt; and so is a spare
-//    that stood in for a member of a unit which has failed without it. If the groups have drives in
-//    common, only those are left without which their own group couldn't have served. All this also
-//    holds for drives that arrive later, but not for one whose unit has replaced it and still
-//    serves. What is served beside them counts as the later state from then on.
+//    that stood in for a member of a unit which has failed without it. This also holds for drives
+//    that arrive later, but not for one whose unit has replaced it and still serves. What is served
+//    beside them counts as the later state from then on.
 #pragma once
 
 #include <cstdint>

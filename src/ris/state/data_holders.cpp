@@ -107,16 +107,10 @@ uint32_t index_of_holder(uint32_t unit, uint32_t position) {
   return ris_unit(unit).drive_map[position];
 }
 
-bool has_newest_data(uint32_t unit, uint32_t drive) {
-  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
-    if (newest_holder(unit, position) == drive) return true;
-  }
-  return false;
-}
-
 // The unit could serve with the data of these positions alone.
 template <class Test>
-bool could_serve(logical_cfg cfg, Test has_data) {
+bool could_serve(uint32_t unit, Test has_data) {
+  logical_cfg cfg = ris_unit(unit);
   for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
     const uint32_t member = cfg.drive_map[position];
     cfg.drive_state[ris_drive_for(member)] = drive_failed;  // its spare may be at work still
@@ -432,13 +426,12 @@ data_outlook ris_data_outlook(uint32_t unit) {
   if (!ris_knows_data_holders(unit)) return {outlook::unknown};
   const auto data_of = [unit](uint32_t position) { return ris_data_source(unit, position).data; };
   const auto has_newest = [=](uint32_t position) { return data_of(position) == held_data::newest; };
-  if (!could_serve(ris_unit(unit),
-                   [=](uint32_t position) { return may_be_newest(data_of(position)); })) {
+  if (!could_serve(unit, [=](uint32_t position) { return may_be_newest(data_of(position)); })) {
     const uint32_t missing = missing_holder(unit);
     if (missing == no_such_drive) return {outlook::unknown};
     return {outlook::old_data, static_cast<uint8_t>(missing)};
   }
-  if (!could_serve(ris_unit(unit), has_newest)) return {outlook::unknown};
+  if (!could_serve(unit, has_newest)) return {outlook::unknown};
   for (const uint32_t position : set_bits(holders_of(unit).members_with_data)) {
     if (!has_newest(position)) return {outlook::newest_data};
   }
@@ -462,22 +455,6 @@ bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
   const ris_data_holders theirs = holders_in(stored, ris_unit(unit));
   return theirs.changed_at && left_a_holder_behind(theirs, holders_of(unit)) &&
          left_a_holder_behind(holders_of(unit), theirs);
-}
-
-bool ris_went_on_from_old_data(const logical_cfg& unit, uint32_t drive, const ris_metadata& own) {
-  const ris_data_holders before = holders_in(own, unit);
-  const disk_name name = name_of_drive(drive);
-  const auto another_had_data = [&](uint32_t position) {
-    return has_bit(before.members_with_data, position) && before.disk[position] != name;
-  };
-  if (!before.changed_at || could_serve(unit, another_had_data)) return false;
-  for (const uint32_t ours : existing_units()) {
-    if (!is_same_unit(ris_unit(ours), unit)) continue;
-    const outlook now = ris_data_outlook(ours).when_accepted;
-    const bool can_go_on = now == outlook::all_disks || now == outlook::newest_data;
-    return can_go_on && !has_newest_data(ours, drive);
-  }
-  return false;
 }
 
 uint32_t ris_unit_that_awaits(uint32_t spare) {

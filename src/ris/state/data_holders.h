@@ -15,7 +15,6 @@
 #include "src/tasks/io_path.h"
 
 struct drive_ris_data;
-struct logical_cfg;
 struct ris_data_holders;
 struct ris_metadata;
 
@@ -83,9 +82,6 @@ data_outlook ris_data_outlook(uint32_t unit);
 uint32_t ris_place_in_failed_unit(uint32_t drive);
 // By the copy, the unit was served by other disks without ours, and ours have served without those.
 bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored);
-// By the drive's own copy, the unit couldn't serve without it. But others have gone on without it,
-// from older data.
-bool ris_went_on_from_old_data(const logical_cfg& unit, uint32_t drive, const ris_metadata& own);
 // A failed unit that would get data from the spare, which therefore isn't free for others; or
 // unit_count.
 uint32_t ris_unit_that_awaits(uint32_t spare);

@@ -1,6 +1,5 @@
 // Two groups of a unit's disks have each served it without the other, so nothing tells which has
 // the newer data. One serves, and the other is left as it is: rule 7 of src/ris/load/history.h.
-#include <map>
 #include <set>
 
 #include "host/kernel/clock.h"
@@ -396,40 +395,63 @@ TEST_F(DisksThatServedApart, TheSourceOfARebuildIsKeptThoughItsHalfBuiltTargetWa
   }
 }
 
-// Only disks 0 and 1 have the newest data. Then disk 0 seems dead, and somebody accepts the old
-// data of the others.
-TEST_F(DisksThatServedApart, ADiskWithTheNewestDataIsKeptThoughOthersOfItsUnitHaveGoneOnWithout) {
-  const std::map<const char*, unit_layout> layouts = {
-      {"RAID 5", {.level = raid5, .members = {0, 1, 2}}},
-      {"RAID 5 whose spare takes its place", {.level = raid5, .members = {0, 1, 2}, .spares = {3}}},
-      {"RAID 1+0", {.level = raid1, .members = {0, 1, 2, 3}}}};
-  for (const auto& [name, layout] : layouts) {
-    for (const bool returns_under_power : {false, true}) {
-      SCOPED_TRACE(testing::Message() << name << (returns_under_power ? ", under power" : ""));
-      start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-      make(0, layout, 1);
-      for (const unsigned disk : {3, 2}) {
-        server.drive(disk).unplug();
-        sleep_for(20s);
-      }
-      write(0, blocks, 9);
-
-      start_with({{1, 1}, {2, 2}, {3, 3}});
-      ASSERT_TRUE(unit().accept_media().good()) << log_tail();
-      sleep_for(60s);
-      if (returns_under_power) {
-        server.drive(0).move_to(server.bay(0), 0s);
-      } else {
-        start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
-      }
-      sleep_for(60s);
-
-      start_with({{0, 0}, {1, 1}});
-      if (unit().state() == unit_state::failed) unit().accept_media();
-      EXPECT_TRUE(holds(0, blocks, 9));
-      wipe_all_disks();
+// Only disks 0 and 1 have the newest data. Disk 0 seems dead, so somebody accepts the old data of
+// the others. Once disk 0 is found to be well, it is put back while those are out.
+TEST_F(DisksThatServedApart, TheNewestDataOfAnAcceptedUnitIsBackWithTheDiskThatItWentOnWithout) {
+  for (const auto& [level, members] :
+       {std::pair(raid5, drive_set{0, 1, 2}), std::pair(raid1, drive_set{0, 1, 2, 3})}) {
+    SCOPED_TRACE(members.size());
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = level, .members = members}, 1);
+    for (const unsigned disk : {3, 2}) {
+      server.drive(disk).unplug();
+      sleep_for(20s);
     }
+    write(0, blocks, 9);
+    start_with({{1, 1}, {2, 2}, {3, 3}});
+    ASSERT_TRUE(unit().accept_media().good()) << log_tail();
+    sleep_for(60s);
+    start_with({{0, 0}, {1, 1}});
+    if (unit().state() == unit_state::failed) unit().accept_media();
+    EXPECT_TRUE(holds(0, blocks, 9));
+    wipe_all_disks();
   }
+}
+
+// Disk 2 is out, and its spare has stood in for it. Then the spare and disk 1 change places, so
+// what disk 2 knows of their bays is wrong.
+TEST_F(DisksThatServedApart, AMemberIsRebuiltThoughItsSpareHasMovedToWhereAnotherMemberWas) {
+  for (const bool returns_under_power : {false, true}) {
+    SCOPED_TRACE(returns_under_power);
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0, {.level = raid5, .members = {0, 1, 2}, .spares = {3}}, 1);
+    server.drive(2).unplug();
+    sleep_for(60s);
+    start_with({{0, 0}, {3, 1}, {1, 3}});
+    write(0, blocks, 9);
+    if (returns_under_power) {
+      server.drive(2).move_to(server.bay(2), 0s);
+    } else {
+      start_with({{0, 0}, {3, 1}, {2, 2}, {1, 3}});
+    }
+    sleep_for(60s);
+    EXPECT_EQ(unit().status().substitutes, 0u) << log_tail();
+    wipe_all_disks();
+  }
+}
+
+// A copy of disk 1 has taken its place in a RAID 0. Then it replaces a member of a mirror.
+TEST_F(DisksThatServedApart, ADiskWhoseCopyServesARaid0IsFreeForOtherUnits) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+  make(0, {.members = {0, 1}}, 1);
+  make(1, {.level = raid1, .members = {2, 3}}, 2);
+  place({});
+  copy_disk(1, 4);
+  start_with({{0, 0}, {4, 1}, {2, 2}});
+  server.drive(1).move_to(server.bay(3), 0s);
+  sleep_for(60s);
+  EXPECT_EQ(unit(1).state(), unit_state::ok) << log_tail();
+  EXPECT_TRUE(holds(0, blocks, 1));
 }
 
 // Two mirrors share disk 1. The other disks drop out, and a spare of the one mirror stands in. Then
@@ -670,6 +692,30 @@ TEST_F(DisksThatServedApart, AFormerMemberOfAFailedUnitServesAnotherOnceItIsInse
     EXPECT_EQ(unit(1).state(), expected);
     const bool is_kept = expected == unit_state::degraded;
     EXPECT_EQ(server.drive(1).dump({0}, blocks), pattern(0, blocks, is_kept ? 1 : 2));
+  }
+}
+
+// Disks 0 and 1 have no serial numbers.
+class NamelessDisksThatServedApart : public DisksWithAPast {
+ protected:
+  NamelessDisksThatServedApart() : DisksWithAPast(server_with_nameless_disks()) {}
+
+  static server_options server_with_nameless_disks() {
+    server_options options = server_with_disks(8);
+    for (const unsigned disk : {0, 1}) options.disks[disk].serial_number = " ";
+    return options;
+  }
+};
+
+TEST_F(NamelessDisksThatServedApart, ANamelessDiskThatWasReplacedMayReplaceItsSuccessor) {
+  start_with({{0, 0}, {1, 1}, {2, 2}});
+  make(0, {.level = raid5, .members = {0, 1, 2}}, 1);
+  for (const auto& [old, replacement] : {std::pair(0, 4), std::pair(1, 5), std::pair(4, 0)}) {
+    server.drive(old).unplug();
+    sleep_for(20s);
+    server.drive(replacement).move_to(server.bay(old % 4), 0s);
+    sleep_for(60s);
+    EXPECT_EQ(unit().state(), unit_state::ok) << log_tail();
   }
 }
 
