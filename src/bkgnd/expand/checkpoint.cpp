@@ -15,9 +15,9 @@
 #include "src/cache/data_preservation.h"
 #include "src/cache/preserved/preserved_data.h"
 #include "src/cache/state/memory_map.h"
+#include "src/cli/command_line.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
-#include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -151,9 +151,9 @@ void expand_forget_buffer() {
 uint8_t* expand_buffer_memory() { return config_start + xp.buffer; }
 
 bool expand_is_blocked() {
-  // During a debug request the background task waits for the PARSE task.
+  // During a debug command the background task moves nothing, and may wait for the PARSE task.
   return expand_disable_code || !data_preservation_armed || IoPathVars.driver_disabled ||
-         threads_stop_requested || debug_request_in_progress;
+         threads_stop_requested || cli_command_running;
 }
 
 void expand_checkpoint() {

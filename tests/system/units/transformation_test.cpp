@@ -238,6 +238,19 @@ TEST_F(TransformationTest, PowerCutsLoseNothing) {
   EXPECT_TRUE(xor_is_zero({0, 1, 2, 3}, 0, blocks / 3));
 }
 
+// The background task asks the PARSE task for the test, and that one waits for blocks to be moved.
+TEST_F(TransformationTest, TheMoveGoesOnAfterATestThatIsTypedMeanwhile) {
+  queue_filled({raid5_of_3, raid5_of_4});
+  start_until_held(0, ata_writes, 0);
+  controller->cli("bmic 0x42 count=0xd1 cdb[9]=1 test_id=12 sub_test_id=1 iteration=1", 10ms);
+  const pending_reply read = controller->begin(unit().read_command(2048, buffer(512 * 512)));
+  sleep_for(50ms);
+  server.drive(0).release();
+  await_end();
+  controller->await(read);  // good or busy
+  EXPECT_TRUE(load.verify(*controller));
+}
+
 struct absence {
   const char* name;
   transformation move;
