@@ -33,6 +33,7 @@ struct disk_group {
   bool is_well = true;
   std::optional<unsigned> sick = {};  // the one that the units can do without
   bool is_slow = false;               // that one: then no thread has several commands at once
+  nanoseconds time_for_each{};        // of its commands, at most
   uint64_t bad_block_distance = 0;    // if there are any: then they can do without none
   uint64_t end = 0;                   // of the last unit's area
 };
@@ -321,6 +322,7 @@ class CrowdedDisks : public UnitTest {
     const uint32_t open = std::max(1u, controller->commands_in_flight());
     server.drive(*group.sick).delay(std::min<nanoseconds>(time_for_each, 1min / open));
     group.is_slow = true;
+    group.time_for_each = time_for_each;
   }
 
   // The host's threads go on meanwhile.
@@ -329,6 +331,9 @@ class CrowdedDisks : public UnitTest {
     constexpr nanoseconds longest_resume = 45s;
     note("sleeps", "");
     awake_since_ = now() + longest;
+    for (disk_group& group : groups_) {
+      if (group.is_slow) slow_down(group, group.time_for_each);  // it may have more to do by now
+    }
     controller->await(announce(hibernate));
     sleep_for(dice_.of<nanoseconds>({1ms, 1s, 1min}));
     const nanoseconds firmware_waits = dice_.of<nanoseconds>({0s, 0s, 1s, 10s});
