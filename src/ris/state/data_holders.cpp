@@ -107,6 +107,17 @@ uint32_t index_of_holder(uint32_t unit, uint32_t position) {
   return ris_unit(unit).drive_map[position];
 }
 
+// What the log calls the disk that had the position's newest data. The image no longer lists a
+// spare once somebody has tried another disk in its place. If it was the only one, its place is
+// known.
+uint32_t place_of_holder(uint32_t unit, uint32_t position) {
+  const uint32_t holder = index_of_holder(unit, position);
+  const uint32_t spares = spare_bitmap(ris_unit(unit));
+  const bool was_only_spare =
+      has_bit(holders_of(unit).held_by_spares, position) && std::has_single_bit(spares);
+  return was_only_spare ? std::countr_zero(spares) : holder;
+}
+
 // The unit could serve with the data of these positions alone.
 template <class Test>
 bool could_serve(uint32_t unit, Test has_data) {
@@ -117,15 +128,6 @@ bool could_serve(uint32_t unit, Test has_data) {
     cfg.drive_state[member] = has_data(position) ? drive_good : drive_failed;
   }
   return !ris_volume_would_fail(cfg);
-}
-
-// The same for the log. Once somebody has tried another disk in the spare's place, the image lists
-// that one there.
-uint32_t place_of_holder(uint32_t unit, uint32_t position) {
-  const uint32_t holder = index_of_holder(unit, position);
-  const uint32_t spares = spare_bitmap(ris_unit(unit));
-  const bool was_spare = has_bit(holders_of(unit).held_by_spares, position);
-  return was_spare && spares && !has_bit(spares, holder) ? std::countr_zero(spares) : holder;
 }
 
 // The index of a disk without which the unit can't serve its newest data.
