@@ -147,6 +147,11 @@ bool is_long_host_command(const preq_struct& request) {
          !is_drive_write(request) && own_timeout(request) > usual_timeout;
 }
 
+bool reads_blocks(const preq_struct& request) {
+  const uint8_t command = passed_through(request.scsi_cdb).command;
+  return is_drive_read(request) || command == ata::read_sectors || command == ata::read_sectors_ext;
+}
+
 bool drive_runs_long_host_command(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {

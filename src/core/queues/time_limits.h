@@ -25,6 +25,8 @@ void arm_timeout(preq_struct& request, uint32_t type, uint32_t seconds, drive_qu
 // routine question would time out behind it, and the reset that follows would end it.
 bool drive_runs_long_host_command(uint32_t drive);
 bool is_long_host_command(const preq_struct& request);
+// A READ, or a tool's ATA command that reads blocks.
+bool reads_blocks(const preq_struct& request);
 // A bit for each drive that has a command of the stack behind a captive self-test.
 uint32_t drives_held_up_by_self_tests();
 // In either form, SCSI or ATA. `cdb` has 16 bytes.

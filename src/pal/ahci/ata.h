@@ -10,6 +10,8 @@
 namespace ata {
 
 enum opcode : uint8_t {
+  read_sectors = 0x20,
+  read_sectors_ext = 0x24,
   read_dma_ext = 0x25,
   read_log_ext = 0x2F,
   write_dma_ext = 0x35,

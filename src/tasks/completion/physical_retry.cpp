@@ -5,7 +5,6 @@
 #include "src/core/queues/issue.h"
 #include "src/core/queues/schedule.h"
 #include "src/core/queues/time_limits.h"
-#include "src/core/read_write_cdb.h"
 #include "src/core/sense_data.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/drive_params.h"
@@ -43,7 +42,7 @@ void freeze_if_unreachable(const preq_struct& request, const PAL_DEVICE_INFO& de
 // up again. So would a read of a bad block for which the drive tries on and on.
 bool has_held_others_up(const preq_struct& request) {
   const bool reads_on = request.code.originator_code == ORIG_PASS_THROUGH &&
-                        is_drive_read(request) &&
+                        reads_blocks(request) &&
                         heartbeat_seconds - request.sent_at >= usual_timeout;
   return request.iop_error == SMGR_ERR_BDR_SENT && (is_long_host_command(request) || reads_on);
 }

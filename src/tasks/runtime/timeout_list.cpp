@@ -2,7 +2,7 @@
 
 #include "project_ostrel/locks.h"
 #include "src/core/queues/schedule.h"
-#include "src/core/read_write_cdb.h"
+#include "src/core/queues/time_limits.h"
 #include "src/resource/preq.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/heartbeat.h"
@@ -96,10 +96,10 @@ void timeout_list_mark_beside_reads(uint32_t drive) {
   spin_guard lock(outstanding_physicals_lock);
   uint32_t reads = 0;
   for (const preq_struct& request : IoPathVars.outstanding_physicals) {
-    reads += request.actual_drive == drive && is_drive_read(request);
+    reads += request.actual_drive == drive && reads_blocks(request);
   }
   for (preq_struct& request : IoPathVars.outstanding_physicals) {
-    const uint32_t own = is_drive_read(request);
+    const uint32_t own = reads_blocks(request);
     if (request.actual_drive == drive && reads > own) request.abort_on_timeout |= preq_beside_read;
   }
 }
