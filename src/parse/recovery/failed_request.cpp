@@ -169,7 +169,7 @@ bool is_too_slow(const resolution& work) {
 // give it up, unless the repair doesn't last: then it has worse trouble. To find out, the request's
 // blocks are read, so it may be settled afterwards.
 bool may_have_waited_for_bad_block(preq_struct& request) {
-  constexpr uint32_t most_time_outs = 3;  // a dead disk has reads, too
+  constexpr uint32_t most_time_outs = 3;  // a dead disk has reads, too, and a reset may wake it
   const bool beside_read = request.abort_on_timeout & preq_beside_read;
   if (!beside_read && !is_drive_read(request)) return false;
   const block_run asked = blocks_of(request);
@@ -180,12 +180,12 @@ bool may_have_waited_for_bad_block(preq_struct& request) {
   switch (find_time_out_cause(request)) {
     case time_out_cause::drive:
       return false;
-    case time_out_cause::none:
     case time_out_cause::many_blocks:
       return true;
     case time_out_cause::block:
       return !was_repaired || !physical_block_of(request.actual_drive, *listed)
                                    .contains(preq_decode_sense(request).information);
+    case time_out_cause::none:
     case time_out_cause::another_read:
       return time_outs_in_a_row(request.actual_drive) <= most_time_outs;
     case time_out_cause::unknown:

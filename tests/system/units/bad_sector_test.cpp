@@ -219,13 +219,14 @@ TEST_F(BadSectorTest, HoldsUpAWriteForLessThanAMinuteWhileToolsReadMany) {
   });
 }
 
-// Nobody has waited for the sector when the disk hangs.
+// Nobody has waited for the sector when the disk hangs. After each reset it reads what the new
+// parity needs.
 TEST_F(BadSectorTest, ExcusesNoDiskThatHangsAgainAndAgain) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
   server.drive(0).make_unreadable({10000});
-  for (int i = 0; i < 3; i++) {
+  for (int i = 0; i < 4; i++) {
     server.drive(0).hang(sata_drive::cure::link_reset);
-    EXPECT_TRUE(unit().write(0, pattern(0, 8)).good());
+    EXPECT_TRUE(unit().write(128, pattern(128, 8)).good());
     controller->run(tool_read(10000));
     sleep_for(2s);
   }
