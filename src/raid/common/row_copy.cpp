@@ -17,6 +17,7 @@
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/monitoring.h"
+#include "src/parse/recovery/bad_blocks.h"
 #include "src/raid/common/members.h"
 #include "src/raid/common/pieces.h"
 #include "src/raid/common/raid_methods.h"
@@ -45,7 +46,6 @@ bool plan_row(const row_operation& operation, row_plan& plan) {
       unit.drive_state[operation.target] != drive_rebuilding) {
     return false;
   }
-  plan.range = raid_member_lba_adjust(unit, position, operation.block, operation.count);
   plan.parity_group = raid_parity_group_of_drive(operation.target, unit);
   plan.reads = 0;
   if (operation.source == from_parity_group) {
@@ -60,6 +60,12 @@ bool plan_row(const row_operation& operation, row_plan& plan) {
   if (operation.mode != row_mode::write) {
     plan.drives[plan.reads++] = static_cast<uint16_t>(operation.target);
   }
+  // A block that can't be read is repaired with the rest of its physical block.
+  block_run held = {operation.block, operation.count};
+  for (const uint16_t drive : std::span(plan.drives, plan.reads)) {
+    held = with_whole_physical_blocks(drive, held, unit);
+  }
+  plan.range = raid_member_lba_adjust(unit, position, held.first, held.count);
   return true;
 }
 

@@ -565,6 +565,21 @@ TEST_F(HastyDiskTest, IsNotAskedAgainAndAgainForWhatItsMirrorHasLostToo) {
   EXPECT_LT(time_of(unit().read_command(800, buffer(4096))), 100ms);
 }
 
+// To repair the sector, the rebuild has to have all of it for a moment.
+TEST_F(HastyDiskTest, IsCopiedToANewOneThoughTheHostNeverLeavesItsBadSector) {
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  bool over = false;
+  server.kernel().spawn("host", [&] {
+    while (!over) write(801, 1, 2);
+  });
+  server.drive(0).make_unreadable({800});
+  rebuild(1);
+  over = true;
+  server.kernel().join_spawned();
+  pull(0);
+  EXPECT_TRUE(holds(801, 1, 2));
+}
+
 // Its parity is made block by block, which takes busy disks minutes.
 TEST_F(HastyDiskTest, TakesALongWriteAcrossABadSectorThoughItIsBusy) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
