@@ -98,49 +98,60 @@ void aim_transfer(uint64_t block, uint32_t count) {
   rebuild_state.count = count;
 }
 
-// Reads of a block that cannot be rebuilt must fail instead of returning what the target had.
+// Nobody else reads or writes these blocks of the target while `deed` runs. If the rebuild has to
+// be abandoned, that may be another drive by now.
+template <class Deed>
+void while_holding(const block_run& blocks, Deed deed) {
+  const uint32_t unit_number = rebuild_state.rebuild_unit;
+  const uint32_t position = raid_member_position(*rebuild_cfg, rebuild_state.drive_rebuilding);
+  if (position == no_position) return;
+  lreq_struct* const owner = lreq_alloc();
+  owner->volume_data = rebuild_cfg;
+  const unit_range range =
+      raid_member_lba_adjust(*rebuild_cfg, position, blocks.first, blocks.count);
+  const uint16_t lock = lock_stripe_range_wait(range.start, range.length, unit_number, *owner);
+  if (!rebuild_must_be_abandoned()) deed(*owner);
+  unlock_stripe(unit_number, lock);
+  lreq_free(owner);
+}
+
+// Reads of a block that cannot be rebuilt must fail instead of returning what the target had. A
+// write beside the mark could undo it.
 bool mark_current_block_bad() {
   {
     stack_lock_guard lock;
     rebuild_cfg->unit_flags |= unit_rebuild_skipped_blocks;
   }
-  lreq_struct* const owner = lreq_alloc();
-  const uint8_t status = mark_bad_permanently(rebuild_state.drive_rebuilding,
-                                              rebuild_state.large_current_block, 0, 0, *owner);
-  lreq_free(owner);
-  return !command_failed(status);
+  const uint64_t block = rebuild_state.large_current_block;
+  bool is_marked = false;
+  while_holding({block, 1}, [&](lreq_struct& owner) {
+    is_marked =
+        !command_failed(mark_bad_permanently(rebuild_state.drive_rebuilding, block, 0, 0, owner));
+  });
+  return is_marked;
 }
 
 // A drive may take no write that leaves out a part of a damaged physical block. So the target gets
 // all of that anew before its blocks come one by one, since some of them may be lost.
 void renew_physical_block() {
   const logical_cfg& unit = *rebuild_cfg;
-  const uint32_t unit_number = rebuild_state.rebuild_unit;
   const uint32_t target = rebuild_state.drive_rebuilding;
-  const uint32_t position = raid_member_position(unit, target);
   const block_run whole = physical_block_of(target, rebuild_state.large_current_block);
   const bool begins_here = whole.first == rebuild_state.large_current_block;
-  if (whole.count == 1 || !begins_here || position == no_position) return;
+  if (whole.count == 1 || !begins_here) return;
 
   const transfer_buffer zeros(whole.count * drive_block_size(target));
   std::ranges::fill(zeros.bytes(), 0);
-  lreq_struct* const owner = lreq_alloc();
-  owner->volume_data = rebuild_cfg;
-  const block_run used = without_blocks_behind(unit, whole);
-  const unit_range range = raid_member_lba_adjust(unit, position, used.first, used.count);
-  const uint16_t lock = lock_stripe_range_wait(range.start, range.length, unit_number, *owner);
-  const bool may_write = [&] {
-    stack_lock_guard guard;
-    return !rebuild_must_be_abandoned() && may_be_written_whole(target, whole, unit);
-  }();
-  if (may_write) {
+  while_holding(without_blocks_behind(unit, whole), [&](lreq_struct& owner) {
+    {
+      stack_lock_guard guard;
+      if (!may_be_written_whole(target, whole, unit)) return;
+    }
     internal_command_desc write = drive_write_command(target, whole.first, zeros.bytes().data(),
                                                       static_cast<uint32_t>(zeros.bytes().size()));
-    write.logical = owner;
+    write.logical = &owner;
     run_internal_command(write);  // if that fails, so will the writes of its blocks
-  }
-  unlock_stripe(unit_number, lock);
-  lreq_free(owner);
+  });
 }
 
 // The source leaves its unit afterwards, and nobody else has its data.
@@ -160,8 +171,8 @@ uint32_t rebuild_or_mark_block(bool& met_bad_block) {
   if (result != row_read_failed && result != row_write_failed) return result;
   met_bad_block = true;
   const bool is_marked = mark_current_block_bad();
-  // The range was not locked meanwhile. If the host has written the block, the mark has destroyed
-  // the target's share of that, or couldn't stay; but now the block can be rebuilt.
+  // The range was not locked in between. If the host has written the block, the mark has destroyed
+  // the target's share of that; but now the block can be rebuilt.
   const uint32_t second_result = run_level_step();
   if (!is_marked) return second_result;
   // A target may refuse the block while all of its physical block is marked. The others have it.

@@ -580,6 +580,22 @@ TEST_F(HastyDiskTest, IsCopiedToANewOneThoughTheHostNeverLeavesItsBadSector) {
   EXPECT_TRUE(holds(801, 1, 2));
 }
 
+// The new disk's blocks there are marked as lost while the host writes to them.
+TEST_F(HastyDiskTest, HoldsNoRebuildUpThoughTheHostNeverLeavesItsRow) {
+  create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .cached = false});
+  for (const unsigned disk : {0, 1, 2}) server.drive(disk).delay(3ms);
+  pull(1);
+  server.drive(0).make_unreadable({32});
+  bool over = false;
+  server.kernel().spawn("host", [&] {
+    while (!over) unit().write(160, pattern(160, 8));
+  });
+  server.drive(1).replace();
+  wait_for(unit_state::ok);
+  over = true;
+  server.kernel().join_spawned();
+}
+
 // Its parity is made block by block, which takes busy disks minutes.
 TEST_F(HastyDiskTest, TakesALongWriteAcrossABadSectorThoughItIsBusy) {
   create_scanned({.level = raid_level::raid5, .members = {0, 1, 2}, .strip = 512, .cached = false});
