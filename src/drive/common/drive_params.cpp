@@ -60,6 +60,8 @@ void clear_presence(drive_params_entry& entry) {
   entry.temp_status = 0;
   entry.previously_overheated = 0;
 
+  entry.slow_at = 0;
+  entry.last_refusal = {};
   entry.qdepth_limit = depth_that_adapters_take(UINT16_MAX);
   entry.qdepth_exceeded_printed = 0;
   entry.bandwidth = {};

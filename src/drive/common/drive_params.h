@@ -316,6 +316,14 @@ struct drive_params_entry {
   drive_error_log_record drive_error_log;
   uint32_t mp_log_word;  // carried unchanged to and from the drive's monitoring log
 
+  // What the recovery remembers, in heartbeat_seconds. Guarded by the stack lock.
+  uint32_t slow_at;  // when the drive took far too long for good blocks; 0: never
+  struct {
+    uint32_t time;
+    uint8_t sense_key;  // sense_none: there was none
+    uint8_t asc;
+  } last_refusal;  // of a write, after all tries
+
   uint8_t page83_identifier[16];
   uint8_t max_link_rate;        // phy 0 in the low half, phy 1 in the high
   uint8_t* max_link_rate_ptr;   // the same for phys 2 and up

@@ -221,14 +221,6 @@ void append_locked(uint32_t drive, drive_error_record entry) {
   }
 }
 
-// The latest write that each drive has refused for good. Guarded by the stack lock.
-struct refusal {
-  uint8_t sense_key;  // sense_none: there was none
-  uint8_t asc;
-  uint32_t time;  // heartbeat_seconds
-};
-refusal refusals[MAX_BMIC_DRIVES];
-
 struct sense_pattern {
   uint8_t key;
   uint8_t asc;
@@ -343,7 +335,8 @@ void note_refused_write(const preq_struct& request) {
   const decoded_sense sense = preq_decode_sense(request);
   if (!is_drive_write(request) || asc_blames_link(sense.asc)) return;
   stack_lock_guard lock;
-  refusals[request.actual_drive] = {sense.key, sense.asc, heartbeat_seconds};
+  auto& last = drive_params[request.actual_drive].last_refusal;
+  last = {heartbeat_seconds, sense.key, sense.asc};
 }
 
 bool is_refused_as_before(const preq_struct& request) {
@@ -351,7 +344,7 @@ bool is_refused_as_before(const preq_struct& request) {
   if (!is_drive_write(request) || !has_sense_data(request)) return false;
   const decoded_sense sense = preq_decode_sense(request);
   stack_lock_guard lock;
-  const refusal& last = refusals[request.actual_drive];
+  const auto& last = drive_params[request.actual_drive].last_refusal;
   return last.sense_key != sense_none && last.sense_key == sense.key && last.asc == sense.asc &&
          heartbeat_seconds - last.time < minute;
 }

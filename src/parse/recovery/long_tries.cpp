@@ -79,12 +79,8 @@ bool reads_within(uint32_t longest_read, uint32_t drive, const block_run& run,
 // drive was not busy.
 bool is_slow_again(uint32_t drive) {
   constexpr uint32_t lately = 600;
-  static uint32_t latest[MAX_BMIC_DRIVES];  // heartbeat_seconds, or 0. Guarded by the stack lock
-  const uint32_t before = std::exchange(latest[drive], heartbeat_seconds);
-  if (before == 0 || heartbeat_seconds - before >= lately || removal_loses_data(drive))
-    return false;
-  latest[drive] = 0;  // the next drive there begins anew
-  return true;
+  const uint32_t before = std::exchange(drive_params[drive].slow_at, heartbeat_seconds);
+  return before != 0 && heartbeat_seconds - before < lately && !removal_loses_data(drive);
 }
 
 // A bad block that the drive reports itself is listed by then. If the read has ended early, for the

@@ -1018,14 +1018,15 @@ TEST_F(WornDiskTest, SoonLetsItsMirrorStandIn) {
 TEST_F(WornDiskTest, IsNotBlamedForItsPredecessor) {
   controller->cli("set diags_options 0x800000");  // reads go to drive 0
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .strip = 512, .cached = false});
-  server.drive(0).make_slow({2048}, 256, 1500ms);
-  for (int reads = 0; reads < 5 && !unit().status().failed; reads++) EXPECT_TRUE(holds(2048, 512));
-  ASSERT_TRUE(unit().status().failed);
-  server.drive(0).replace();
-  wait_for(unit_state::ok);
-  server.drive(0).make_slow({2048}, 256, 1500ms);
-  EXPECT_TRUE(holds(2048, 512));
-  EXPECT_FALSE(unit().status().failed);
+  for (const int most_reads : {1, 1, 5, 1}) {  // of one disk after the other
+    server.drive(0).make_slow({2048}, 256, 1500ms);
+    for (int reads = 0; reads < most_reads && !unit().status().failed; reads++)
+      EXPECT_TRUE(holds(2048, 512));
+    EXPECT_EQ(unit().status().failed != 0, most_reads > 1);
+    server.drive(0).replace();
+    sleep_for(5s);
+    wait_for(unit_state::ok);
+  }
 }
 
 TEST_F(WornDiskTest, GetsItsTimeWhereNothingElseHasTheData) {

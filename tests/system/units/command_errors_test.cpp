@@ -236,6 +236,19 @@ TEST_F(RecoveryTest, ADiskThatAUnitNeedsIsStillReadOnceItRefusesEveryWrite) {
   }
 }
 
+TEST_F(RecoveryTest, ANewDiskIsAskedAgainThoughTheOldOneRefusedEveryWrite) {
+  start();
+  for (const unsigned refusals : {always, 1u}) {
+    create({.members = {0}});
+    server.drive(0).add_rule({.opcodes = ata_writes, .first = 100, .count = 1, .times = refusals});
+    EXPECT_EQ(unit().write(100, pattern(100, 1)).good(), refusals == 1);
+    EXPECT_TRUE(unit().remove().good());
+    server.drive(0).replace();
+    server.drive(0).clear_rules();
+    sleep_for(seconds(15));
+  }
+}
+
 // The mirror can do without the disk, the RAID 0 can't. Each start would rebuild the mirror first.
 TEST_F(RecoveryTest, ADiskThatRefusesEveryWriteIsReadOnceTheMirrorOnItIsDeleted) {
   start();
