@@ -95,14 +95,24 @@ uint32_t newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holders.disk[position]);
 }
 
-// The index of the disk that had the position's newest data: the member, or the spare that stood in
+// The image lists the disk that stood in for the member at this index. If the unit exchanges its
+// spares, that was the member before, and is nobody's spare while other units have data there.
+bool is_listed_substitute(uint32_t drive, uint32_t unit, uint32_t position) {
+  const ris_data_holders& holders = holders_of(unit);
+  const disk_name name = holders.disk[position];
+  if (!has_bit(holders.held_by_spares, position) || name_in(*global_ris, drive) != name) {
+    return false;
+  }
+  const bool exchanges = ris_unit(unit).more_unit_flags & unit_exchanges_spares;
+  return ris_drive_is_spare(drive, unit) ||
+         (exchanges && name >= first_name && !ris_drive_is_member(drive, unit));
+}
+
+// The index of the disk that had the position's newest data: the member, or the one that stood in
 // for it.
 uint32_t index_of_holder(uint32_t unit, uint32_t position) {
-  const ris_data_holders& holders = holders_of(unit);
-  if (has_bit(holders.held_by_spares, position)) {
-    for (const uint32_t spare : set_bits(spare_bitmap(ris_unit(unit)))) {
-      if (name_in(*global_ris, spare) == holders.disk[position]) return spare;
-    }
+  for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
+    if (is_listed_substitute(drive, unit, position)) return drive;
   }
   return ris_unit(unit).drive_map[position];
 }
@@ -113,8 +123,9 @@ uint32_t index_of_holder(uint32_t unit, uint32_t position) {
 uint32_t place_of_holder(uint32_t unit, uint32_t position) {
   const uint32_t holder = index_of_holder(unit, position);
   const uint32_t spares = spare_bitmap(ris_unit(unit));
-  const bool was_only_spare =
-      has_bit(holders_of(unit).held_by_spares, position) && std::has_single_bit(spares);
+  const bool was_only_spare = holder == ris_unit(unit).drive_map[position] &&
+                              has_bit(holders_of(unit).held_by_spares, position) &&
+                              std::has_single_bit(spares);
   return was_only_spare ? std::countr_zero(spares) : holder;
 }
 
@@ -416,7 +427,10 @@ data_source ris_data_source(uint32_t unit, uint32_t position) {
   if (unit >= max_configured_units) return {member, held_data::none};
   const uint32_t newest = newest_holder(unit, position);
   const uint32_t substitute = ris_drive_for(member);
-  if (newest != member && ris_drive_is_spare(newest, unit) &&
+  const bool may_stand_in =
+      ris_drive_is_spare(newest, unit) ||
+      (newest != no_such_drive && is_listed_substitute(newest, unit, position));
+  if (newest != member && may_stand_in &&
       (substitute == newest || (substitute == member && !spare_serves_a_member(newest)))) {
     return {newest, held_data::newest};
   }

@@ -755,6 +755,15 @@ TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpa
   restart_after_power_cut();
   EXPECT_TRUE(holds(0, 1024));
   EXPECT_TRUE(holds(0, 1024, 2, 1));
+
+  // Nor does the new member have the data.
+  pull(0, unit_state::failed);
+  EXPECT_THAT(controller->log(), HasSubstr("U00 has failed. It needs the disk back that was D000"));
+  server.drive(0).plug();
+  sleep_for(20s);
+  restart();
+  EXPECT_TRUE(unit().accept_media().good());
+  EXPECT_TRUE(holds(0, 1024));
 }
 
 TEST_F(DriveFailureTest, ARetiredDriveDoesNotTakeItsUnitBackAfterTheSignatureHasChanged) {
