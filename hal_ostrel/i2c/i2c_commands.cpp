@@ -8,8 +8,10 @@
 #include "hal_ostrel/i2c/i2c_request.h"
 #include "hal_ostrel/i2c/i2c_scan.h"
 #include "hal_ostrel/misc/nvram/bootstrap_nvram.h"
+#include "project_ostrel/halted.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/command_line.h"
 #include "src/cli/diagnostics/test_queue.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/field_printer.h"
@@ -87,7 +89,9 @@ void cli_hal_i2c_show_handles(uint32_t, char**) {
   debug_printf(0, "All handles not listed are reserved\n");
 }
 
+// The heartbeat has no time for that, while after a lock-up there is nothing else to do.
 void cli_hal_i2c_discover(uint32_t argc, char** argv) {
+  if (!is_halted() && cli_refused_in_forced_context()) return;
   const uint32_t passes = argc > 0 ? number(argv[0]) : 1;
   for (uint32_t pass = 1; pass <= passes; pass++) {
     debug_printf(0, "\nDiscovery %d/%d:", pass, passes);

@@ -61,6 +61,15 @@ TEST_F(DebugStateTest, ALongCommandHoldsUpNeitherAChangeOfTheUnitsNorAStop) {
   }
 }
 
+// It runs in the heartbeat, which then watches no time-outs.
+TEST_F(DebugStateTest, AForcedLineAsksNoDiskOrBus) {
+  start();
+  for (const char* line :
+       {"!drive temp_check 0", "!drive show_workload_page 0", "!hal i2c discover"}) {
+    EXPECT_THAT(cli(line), HasSubstr("disallowed in lock-up & forced contexts")) << line;
+  }
+}
+
 TEST_F(DebugStateTest, AHangOfTheWholeStackCostsNoDriveAndNoBlock) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});

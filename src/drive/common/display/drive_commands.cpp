@@ -159,6 +159,7 @@ void show_type(uint32_t, char**) {
 
 void show_workload_page(uint32_t argc, char** argv) {
   if (!has_one_argument(argc, "show_workload_page <drive#>")) return;
+  if (cli_refused_in_forced_context()) return;
   const uint32_t drive = parse_drive(argv[0]);
   if (drive < MAX_BMIC_DRIVES) {
     surface_drive_scan_period_hours(drive, workload_page::print);
@@ -240,6 +241,7 @@ void check_temperature(uint32_t drive) {
 
 void cli_drive_temp_check(uint32_t argc, char** argv) {
   if (!has_one_argument(argc, "temp_check <drive>")) return;
+  if (cli_refused_in_forced_context()) return;
   if (is_all(argv[0])) {
     for_each_selected(is_attached_drive, check_temperature);
   } else if (const uint32_t drive = parse_drive(argv[0]); is_attached_drive(drive)) {
