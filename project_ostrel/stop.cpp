@@ -90,6 +90,7 @@ void stop_background_ios(stop_for purpose, uint32_t resumes) {
   };
   if (IoPathVars.sas_io_is_halted) {
     if (sleeps) return;
+    bkgnd_set_host_pause(true);  // it has answered before the sleep, and may run a debug line now
     let_drives_go();
     end_unanswered_requests();
     wait_for_tasks();

@@ -8,7 +8,7 @@ using namespace std::chrono_literals;
 
 class SleepTest : public UnitTest {
  protected:
-  SleepTest() {
+  explicit SleepTest(const server_options& options = server_with_disks(4)) : UnitTest(options) {
     start();
     create({.level = raid_level::raid1, .members = {0, 1}});
     create({.members = {2, 3}, .cached = false}, 1);
@@ -73,6 +73,23 @@ TEST_F(SleepTest, AResumeThatComesTooLateUndoesNoShutdown) {
   sleep_for(1min);
   EXPECT_TRUE(controller->stop()) << server.kernel().threads();
   EXPECT_FALSE(server.logic().may_interrupt()) << "the library is no longer there";
+}
+
+// The seeds let threads run on for longer or shorter.
+class UnloadTest : public SleepTest, public testing::WithParamInterface<uint64_t> {
+ protected:
+  UnloadTest() : SleepTest(server_with_disks(4, 16384, {}, {.machine = {.seed = GetParam()}})) {}
+};
+INSTANTIATE_TEST_SUITE_P(Seeds, UnloadTest, testing::Range<uint64_t>(1, 7));
+
+// The background takes the line, and asks a disk that won't answer any more.
+TEST_P(UnloadTest, EndsThoughSomebodyHasTypedADebugLineInTheSleep) {
+  for (int lives = 0; lives < 20; lives++) {
+    power(hibernate);
+    controller->cli("test has_ris 0", 1s);
+    ASSERT_TRUE(controller->stop()) << server.kernel().threads();
+    start();
+  }
 }
 
 // A disk that hangs holds the command up that announces the sleep.
