@@ -8,6 +8,7 @@
 #include "src/bkgnd/rebuild_throttle.h"
 #include "src/bkgnd/surface_analysis.h"
 #include "src/cli/print/debug_print.h"
+#include "src/cli/print/severity.h"
 #include "src/core/internal/internal_command.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/drive/common/drive_params.h"
@@ -192,6 +193,11 @@ void report_unreadable_blocks(bool met_bad_block) {
   const uint32_t length = count > unit.strip_size
                               ? count * unit.num_parity_groups * unit.primary_drive_count
                               : unit.blocks_per_row;
+  log_warning(
+      "U%02u may have lost some of its blocks %llu to %llu: %s couldn't read them for the rebuild. "
+      "Restore the files that can't be read.\n",
+      rebuild_state.rebuild_unit, first, first + length - 1,
+      drive_and_bay(rebuild_state.read_err_drive).text);
   _log_event(event_rebuild_unreadable_blocks,
              {rebuild_state.rebuild_unit, first >> 32, static_cast<uint32_t>(first), length});
 }

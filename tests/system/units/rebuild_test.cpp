@@ -192,6 +192,8 @@ TEST_F(RebuildTest, ABlockThatCannotBeRebuiltFailsAndCostsNoOther) {
   server.drive(0).make_unreadable(block{1000});
   replace_and_rebuild(1);
   EXPECT_THAT(controller->cli("show events"), HasSubstr("C-S-D=0x05-0x01-0x01"));
+  EXPECT_THAT(controller->log(),
+              HasSubstr("U00 may have lost some of its blocks 768 to 1023: D000 "));
   pull(0);
   std::vector<uint8_t> data(unit_block_size);
   EXPECT_FALSE(unit().read(1000, data).good());
