@@ -96,6 +96,14 @@ std::string last_line_about(const std::string& subject, const std::string& log) 
   return log.substr(begin, log.find('\n', found) - begin);
 }
 
+// Why the controller doesn't use a disk that is in its bay. Empty for one that has just come.
+std::string objection_to(unsigned disk, const std::string& log) {
+  const std::string name = (disk < 10 ? "D00" : "D0") + std::to_string(disk);
+  const size_t last_removal = log.rfind("hot removal " + name);
+  return last_line_about("WARNING: " + name,
+                         log.substr(last_removal == log.npos ? 0 : last_removal));
+}
+
 // Empty when the unit has no use for the disk.
 std::string role_in(const known_unit& unit, unsigned disk) {
   const auto in = [disk](uint32_t map) { return map >> disk & 1; };
@@ -198,6 +206,9 @@ void status_command(session& session, words& line) {
                                    : "(missing)",
                      known.present ? size_text(known.bytes) : "-", lit_leds(place),
                      roles_of(units, disk)});
+    if (!plugged || known.present) continue;
+    const std::string objection = objection_to(disk, controller.log());
+    if (!objection.empty()) std::printf("%s\n\n", objection.c_str());
   }
   print(disks);
 }

@@ -6,8 +6,9 @@ console=$1
 failed=0
 
 # run STATUS LAST_LINE OPTIONS, with the script as input; a SCRIPT among the options is a file of it.
+# Before its last line the output also has $shows.
 run() {
-  local status last lines
+  local status output last lines
   lines=$(cat)
   local directory
   directory=$(mktemp -d)
@@ -15,10 +16,10 @@ run() {
   local options=${3//SCRIPT/$directory/script}
   echo "$lines" >"$directory/script"
   # shellcheck disable=SC2086
-  last=$("$console" --dir "$directory" --clock simulated $options <<<"$lines" 2>&1 | tail -n 1
-    exit "${PIPESTATUS[0]}")
+  output=$("$console" --dir "$directory" --clock simulated $options <<<"$lines" 2>&1)
   status=$?
-  if [ "$status" != "$1" ] || [ "$last" != "$2" ]; then
+  last=${output##*$'\n'}
+  if [ "$status" != "$1" ] || [ "$last" != "$2" ] || [[ $output != *"${shows:-}"* ]]; then
     printf 'expected %s, "%s"\n     got %s, "%s" of:\n%s\n\n' "$1" "$2" "$status" "$last" "$lines"
     failed=1
   fi
@@ -259,6 +260,22 @@ sleep 20
 disk 1 pull
 wait 0 failed 60
 accept 0
+END
+# Nobody throws away the disk that alone has the newest data.
+shows="D001 may have data that no other disk has" run 0 \
+  '3     4    SIMULATED DISK  4096 MiB  -     unused' SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+disk 0 pull
+wait 0 degraded 60
+write 0 0 1 pattern:1
+power cut
+disk 1 pull
+disk 0 insert
+power on
+power cut
+disk 1 insert
+power on
+status
 END
 run 1 'error: the unit has failed' SCRIPT <<'END'
 create 0 raid0 0-1 size 64

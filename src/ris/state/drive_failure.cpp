@@ -67,6 +67,46 @@ bool is_among(std::span<const uint8_t> reasons, uint8_t reason) {
   return std::ranges::count(reasons, reason) != 0;
 }
 
+// What the log says of a disk that is in its bay, and isn't used. Of one that is kept for its data
+// it has said so already.
+struct explanation {
+  const char* text;
+  uint8_t reasons[9];
+};
+constexpr explanation explanations[] = {
+    {"it is too small for its units",
+     {failure_replacement_too_small, failure_added_drive_too_small}},
+    {"it is of another kind than its units need",
+     {failure_replacement_wrong_type, failure_added_drive_wrong_type}},
+    {"it doesn't start",
+     {failure_init_request_sense, failure_init_start_unit, failure_init_recovery,
+      failure_added_drive_request_sense, failure_added_drive_start_unit,
+      failure_spin_up_in_recovery, failure_not_ready, failure_not_ready_bad_sense}},
+    {"it can't be identified",
+     {failure_inquiry, failure_inquiry_identification, failure_not_a_disk, failure_read_capacity,
+      failure_invalid_capacity, failure_identification, failure_mode_pages}},
+    {"it doesn't answer",
+     {failure_timeout, failure_missing_in_save, failure_missing_phy_link, failure_start_up_sweep,
+      failure_too_many_handle_swaps, failure_io_freeze_timeout, failure_request_sense_in_recovery,
+      failure_reported_by_device_layer}},
+    {"it doesn't take what is written",
+     {failure_write_protected, failure_writing_configuration, failure_rebuild_write,
+      failure_write_after_remap, failure_deferred_write, failure_media_error_repair}},
+    {"it has too many errors",
+     {failure_error_task_gave_up, failure_medium_error_1, failure_medium_error_2,
+      failure_hardware_error, failure_aborted_command, failure_too_many_errors,
+      failure_protocol_error, failure_metadata_unreadable, failure_resuming_remap}},
+    {"it says that it will fail soon", {failure_predictive}},
+    {"a command has failed it", {failure_fail_drive_command, failure_debug_command}},
+};
+
+void explain_failure(uint32_t drive, uint8_t reason) {
+  for (const explanation& each : explanations) {
+    if (!is_among(each.reasons, reason)) continue;
+    log_warning("%s isn't used: %s.\n", drive_and_bay(drive).text, each.text);
+  }
+}
+
 void print_failed_request(uint32_t drive, const preq_struct& request) {
   char serial[sizeof(drive_params_entry::serial_number) + 1] = {};
   std::ranges::copy(drive_params[drive].serial_number, serial);
@@ -93,6 +133,7 @@ void log_drive_event(event_code event, uint32_t drive, uint8_t reason) {
 
 void report_failure(uint32_t drive, const preq_struct* request, uint8_t reason) {
   log_alert("Fail device: D%03u PR=0x%08p - reason code 0x%X %s\n", drive, request, reason, "");
+  explain_failure(drive, reason);
   const drive_params_entry& params = drive_params[drive];
   if (encl_boxes_are_known && (params.drive_present || params.drive_installed)) {
     log_drive_failure(drive, reason);

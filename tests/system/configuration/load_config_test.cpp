@@ -187,14 +187,17 @@ TEST_F(LoadTest, TheNewDiskOfAFailedUnitIsNoWrongReplacementAfterACutSave) {
 TEST_F(LoadTest, AReplacementOfTheWrongSizeOrKindIsFailed) {
   create({.level = raid_level::raid1, .members = {0, 1}});
   const uint64_t size = server.drive(1).blocks() * 512;
-  for (const auto& [options, reason] : {std::pair{disk_options{.size = size - 4096}, 1u},
-                                        {disk_options{.size = size, .solid_state = true}, 38u}}) {
+  for (const auto& [options, reason, text] :
+       {std::tuple{disk_options{.size = size - 4096}, 1u, "D001 isn't used: it is too small"},
+        {disk_options{.size = size, .solid_state = true}, 38u,
+         "D001 isn't used: it is of another"}}) {
     controller.reset();
     server.drive(1).replace(options);
     sleep_for(std::chrono::seconds(3));
     start();
     EXPECT_EQ(unit().state(), unit_state::degraded);
     EXPECT_EQ(StoredCopy(server.drive(0)).get(failure_reason_at(1)), reason) << log_tail();
+    EXPECT_TRUE(logged(text)) << log_tail();
   }
 }
 
