@@ -253,8 +253,8 @@ power on
 check 0 0 131072 pattern:1
 END
 
-run 1 "error: U00 has failed. It needs the disk back that was D001 (bay 2): switch off, put it there, \
-and start. If you can't, read docs/recovery.md." SCRIPT <<'END'
+run 1 "error: U00 has failed. It needs the disk back that was D001 (bay 2), serial number SIM100001001: \
+switch off, put it there, and start. If you can't, read docs/recovery.md." SCRIPT <<'END'
 create 0 raid0 0-1 size 64
 sleep 20
 disk 1 pull

@@ -454,6 +454,17 @@ data_outlook ris_data_outlook(uint32_t unit) {
   return {outlook::all_disks};
 }
 
+serial_number_text ris_serial_number_of_holder(uint32_t unit, uint32_t index) {
+  const auto& listed = global_ris->disk.device[index].identity;
+  serial_number_text serial = {};
+  for (uint32_t position = 0; position < ris_unit(unit).physical_drive_count; position++) {
+    const bool is_listed = holders_of(unit).disk[position] == name_of(listed);
+    if (!is_listed || place_of_holder(unit, position) != index) continue;
+    std::ranges::copy_if(listed, serial.text, [](uint8_t character) { return character != ' '; });
+  }
+  return serial;
+}
+
 uint32_t ris_place_in_failed_unit(uint32_t drive) {
   const disk_name name = name_of_drive(drive);
   uint32_t place = no_such_drive;

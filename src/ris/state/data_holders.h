@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <span>
 
+#include "src/drive/common/drive_params.h"
 #include "src/pal/device_info.h"
 #include "src/tasks/io_path.h"
 
@@ -76,6 +77,9 @@ struct data_outlook {
   bool operator==(const data_outlook&) const = default;
 };
 data_outlook ris_data_outlook(uint32_t unit);
+// Of the disk at this index that had the unit's newest data. Empty if the image lists another one
+// there by now.
+serial_number_text ris_serial_number_of_holder(uint32_t unit, uint32_t index);
 
 // The index of the member whose data the drive has by the record of a failed unit; or
 // no_such_drive.

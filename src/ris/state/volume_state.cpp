@@ -229,10 +229,12 @@ void ris_say_how_to_bring_back(uint32_t unit) {
         "newest data without that disk, pull it and insert it again.\n",
         unit, drive_and_bay(data.missing).text);
   } else if (data.when_accepted == outlook::old_data) {
+    const serial_number_text serial = ris_serial_number_of_holder(unit, data.missing);
     log_warning(
-        "U%02u has failed. It needs the disk back that was %s: switch off, put it there, and "
+        "U%02u has failed. It needs the disk back that was %s%s%s: switch off, put it there, and "
         "start. If you can't, read docs/recovery.md.\n",
-        unit, drive_and_bay(data.missing).text);
+        unit, drive_and_bay(data.missing).text, serial.text[0] ? ", serial number " : "",
+        serial.text);
   } else if (data.when_accepted != outlook::unknown) {
     log_warning("U%02u has failed. Its newest data is all there. Accept the unit now.\n", unit);
   } else if (ris_unit(unit).fault_tolerance_mode == raid_0) {
