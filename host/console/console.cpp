@@ -84,13 +84,14 @@ constexpr command_entry commands[] = {
      "Without a time it waits for ever."},
     {"events", "", "what has happened since the last `events`, in the controller's words",
      events_command},
-    {"accept", "UNIT", "declares good whatever the exchanged disks of a failed unit hold",
+    {"accept", "UNIT [anyway]", "declares good whatever the exchanged disks of a failed unit hold",
      accept_command,
      "Do so once `status` says that the unit's newest data is all there. Then check the data, and\n"
      "exchange the disks that `status` still calls failed. If it names a disk that is missing:\n"
      "  1. Switch the power off: `stop`, or `power cut`.\n"
      "  2. Take out the new disks that were tried since. Put its own back, each into its own bay.\n"
      "  3. Start.\n"
+     "With `anyway` the unit goes on without that disk, from data that may be old or damaged.\n"
      "docs/recovery.md says more."},
     {"delete", "UNIT", "deletes a unit and with it its data", delete_command},
     {"power", "cut | on", "cuts the power without warning; on is the same as `start`",

@@ -355,12 +355,17 @@ void sync_command(session& session, words& line) {
 
 void accept_command(session& session, words& line) {
   const uint8_t number = read_unit_number(line);
+  const bool takes_old_data = line.take("anyway");
   line.finish();
   Unit unit = existing_unit(session, number);
   const unit_status status = unit.status();
+  const std::string advice = advice_on(session.controller(), number, status.state);
   if (!status.media_exchanged) {
-    const std::string advice = advice_on(session.controller(), number, status.state);
     throw failure{advice.empty() ? "the unit has no exchanged disks to accept" : advice};
+  }
+  if (!takes_old_data && advice.find(" has failed. It needs ") != advice.npos) {
+    throw failure{advice + " `accept " + std::to_string(number) +
+                  " anyway` goes on with old or damaged data."};
   }
   require_good(unit.accept_media());
 }

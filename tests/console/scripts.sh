@@ -261,6 +261,21 @@ disk 1 pull
 wait 0 failed 60
 accept 0
 END
+# A disk that was rebuilt only in part isn't declared good by mistake.
+run 1 "error: U00 has failed. It needs the disk back that was D002 (bay 3), serial number SIM100002001: \
+switch off, put it there, and start. If you can't, read docs/recovery.md. \`accept 0 anyway\` goes on with \
+old or damaged data." SCRIPT <<'END'
+create 0 raid5 0-2 size 64
+write 0 0 131072 pattern:1
+disk 1 replace
+wait 0 rebuilding 60
+disk 2 pull
+wait 0 failed 60
+accept 0
+END
+keep=$made run 0 ok SCRIPT <<'END'
+check 0 0 131072 pattern:1
+END
 # Nobody throws away the disk that alone has the newest data.
 shows="D001 may have data that no other disk has" run 0 \
   '3     4    SIMULATED DISK  4096 MiB  -     unused' SCRIPT <<'END'
