@@ -48,13 +48,16 @@ constexpr command_entry commands[] = {
      "LEDS are those lit at the disk's bay.\n"
      "A rebuild waits for quiet moments. `cli set rebuild_priority 1` lets it go on under load;\n"
      "from 65 to 118 it holds other reads and writes back more and more."},
-    {"create", "UNIT raid0 | raid1 | raid5 DISKS [strip BLOCKS] [size MIB] [spare DISKS] [nocache]",
+    {"create",
+     "UNIT raid0 | raid1 | raid5 DISKS [strip BLOCKS] [size MIB] [spare DISKS] [nocache] [anyway]",
      "makes a unit; DISKS like 0,1,2 or 0-3; strip 128 and the largest size by default",
      create_command,
      "raid1 with four or more disks mirrors pairs of them. The unit gets the first gap on its "
      "disks\n"
-     "that is large enough, and without a size the largest one. A block has 512 bytes."},
-    {"spare", "UNIT DISKS | none", "gives a unit these spares, and no others", spare_command,
+     "that is large enough, and without a size the largest one. A block has 512 bytes.\n"
+     "With `anyway` it also takes disks that no unit uses, but that have a part of one."},
+    {"spare", "UNIT DISKS [anyway] | none", "gives a unit these spares, and no others",
+     spare_command,
      "A spare takes over when a member fails, until that one has been replaced.\n"
      "An unused disk takes the place of a spare that is missing at a start."},
     {"write", "UNIT LBA COUNT FILE | pattern:N",

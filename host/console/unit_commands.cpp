@@ -8,12 +8,14 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <span>
 #include <sstream>
 
 #include "host/console/server_commands.h"
 #include "host/console/status.h"
 #include "host/driver/units.h"
 #include "src/base/management_codes.h"
+#include "src/base/scsi_codes.h"
 
 namespace console {
 
@@ -203,6 +205,37 @@ void require_one_role(Controller& controller, const unit_layout& layout) {
   }
 }
 
+// The controller's area on a disk begins with a mark if the disk has a part of some unit.
+bool has_part_of_unit(Controller& controller, unsigned disk) {
+  constexpr std::string_view mark = "KRTS_RIS";
+  constexpr size_t mark_at = 8;
+  const uint64_t area = identify_disk(controller, disk).room;
+  std::vector<uint8_t> cdb = {SCSI_READ_16, 0};
+  for (int shift = 56; shift >= 0; shift -= 8) cdb.push_back(static_cast<uint8_t>(area >> shift));
+  cdb.insert(cdb.end(), {0, 0, 0, 1, 0, 0});
+  buffer data(unit_block_size);
+  const reply answer =
+      controller.run({.lun = drive_lun(static_cast<uint8_t>(disk)), .cdb = cdb, .data = data});
+  return answer.good() && std::ranges::equal(mark, std::span(data.data() + mark_at, mark.size()));
+}
+
+// A disk that no unit uses may yet have data that somebody needs: another server's, say.
+void require_no_other_parts(Controller& controller, const unit_layout& layout) {
+  drive_set known;
+  for (uint8_t number = 0; number < most_units; number++) {
+    const unit_layout unit = Unit(controller, number).layout().value_or(unit_layout{});
+    known.insert(known.end(), unit.members.begin(), unit.members.end());
+    known.insert(known.end(), unit.spares.begin(), unit.spares.end());
+  }
+  for (const drive_set& disks : {layout.members, layout.spares}) {
+    for (const unsigned disk : disks) {
+      if (std::ranges::count(known, disk) || !has_part_of_unit(controller, disk)) continue;
+      throw failure{"disk " + std::to_string(disk) +
+                    " has a part of another unit: add `anyway` to overwrite it"};
+    }
+  }
+}
+
 unit_state read_state(words& line) {
   for (const unit_state state :
        {unit_state::ok, unit_state::degraded, unit_state::rebuilding, unit_state::failed}) {
@@ -304,6 +337,7 @@ std::optional<uint64_t> pattern_number(const std::string& word) {
 void create_command(session& session, words& line) {
   const uint8_t number = read_unit_number(line);
   unit_layout layout = {.level = read_level(line), .members = read_disks(session, line)};
+  bool overwrites = false;
   while (!line.empty()) {
     if (line.take("strip")) {
       layout.strip = static_cast<uint16_t>(line.next_number(UINT16_MAX));
@@ -314,6 +348,8 @@ void create_command(session& session, words& line) {
       layout.spares = read_disks(session, line);
     } else if (line.take("nocache")) {
       layout.cached = false;
+    } else if (line.take("anyway")) {
+      overwrites = true;
     } else {
       throw wrong_usage{};
     }
@@ -326,6 +362,7 @@ void create_command(session& session, words& line) {
   }
   require_one_role(session.controller(), layout);
   place_unit(session.controller(), layout);
+  if (!overwrites) require_no_other_parts(session.controller(), layout);
   configure(session, number, layout);
   if (layout.cached) switch_cache_on(session.controller());
   print_unit_line(session, number);
@@ -335,8 +372,10 @@ void spare_command(session& session, words& line) {
   const uint8_t number = read_unit_number(line);
   unit_layout layout = existing_unit(session, number).layout().value_or(unit_layout{});
   layout.spares = line.take("none") ? drive_set{} : read_disks(session, line);
+  const bool overwrites = line.take("anyway");
   line.finish();
   require_one_role(session.controller(), layout);
+  if (!overwrites) require_no_other_parts(session.controller(), layout);
   layout.accepts_absent_drives = true;  // the unit may need the spare because a member is gone
   configure(session, number, layout);
   print_unit_line(session, number);
