@@ -118,7 +118,9 @@ void session::stop(nanoseconds limit) {
   controller().waits_are_over = [end = now() + limit] { return interrupted() || now() > end; };
   const bool clean = controller().stop();
   end_life();
-  if (!clean) throw failure{"the stop wasn't clean: see the end of " + directory_ + "/log"};
+  if (clean) return;
+  throw failure{"the stop wasn't clean: all units waited for a disk, or the end of " + directory_ +
+                "/log tells why"};
 }
 
 void session::cut_power() {

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <filesystem>
@@ -25,9 +26,13 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr uint64_t blocks_a_mib = MiB / unit_block_size;
+constexpr uint16_t largest_strip = 512;  // blocks
 
 uint8_t read_unit_number(words& line) {
-  return static_cast<uint8_t>(line.next_number(most_units - 1));
+  const uint64_t unit = line.next_number();
+  if (unit >= most_units)
+    throw failure{"a unit has a number from 0 to " + std::to_string(most_units - 1)};
+  return static_cast<uint8_t>(unit);
 }
 
 Unit existing_unit(session& session, uint8_t number) {
@@ -141,7 +146,10 @@ std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
   uint64_t end = UINT64_MAX;
   for (const unsigned disk : disks) {
     const known_disk known = identify_disk(controller, disk);
-    if (!known.present) throw failure{"the controller can't use disk " + std::to_string(disk)};
+    if (!known.present) {
+      throw failure{"the controller can't use disk " + std::to_string(disk) +
+                    ": a new one takes 12 seconds"};
+    }
     end = std::min(end, known.room - std::min(known.room, kept_behind_units));
   }
   std::vector<gap> taken = {{end, 0}};
@@ -341,6 +349,10 @@ void create_command(session& session, words& line) {
   while (!line.empty()) {
     if (line.take("strip")) {
       layout.strip = static_cast<uint16_t>(line.next_number(UINT16_MAX));
+      if (!std::has_single_bit(layout.strip) || layout.strip > largest_strip) {
+        throw failure{"a strip has 1, 2, 4, 8, ... or " + std::to_string(largest_strip) +
+                      " blocks"};
+      }
     } else if (line.take("size")) {
       layout.blocks = line.next_number(UINT64_MAX / MiB) * blocks_a_mib;
       if (layout.blocks == 0) throw failure{"a unit has at least 1 MiB"};
