@@ -111,6 +111,8 @@ if(NOT SANITIZE)
                               SKIP_PRECOMPILE_HEADERS ON)
 endif()
 
+add_test(NAME room_order COMMAND ${CMAKE_SOURCE_DIR}/tests/room_order.sh)
+
 if(NOT SANITIZE STREQUAL "thread")
   add_test(NAME console_scripts
            COMMAND ${CMAKE_SOURCE_DIR}/tests/console/scripts.sh $<TARGET_FILE:console>)

@@ -4,7 +4,7 @@
 
 #include "project_ostrel/services.h"
 #include "src/base/interlocked.h"
-#include "src/tasks/runtime/lockup.h"
+#include "src/base/require.h"
 
 // 0 after a lock-up, and during the dump of LOCKUP_DROP_DEAD: then nobody leaves the stack lock.
 extern interlocked<uint8_t> stack_lock_enabled;

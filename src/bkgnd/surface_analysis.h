@@ -10,9 +10,9 @@
 #include <cstdint>
 
 #include "src/base/interlocked.h"
+#include "src/base/unit_number.h"
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
-#include "src/tasks/io_path.h"
 
 // `control` of a unit's surface record; surface_write_protect is its bit 7.
 enum surface_control_bits : uint8_t {

@@ -10,6 +10,7 @@
 #include "src/resource/lreq.h"
 #include "src/tasks/completion/logical_completion.h"
 #include "src/tasks/intake/host_io_drain.h"
+#include "src/tasks/intake/host_transport.h"
 
 interlocked<uint8_t> controller_reset_in_progress;
 

@@ -19,6 +19,7 @@
 #include "src/resource/shram.h"
 #include "src/scsi_targets/controller/lun_address.h"
 #include "src/scsi_targets/controller/pass_through.h"
+#include "src/tasks/intake/host_transport.h"
 #include "src/tasks/intake/intake.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "src/base/unit_number.h"
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
-#include "src/tasks/io_path.h"
 
 constexpr uint32_t pms_size_buckets = 12;
 constexpr uint32_t pms_zone_buckets = 16;

@@ -18,6 +18,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/xrram.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

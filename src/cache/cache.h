@@ -6,9 +6,9 @@
 
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
+#include "src/base/unit_number.h"
 #include "src/cache/lines/line.h"
 #include "src/resource/lreq.h"
-#include "src/tasks/io_path.h"
 
 enum cache_flag : uint32_t {
   cache_valid = 0x001,              // some line holds data

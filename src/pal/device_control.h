@@ -8,7 +8,7 @@
 #include "src/pal/device_info.h"
 
 struct PALMGR_EVT;  // src/pal/event_task.h
-struct PALPhyReq;   // src/pal/pal_request.h
+struct PALPhyReq;   // src/resource/preq.h
 
 // A `tag` comes back with the outcome. It names a LUN, or from this value on the whole device.
 constexpr uint32_t whole_device_tag = 0x201;

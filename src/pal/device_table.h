@@ -8,8 +8,6 @@
 #include "project_ostrel/locks.h"
 #include "src/base/interlocked.h"
 #include "src/base/set_bits.h"
-#include "src/cli/print/field_desc.h"
-#include "src/drive/common/phy_settings.h"
 #include "src/pal/device_info.h"
 #include "src/pal/pal_root.h"
 
@@ -70,14 +68,6 @@ struct PAL_DEVICE_PATH {
   uint32_t PAL_Shim_resv1;
   uint32_t PAL_Shim_resv2;
 };
-FIELD_TABLE(PAL_DEVICE_PATH, FIELD(PALRootPtr), FIELD(Handle), FIELD(NumHops), FIELD(RootIndex),
-            FIELD(connector_number), FIELD(WWN), FIELD(ErrorPrintedMap), FIELD(InvalidDwordCount),
-            FIELD(DisparityErrorCount), FIELD(LossOfDwordSync), FIELD(PhyResetProblem),
-            FIELD(LastErrorCheckTime), FIELD(ErrorLimit), FIELD(LODS_ErrorLimit),
-            FIELD(PRP_ErrorLimit), FIELD(DevPhyMap), FIELD(ParentPhyMap), FIELD(CtlrPhyMap),
-            FIELD(ParentHandle), FIELD(EvtPtr), FIELD(ParentDevIndex), FIELD(ParentPath),
-            FIELD(ParentPhyRouteAttr).suffix(pal_route_attr_name), FIELD(Flags), FIELD(ConnID),
-            FIELD(PAL_Shim_resv1), FIELD(PAL_Shim_resv2));
 
 struct PAL_DEVICE_INFO {
   uint32_t DevPresStatus;           // 1: present
@@ -109,35 +99,6 @@ struct PAL_DEVICE_INFO {
   uint32_t UpdateCntr;
 };
 static_assert(sizeof(PAL_DEVICE_INFO) == 1424);
-
-inline constexpr bit_name device_flag_names[] = {
-    {"Device with bi-directional SG interface, applicable only for expanders",
-     device_bidirectional_sg},
-    {"Direct attached SAS or SATA drive on Ctlr PHY", device_on_controller_phy},
-    {"Direct attached SAS or SATA drive on on-board expander PHY", device_on_board_expander_phy},
-    {"Devices that can take SCSI commands: SAS or SATA drive or SEP", device_takes_scsi},
-    {"Device is in a pre-assigned position in device table", device_in_assigned_position},
-    {"Indicates 48bit capability for SATA device", device_sata_48_bit},
-    {"Applicable for expanders on board", device_on_board_expander},
-    {"A path to this device is hot-removed", device_path_hot_removed},
-    {"Temporary index assigned to this device as prev hot-removal still pending",
-     device_has_temporary_entry},
-    {"SATA drive supports NCQ", device_sata_ncq},
-    {"SEP does not support buffer index 1", device_sep_lacks_buffer_1},
-    {"Supports SMP long response", device_smp_long_response},
-    {"A type of expander that is in a box, but has no routable phys", device_no_routable_phys},
-    {"Expander Only: Unsupported phy connection upstream, e.g. this expander's",
-     device_unsupported_upstream},
-};
-FIELD_TABLE(PAL_DEVICE_INFO, FIELD(DevPresStatus), FIELD(DeviceType).suffix(pal_device_type_name),
-            FIELD(ResetRetryCnt), FIELD(NumPhys), FIELD(PathsPresent), FIELD(PathPresentMap),
-            FIELD(PathFailureMap), FIELD(ActivePath), FIELD(Flags).bits(device_flag_names),
-            FIELD(Path), FIELD(SATA_Signature).as_block(), FIELD(NegLinkRate).suffix(phy_rate_name),
-            FIELD(PhytoIndex).except(0xFFFF), FIELD(PersistentIndex), FIELD(PersistPosBusy),
-            FIELD(External), FIELD(LF_LastErrTime), FIELD(LF_LastCmdTmOTime), FIELD(LF_ErrCtr),
-            FIELD(LF_ErrPersistCtr), FIELD(TempIndex), FIELD(Time), FIELD(DevResetTime),
-            FIELD(DevState), FIELD(ioFreezeCountdown), FIELD(stored_path_for_action),
-            FIELD(UpdateCntr));
 
 constexpr uint32_t addnl_flag_device_reset = 1;  // a device reset is in progress
 constexpr uint32_t addnl_flag_expander_seen = 2;
@@ -192,30 +153,6 @@ struct pal_manager {
   uint8_t MgmtDevRatioDen;
   uint8_t disable_hot_plug_flag;
 };
-inline constexpr bit_name manager_flag_names[] = {
-    {"Persistent Drive Map for drives behind expander ready", manager_discovery_done},
-    {"Device Table OverFlow Detected", manager_table_overflow},
-    {"Device Path Array OverFlow Detected", manager_path_overflow},
-    {"Storage boxes with and without I/O module redundancy cabled together",
-     manager_mixed_redundancy},
-    {"Redundant paths to devices exist due to controller port direct loopback",
-     manager_port_loopback},
-    {"At least one expander reported ZONING ENABLED", manager_zoning_reported},
-    {"Unsupported cabling configuration check triggered", manager_check_cabling},
-    {"Drive redundant path check triggered", manager_check_redundant_paths},
-};
-FIELD_TABLE(decltype(pal_manager::OECfg), FIELD(DevIndex), FIELD(ExtPhyMap), FIELD(IntPhyMap));
-FIELD_TABLE(pal_manager, FIELD(PALRootPtr), FIELD(PALDeviceInfo), FIELD(ExpInfo),
-            FIELD(CtlrExtPhyMap), FIELD(CtlrPhyActiveMap),
-            FIELD(PhyMaxAllowedLinkRate).suffix(phy_rate_name),
-            FIELD(PhyNegLinkRate).suffix(phy_rate_name), FIELD(SplEventFilter), FIELD(HostSWType),
-            FIELD(PALRootCount), FIELD(MaxDirectAttachDevices), FIELD(MaxDrivesOnCtlr),
-            FIELD(MaxDriveIndex), FIELD(NumDevDropped), FIELD(DevCount), FIELD(MgmtDevEndIndex),
-            FIELD(ExpInfoStartIndex), FIELD(OE_RsvdIntIndexMap), FIELD(AddnlFlags),
-            FIELD(IoFreezeOutstanding), FIELD(PersistentEntries), FIELD(POSTCompletedDevIndices),
-            FIELD(InitCount), FIELD(NumExpStructs), FIELD(OECfg),
-            FIELD(Flags).bits(manager_flag_names), FIELD(NextBoxIndex), FIELD(DevPathSelMethod),
-            FIELD(MgmtDevRatioNum), FIELD(MgmtDevRatioDen), FIELD(disable_hot_plug_flag));
 // Guarded by the stack lock, as the device table and the expanders' blocks are.
 extern pal_manager PALMGR;
 

@@ -10,6 +10,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/display/device_display.h"
+#include "src/pal/device_fields.h"
 #include "src/pal/devices/expanders.h"
 #include "src/pal/devices/phys.h"
 #include "src/pal/event_task.h"

@@ -6,12 +6,10 @@
 #include <cstdint>
 
 #include "src/base/interlocked.h"
-#include "src/cli/print/field_desc.h"
-#include "src/drive/common/phy_settings.h"
 #include "src/pal/virtual/adapter_calls.h"
 #include "src/pal/virtual_pal.h"
 
-struct PALPhyReq;  // src/pal/pal_request.h
+struct PALPhyReq;  // src/resource/preq.h
 struct pal_manager;
 struct VM_TASK;
 
@@ -187,17 +185,6 @@ struct PAL_ROOT {
   // Of the root: so many commands for one device do all its adapters take. 0: there is no limit.
   uint16_t CommandsPerDevice;
 };
-FIELD_TABLE(PAL_ROOT, FIELD(RootIndex), FIELD(AdapterState), FIELD(ChipRev), FIELD(NumMsixVectors),
-            FIELD(MemBaseAddr), FIELD(WWN), FIELD(ProtocolRootPtr), FIELD(PLRev),
-            FIELD(PLOptionRomRev), FIELD(PhyEnable), FIELD(PALMGR),
-            FIELD(MinSupportedLinkRate).suffix(phy_rate_name),
-            FIELD(MaxSupportedLinkRate).suffix(phy_rate_name), FIELD(DevIndex),
-            FIELD(DiscoveryMissedDevices), FIELD(Flags), FIELD(Protocol), FIELD(PALDataBuffer),
-            FIELD(InvalidDwordCount), FIELD(InvalidDwordTime), FIELD(RunningDisparityErrorCount),
-            FIELD(LastErrorCheckTime), FIELD(ErrorLimit), FIELD(PhyStsChgdMap),
-            FIELD(PhySettingPendingMap), FIELD(ErrorEventGeneratedMap), FIELD(vBoardID),
-            FIELD(pParentRoot), FIELD(pPsaContext), FIELD(pNext), FIELD(vcallout), FIELD(vCallIn),
-            FIELD(bVirtualRootFlag));
 
 constexpr uint32_t pal_root_limit = 1;
 extern PAL_ROOT pal_roots[pal_root_limit];

@@ -4,7 +4,7 @@
 #include <cstdint>
 
 struct PAL_ROOT;     // src/pal/pal_root.h
-struct PALPhyReq;    // src/pal/pal_request.h
+struct PALPhyReq;    // src/resource/preq.h
 struct preq_struct;  // src/resource/preq.h
 
 // From any thread, with or without the stack lock. Takes back what the submission has counted,

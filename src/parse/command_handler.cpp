@@ -9,6 +9,7 @@
 #include "src/parse/management_task.h"
 #include "src/resource/lreq.h"
 #include "src/ris/image/write_hold.h"
+#include "src/tasks/intake/host_transport.h"
 
 namespace {
 

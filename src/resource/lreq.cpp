@@ -14,6 +14,7 @@
 #include "src/resource/preq.h"
 #include "src/resource/request_pool.h"
 #include "src/scsi_targets/controller/unit_flush.h"
+#include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/intake.h"
 #include "src/tasks/intake/parse_task.h"
 #include "src/tasks/intake/pool_share.h"

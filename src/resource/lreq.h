@@ -7,14 +7,11 @@
 
 #include "hal_ostrel/misc/dma/dma.h"
 #include "src/base/interlocked.h"
-#include "src/bmic/cdb_display.h"
-#include "src/cli/print/field_desc.h"
-#include "src/cli/print/status_names.h"
 #include "src/resource/request_status.h"
-#include "src/tasks/intake/command_list.h"
-#include "src/tasks/intake/host_transport.h"
+#include "src/resource/sg_element.h"
 
 enum class handler_result : uint8_t;  // src/parse/command_handler.h
+struct ciss_cmd;                      // src/tasks/intake/command_list.h
 struct logical_cfg;                   // a unit's record in the configuration image
 struct preq_struct;                   // src/resource/preq.h
 struct xrram_node;                    // src/resource/xrram.h
@@ -82,6 +79,26 @@ enum class callback_result : uint32_t {
   free_request = 1,
   answer_host = 2,  // completes the host command, then frees the request
 };
+
+struct host_transport_data {
+  ciss_cmd* data;
+  void* addnl_data;
+  void* private_;
+  uint8_t specific[4];
+  uint8_t command_status_set;  // a handler reported a command status
+};
+static_assert(sizeof(host_transport_data) == 32);
+
+// Every logical request carries one; handlers answer the host through it.
+struct host_object {
+  uint32_t type;           // host_transport_id; none: no host command
+  uint8_t io_not_counted;  // 0: the completion counts the command in logical_io_completed
+  uint8_t pms_running;     // stamped for the performance statistics
+  uint32_t pms_time_stamp;
+  host_transport_data transport;
+};
+static_assert(offsetof(host_object, transport) == 16);
+static_assert(sizeof(host_object) == 48);
 
 struct logical_transfer {
   dma_sg_move_request move;  // between the host's list and the cache's
@@ -162,30 +179,6 @@ struct alignas(64) lreq_struct {
 static_assert(offsetof(lreq_struct, host_object) == 16 && sizeof(host_object) == 48);
 static_assert(offsetof(lreq_struct, transfer) == 136);
 static_assert(sizeof(lreq_struct) == 2944);
-
-// Formatter of `transfer`.
-const char* lreq_print_transfer(const void* transfer, uint32_t size, uint32_t depth);
-
-FIELD_TABLE(lreq_struct, FIELD(unit), FIELD(command), FIELD(status).suffix(request_status_name),
-            FIELD(retry_count), FIELD(lreq_flags), FIELD(lreq_log_enabled), FIELD(q_type),
-            FIELD(fatal_phys_drive), FIELD(request_type),
-            FIELD(host_object).printed_by(print_host_object), FIELD(physical), FIELD(callback),
-            FIELD(callback2), FIELD(CmdCdb).as_block().printed_by(bmic_cdb_field_show),
-            FIELD(block), FIELD(block_count), FIELD(physical_count), FIELD(volume_data),
-            FIELD(xrram_buffer_index), FIELD(next_retry), FIELD(next_outst), FIELD(prev_outst),
-            FIELD(Cache_XOR_Status), FIELD(cache_fill_req), FIELD(cache_tag), FIELD(set),
-            FIELD(first_line_index), FIELD(line_count), FIELD(cache_index_list),
-            FIELD(org_host_block), FIELD(org_host_count), FIELD(org_line_count),
-            FIELD(cache_line_waiting), FIELD(org_offset), FIELD(sg_save_index), FIELD(first_offset),
-            FIELD(wake_id), FIELD(code_path_debug), FIELD(med_err_retry_cnt), FIELD(next_for_parse),
-            FIELD_AS(private_, "private"), FIELD(private2), FIELD(start_time), FIELD(msix_vector),
-            FIELD(transfer).printed_by(lreq_print_transfer));
-NAMED_FIELD_TABLE(lreq_short_table, lreq_struct, FIELD(unit), FIELD(command),
-                  FIELD(status).suffix(request_status_name), FIELD(retry_count),
-                  FIELD(lreq_log_enabled), FIELD(fatal_phys_drive), FIELD(request_type),
-                  FIELD(host_object.transport.data), FIELD(callback), FIELD(block),
-                  FIELD(block_count), FIELD(physical_count), FIELD(wake_id),
-                  FIELD(transfer).printed_by(lreq_print_transfer));
 
 int32_t lreq_pool_init();
 // Never null: the calling task waits while only those are free that it leaves to others

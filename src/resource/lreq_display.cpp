@@ -1,13 +1,16 @@
 // What the debug command line shows of logical requests.
 #include "src/base/block.h"
+#include "src/bmic/cdb_display.h"
 #include "src/cli/command_groups.h"
 #include "src/cli/command_line.h"
 #include "src/cli/logs/request_log.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/cli/print/status_names.h"
 #include "src/core/scatter_gather.h"
 #include "src/resource/lreq.h"
+#include "src/tasks/intake/host_transport.h"
 
 namespace {
 
@@ -84,16 +87,6 @@ void print_list_kind(const lreq_struct& request) {
   }
 }
 
-}  // namespace
-
-void lreq_register_commands() { cli_register_commands(commands); }
-
-void lreq_print(const lreq_struct& request, bool short_form) {
-  debug_printf(0, "Logical request %p\n", &request);
-  cli_print_record(&request, sizeof request,
-                   short_form ? lreq_short_table::rows : field_table<lreq_struct>::rows, 1, false);
-}
-
 const char* lreq_print_transfer(const void* field, uint32_t size, uint32_t depth) {
   if (size < sizeof(logical_transfer)) {
     debug_printf(0, "field size %u is too small for struct logical_transfer %u.\n", size,
@@ -118,6 +111,37 @@ const char* lreq_print_transfer(const void* field, uint32_t size, uint32_t depth
     }
   }
   return nullptr;
+}
+
+}  // namespace
+
+FIELD_TABLE(lreq_struct, FIELD(unit), FIELD(command), FIELD(status).suffix(request_status_name),
+            FIELD(retry_count), FIELD(lreq_flags), FIELD(lreq_log_enabled), FIELD(q_type),
+            FIELD(fatal_phys_drive), FIELD(request_type),
+            FIELD(host_object).printed_by(print_host_object), FIELD(physical), FIELD(callback),
+            FIELD(callback2), FIELD(CmdCdb).as_block().printed_by(bmic_cdb_field_show),
+            FIELD(block), FIELD(block_count), FIELD(physical_count), FIELD(volume_data),
+            FIELD(xrram_buffer_index), FIELD(next_retry), FIELD(next_outst), FIELD(prev_outst),
+            FIELD(Cache_XOR_Status), FIELD(cache_fill_req), FIELD(cache_tag), FIELD(set),
+            FIELD(first_line_index), FIELD(line_count), FIELD(cache_index_list),
+            FIELD(org_host_block), FIELD(org_host_count), FIELD(org_line_count),
+            FIELD(cache_line_waiting), FIELD(org_offset), FIELD(sg_save_index), FIELD(first_offset),
+            FIELD(wake_id), FIELD(code_path_debug), FIELD(med_err_retry_cnt), FIELD(next_for_parse),
+            FIELD_AS(private_, "private"), FIELD(private2), FIELD(start_time), FIELD(msix_vector),
+            FIELD(transfer).printed_by(lreq_print_transfer));
+NAMED_FIELD_TABLE(lreq_short_table, lreq_struct, FIELD(unit), FIELD(command),
+                  FIELD(status).suffix(request_status_name), FIELD(retry_count),
+                  FIELD(lreq_log_enabled), FIELD(fatal_phys_drive), FIELD(request_type),
+                  FIELD(host_object.transport.data), FIELD(callback), FIELD(block),
+                  FIELD(block_count), FIELD(physical_count), FIELD(wake_id),
+                  FIELD(transfer).printed_by(lreq_print_transfer));
+
+void lreq_register_commands() { cli_register_commands(commands); }
+
+void lreq_print(const lreq_struct& request, bool short_form) {
+  debug_printf(0, "Logical request %p\n", &request);
+  cli_print_record(&request, sizeof request,
+                   short_form ? lreq_short_table::rows : field_table<lreq_struct>::rows, 1, false);
 }
 
 void check_sg_data(uint32_t mode) {

@@ -7,14 +7,15 @@
 
 #include "hal_ostrel/misc/dma/dma.h"
 #include "src/base/interlocked.h"
-#include "src/cli/print/field_desc.h"
-#include "src/cli/print/status_names.h"
-#include "src/pal/pal_request.h"
-#include "src/tasks/intake/command_list.h"
+#include "src/resource/request_status.h"
+#include "src/resource/sg_element.h"
 
-struct logical_cfg;  // a unit's record in the configuration image
-struct lreq_struct;  // src/resource/lreq.h
-struct xrram_node;   // src/resource/xrram.h
+struct CommandList_struct;  // src/tasks/intake/command_list.h
+struct PAL_ROOT;            // src/pal/pal_root.h
+struct logical_cfg;         // a unit's record in the configuration image
+struct lreq_struct;         // src/resource/lreq.h
+struct preq_struct;
+struct xrram_node;  // src/resource/xrram.h
 
 constexpr uint32_t physical_request_count = 2180;
 constexpr uint32_t physical_request_count_crash = 196;
@@ -142,10 +143,32 @@ struct physical_transfer {
 };
 static_assert(offsetof(physical_transfer, sg) == 72);
 static_assert(sizeof(physical_transfer) == 1160);
-FIELD_TABLE(physical_transfer, FIELD(parity_buffer_offset), FIELD(buffer_size), FIELD(buffer_index),
-            FIELD(datum_staging_buffer_index), FIELD(sg_offset), FIELD(sg_ptr), FIELD(PAL_sg_ptr),
-            FIELD(bytes_to_transfer), FIELD(host_sg_flags), FIELD(flags), FIELD(sg_count),
-            FIELD(sg), FIELD(next_address), FIELD(next_length), FIELD(p));
+
+// `RequestType`: one bit per kind, which isn't 1 << `p_request_type` of the physical request.
+enum pal_request_type : uint32_t {
+  PAL_REQ_TYPE_SAS = 1,
+  PAL_REQ_TYPE_SMP = 2,
+  PAL_REQ_TYPE_ADAPTER = 4,
+  PAL_REQ_TYPE_ATA_PASSTHRU = 8,
+};
+
+// The platform part: what the device layer fills and reads while it has the command.
+struct PALPhyReq {
+  PAL_ROOT* PALRootPtr;  // the adapter's while it has the request
+  uint32_t RequestType;
+  preq_struct* UserCmdPtr;  // the request that embeds this record
+  uint64_t Handle;          // the device: the adapter's own handle while it has the request
+  uint16_t PLErr;
+  uint8_t EER_Status;
+  uint8_t Retried;
+  void* TsHandle;  // keeps the stack's handle meanwhile
+  void* pMdl;
+  PALPhyReq* NextSubmit;
+  PALPhyReq* NextComplete;
+};
+static_assert(offsetof(PALPhyReq, Handle) == 24);
+static_assert(offsetof(PALPhyReq, TsHandle) == 40);
+static_assert(sizeof(PALPhyReq) == 72);
 
 // Processors work on neighbours in the pool at the same time: none shares a cache line.
 struct alignas(64) preq_struct {
@@ -277,38 +300,6 @@ inline uint8_t* sense_bytes(preq_struct& request) {
 inline const uint8_t* sense_bytes(const preq_struct& request) {
   return reinterpret_cast<const uint8_t*>(&request) + offsetof(preq_struct, iop_sense_byte_0);
 }
-
-// Formatters of coded fields.
-const char* preq_operation_name(const void* operation, uint32_t size, uint32_t depth = 0);
-const char* preq_priority_name(const void* priority, uint32_t size, uint32_t depth = 0);
-const char* preq_print_collected(const void* collected, uint32_t size, uint32_t depth);
-const char* preq_print_code(const void* code, uint32_t size, uint32_t depth);
-
-FIELD_TABLE(
-    preq_struct, FIELD(start_time), FIELD(collected).printed_by(preq_print_collected),
-    FIELD(queue_flags), FIELD(abort_on_timeout), FIELD(operation_type).suffix(preq_operation_name),
-    FIELD(drive), FIELD(parity_drive), FIELD(driver_status), FIELD(cdb_length),
-    FIELD(iop_scsi_status).suffix(scsi_status_name), FIELD(logical), FIELD(sequence_count),
-    FIELD(actual_drive), FIELD(p_request_type), FIELD(unlock_count), FIELD(q_type), FIELD(path),
-    FIELD(bus_id), FIELD(code).printed_by(preq_print_code), FIELD(iop), FIELD(PALPhyReq),
-    FIELD(next_request), FIELD(sequence), FIELD(scsi_cdb).as_block(), FIELD(stripe),
-    FIELD(stripe_length), FIELD(stripe_index), FIELD(priority).suffix(preq_priority_name),
-    FIELD(parity_group_number), FIELD(wcxc_transfer_status), FIELD(block),
-    FIELD(parity_buffer_address), FIELD(xor_read), FIELD(xor_rd_count), FIELD(xor_align),
-    FIELD(xor_xfer_flags), FIELD(next_xor), FIELD(scsi_lun), FIELD(unrotated_drive_index),
-    FIELD(xor_multiply_count), FIELD(transfer), FIELD(retry_count), FIELD(reset_count),
-    FIELD(recover_retry_count), FIELD(iop_error).suffix(request_status_name), FIELD(iop_residual),
-    FIELD(timeout_value), FIELD(iop_sense_byte_0), FIELD(iop_sense_byte_1), FIELD(iop_sense_key),
-    FIELD(iop_info_dword).as_block(), FIELD(iop_sense_addl_length),
-    FIELD(iop_sense_reserved).as_block(), FIELD(iop_sense_code), FIELD(iop_sense_qual),
-    FIELD(iop_sense_fru_code), FIELD(iop_sense_bit_pointer), FIELD(iop_sense_field_pointer),
-    FIELD(iop_sense_product_unique), FIELD(iop_sense_align).as_block(), FIELD(elevator_down),
-    FIELD(next_stripe), FIELD(prev_wait_dma), FIELD_AS(next.free, "next.free or next.wait_dma"),
-    FIELD(prev_outst), FIELD(next_outst), FIELD(next_complete), FIELD(next_recover),
-    FIELD(timer_next), FIELD(timer_prev), FIELD(queue_pop_time), FIELD(sent_at),
-    FIELD(watched_ends_before), FIELD(timeout_handler), FIELD(sgl_DMA).as_block(),
-    FIELD(msix_vector), FIELD(sg_requires_mapping), FIELD(Function), FIELD(SrbStatus),
-    FIELD(pHostCissObj), FIELD(pVolumeData));
 
 int32_t preq_pool_init();
 // Never null: the calling task waits while only those are free that it leaves to others

@@ -7,6 +7,7 @@
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/cli/print/status_names.h"
 #include "src/cli/request_report.h"
 #include "src/resource/preq.h"
 
@@ -53,8 +54,6 @@ const char* preq_originator_name(const void* code, uint32_t size) {
   return cli_value_name(names, code, size);
 }
 
-}  // namespace
-
 const char* preq_operation_name(const void* operation, uint32_t size, uint32_t) {
   static constexpr bit_name names[] = {
       {"DISK_OPERATION", DISK_OPERATION},
@@ -80,6 +79,16 @@ const char* preq_priority_name(const void* priority, uint32_t size, uint32_t) {
   return cli_value_name(names, priority, size);
 }
 
+const char* pal_req_type_name(const void* type, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"PAL_REQ_TYPE_SAS", PAL_REQ_TYPE_SAS},
+      {"PAL_REQ_TYPE_SMP", PAL_REQ_TYPE_SMP},
+      {"PAL_REQ_TYPE_ADAPTER", PAL_REQ_TYPE_ADAPTER},
+      {"PAL_REQ_TYPE_ATA_PASSTHRU", PAL_REQ_TYPE_ATA_PASSTHRU},
+  };
+  return cli_value_name(names, type, size);
+}
+
 const char* preq_print_collected(const void* field, uint32_t, uint32_t depth) {
   const auto& collected = *static_cast<const decltype(preq_struct::collected)*>(field);
   cli_print_part("pre_allocated", collected.pre_allocated, depth);
@@ -101,6 +110,41 @@ const char* preq_print_code(const void* field, uint32_t, uint32_t depth) {
   cli_print_part("reject_code", code.reject_code, depth);
   return nullptr;
 }
+
+}  // namespace
+
+FIELD_TABLE(PALPhyReq, FIELD(PALRootPtr), FIELD(RequestType).suffix(pal_req_type_name),
+            FIELD(UserCmdPtr), FIELD(Handle), FIELD(PLErr), FIELD(EER_Status), FIELD(Retried),
+            FIELD(TsHandle), FIELD(pMdl), FIELD(NextSubmit), FIELD(NextComplete));
+FIELD_TABLE(physical_transfer, FIELD(parity_buffer_offset), FIELD(buffer_size), FIELD(buffer_index),
+            FIELD(datum_staging_buffer_index), FIELD(sg_offset), FIELD(sg_ptr), FIELD(PAL_sg_ptr),
+            FIELD(bytes_to_transfer), FIELD(host_sg_flags), FIELD(flags), FIELD(sg_count),
+            FIELD(sg), FIELD(next_address), FIELD(next_length), FIELD(p));
+FIELD_TABLE(
+    preq_struct, FIELD(start_time), FIELD(collected).printed_by(preq_print_collected),
+    FIELD(queue_flags), FIELD(abort_on_timeout), FIELD(operation_type).suffix(preq_operation_name),
+    FIELD(drive), FIELD(parity_drive), FIELD(driver_status), FIELD(cdb_length),
+    FIELD(iop_scsi_status).suffix(scsi_status_name), FIELD(logical), FIELD(sequence_count),
+    FIELD(actual_drive), FIELD(p_request_type), FIELD(unlock_count), FIELD(q_type), FIELD(path),
+    FIELD(bus_id), FIELD(code).printed_by(preq_print_code), FIELD(iop), FIELD(PALPhyReq),
+    FIELD(next_request), FIELD(sequence), FIELD(scsi_cdb).as_block(), FIELD(stripe),
+    FIELD(stripe_length), FIELD(stripe_index), FIELD(priority).suffix(preq_priority_name),
+    FIELD(parity_group_number), FIELD(wcxc_transfer_status), FIELD(block),
+    FIELD(parity_buffer_address), FIELD(xor_read), FIELD(xor_rd_count), FIELD(xor_align),
+    FIELD(xor_xfer_flags), FIELD(next_xor), FIELD(scsi_lun), FIELD(unrotated_drive_index),
+    FIELD(xor_multiply_count), FIELD(transfer), FIELD(retry_count), FIELD(reset_count),
+    FIELD(recover_retry_count), FIELD(iop_error).suffix(request_status_name), FIELD(iop_residual),
+    FIELD(timeout_value), FIELD(iop_sense_byte_0), FIELD(iop_sense_byte_1), FIELD(iop_sense_key),
+    FIELD(iop_info_dword).as_block(), FIELD(iop_sense_addl_length),
+    FIELD(iop_sense_reserved).as_block(), FIELD(iop_sense_code), FIELD(iop_sense_qual),
+    FIELD(iop_sense_fru_code), FIELD(iop_sense_bit_pointer), FIELD(iop_sense_field_pointer),
+    FIELD(iop_sense_product_unique), FIELD(iop_sense_align).as_block(), FIELD(elevator_down),
+    FIELD(next_stripe), FIELD(prev_wait_dma), FIELD_AS(next.free, "next.free or next.wait_dma"),
+    FIELD(prev_outst), FIELD(next_outst), FIELD(next_complete), FIELD(next_recover),
+    FIELD(timer_next), FIELD(timer_prev), FIELD(queue_pop_time), FIELD(sent_at),
+    FIELD(watched_ends_before), FIELD(timeout_handler), FIELD(sgl_DMA).as_block(),
+    FIELD(msix_vector), FIELD(sg_requires_mapping), FIELD(Function), FIELD(SrbStatus),
+    FIELD(pHostCissObj), FIELD(pVolumeData));
 
 void preq_print(const char* title, const preq_struct& request) {
   debug_printf(0, "%s\n", title);

@@ -6,15 +6,13 @@
 #include "project_ostrel/services.h"
 #include "src/base/interlocked.h"
 #include "src/base/intrusive.h"
-#include "src/cli/print/field_desc.h"
+#include "src/base/unit_number.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
+#include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
 
 struct palrequest_pool;
-
-constexpr uint32_t unit_count = 64;  // logical drives 0 to 63
-constexpr uint32_t controller_unit = 64;
 
 // Bits of diags_options.
 enum diags_option : uint32_t {
@@ -38,7 +36,6 @@ constexpr uint32_t max_parse_suspend_reqs = 20;
 struct unit_io {
   interlocked<uint32_t> active_host_request_count;
 };
-FIELD_TABLE(unit_io, FIELD(active_host_request_count));
 
 // In the order in which the debug command line shows it. Every thread reads and changes the
 // `interlocked` words. What names no lock is set at start, or by the debug command line alone.
@@ -125,32 +122,5 @@ struct io_path_vars {
   uint32_t raid_feature_flags;
   uint32_t max_parity_row_blocks;
 };
-FIELD_TABLE(decltype(io_path_vars::queued_for_dispatch), FIELD(head), FIELD(tail));
-FIELD_TABLE(
-    io_path_vars, FIELD(driver_disabled), FIELD(rebuild_running), FIELD(pms_running),
-    FIELD(bus_reset_occurred), FIELD(prequest_log_enabled), FIELD(abnormal_volume_state),
-    FIELD(stop_background_bs), FIELD(expand_needed), FIELD(connectors_all_hba),
-    FIELD(connectors_all_raid), FIELD(ua_support), FIELD(PendingUA_Actions), FIELD(error_types),
-    FIELD(more_cfg_flags), FIELD(logical_list_index), FIELD(validate_command_list), FIELD(cmds),
-    FIELD(accumulated_cmds), FIELD(max_lreqs_to_submit), FIELD(parse_suspend_reqs),
-    FIELD(logical_io_submitted), FIELD(logical_io_completed), FIELD(active_host_read_count),
-    FIELD(physical_pool), FIELD(physicalsforbypass),
-    FIELD_AS(outstanding_physicals.head, "outstanding_physicals_head"),
-    FIELD_AS(outstanding_physicals.tail, "outstanding_physicals_tail"), FIELD(physical_req_lock),
-    FIELD(physicals_outstanding), FIELD(physicals_completed), FIELD(physicals_for_alloc_remaining),
-    FIELD(misc_cfg_flags), FIELD(artificial_failure_mode), FIELD(lrequest_log_enabled),
-    FIELD(dma_log_enabled), FIELD(dispatch_ready_logical_needed), FIELD(expand_running),
-    FIELD(spare_activation_state), FIELD(background_stripe_lock_unit), FIELD(wcxc_xor_address),
-    FIELD(io_vars), FIELD(parse_task_triggered), FIELD_AS(cmd_request_q.head, "cmd_request_q_head"),
-    FIELD_AS(cmd_request_q.tail, "cmd_request_q_tail"), FIELD_AS(retry_q.head, "retry_qhead"),
-    FIELD_AS(retry_q.tail, "retry_qtail"), FIELD(queued_for_dispatch), FIELD(cmd_list_spin_lock),
-    FIELD(diags_options), FIELD(last_host_read_completion_time), FIELD(first_write_occurred),
-    FIELD(active_write_thru_cache_vol), FIELD(active_large_block_write_thru_raid1_vol),
-    FIELD(physicals_outstanding_adapter), FIELD(palrequest_pool), FIELD(complete_task_triggered),
-    FIELD_AS(phys_completeq.head, "phys_completeqhead"),
-    FIELD_AS(phys_completeq.tail, "phys_completeqtail"), FIELD(deferred_free_lpram),
-    FIELD(max_elevator_trend_count), FIELD(disable_elevator), FIELD(sas_io_is_halted),
-    FIELD(lba_dbg_target_lba), FIELD(lba_dbg_range), FIELD(lba_dbg_bytes_to_print),
-    FIELD(lba_dbg_flags), FIELD(trace_mask), FIELD(controller_io), FIELD(oob_cmds));
 
 extern io_path_vars IoPathVars;

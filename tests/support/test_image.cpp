@@ -6,6 +6,7 @@
 
 #include "src/ris/ris.h"
 #include "src/ris/state/arrays.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

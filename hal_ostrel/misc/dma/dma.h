@@ -10,7 +10,7 @@
 #include "src/cli/print/field_desc.h"
 
 struct preq_struct;             // src/resource/preq.h
-struct scatter_gather_element;  // src/tasks/intake/command_list.h
+struct scatter_gather_element;  // src/resource/sg_element.h
 
 // `status` of a dma_xfer_status.
 enum dma_status : uint16_t {

@@ -5,8 +5,6 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "src/cli/logs/io_logging.h"
-
 enum local_nvram_flag : uint8_t {
   nvram_flag_failsafe = 0x01,
   nvram_flag_kivo = 0x10,
@@ -94,6 +92,16 @@ struct [[gnu::packed]] local_nvram_lba_dbg_vars {
   uint32_t bytes_to_print;
   uint32_t flags;
 };
+
+struct [[gnu::packed]] io_logging_params {
+  uint32_t flags;  // io_logging_flag, src/cli/logs/io_logging.h
+  uint32_t lreq_num_entries;
+  uint32_t preq_num_entries;
+  uint64_t trace_mask;
+  uint32_t dma_num_entries;
+  uint32_t malloc_num_entries;
+};
+static_assert(sizeof(io_logging_params) == 28);
 
 struct [[gnu::packed]] lockup_context {
   uint32_t registers[10];

@@ -6,6 +6,7 @@
 #include "hal_ostrel/misc/nvram/nvram_flag_names.h"
 #include "project_ostrel/locks.h"
 #include "src/cli/command_groups.h"
+#include "src/cli/logs/io_logging.h"
 #include "src/cli/parameters.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"

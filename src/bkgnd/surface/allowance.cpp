@@ -9,6 +9,7 @@
 #include "src/bkgnd/surface/steps.h"
 #include "src/raid/common/raid_methods.h"
 #include "src/resource/memory.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 
 namespace {

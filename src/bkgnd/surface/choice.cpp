@@ -164,6 +164,21 @@ void schedule_pass_after_this_one(uint32_t number) {
 
 }  // namespace
 
+bool needs_initialisation(const logical_cfg& unit) {
+  return !(unit.surface.control & surface_no_repair) &&
+         !(unit.surface.status & surface_initialised);
+}
+
+uint64_t blocks_scanned(const logical_cfg& unit) {
+  const uint64_t done = unit.surface.block - unit.offset_to_data;
+  return done < unit.blocks_per_drive ? done : 0;
+}
+
+uint8_t percent_scanned(const logical_cfg& unit) {
+  const uint64_t done = blocks_scanned(unit);
+  return done ? static_cast<uint8_t>(done * 100 / unit.blocks_per_drive) : 0;
+}
+
 bool can_be_scanned(const logical_cfg& unit) {
   if (unit.volume_state != volume_OK || unit.fault_tolerance_mode == raid_0 ||
       !raid_methods_of(unit).check_range) {

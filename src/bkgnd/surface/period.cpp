@@ -12,6 +12,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/transfer_buffer.h"
 #include "src/ris/image/save.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include <cstdint>
 
 #include "src/base/byte_order.h"
+#include "src/base/unit_number.h"
 #include "src/cli/print/field_desc.h"
 #include "src/pal/device_info.h"
-#include "src/tasks/io_path.h"
 
 struct surface_settings {
   le16 delay;  // in tenths of a second

@@ -5,7 +5,8 @@
 #include <cstdint>
 
 #include "src/bkgnd/surface_analysis.h"
-#include "src/ris/logical_cfg.h"
+
+struct logical_cfg;  // src/ris/logical_cfg.h
 
 // How many units are scanned at once.
 constexpr uint8_t usual_parallel_scans = 4;
@@ -17,18 +18,9 @@ constexpr uint8_t valid_scan_limit(uint8_t limit) {
 // Units are scanned again without waiting for their period. Only the BKGND task touches it.
 extern uint8_t allow_continuous_surface_scan;
 
-constexpr bool needs_initialisation(const logical_cfg& unit) {
-  return !(unit.surface.control & surface_no_repair) &&
-         !(unit.surface.status & surface_initialised);
-}
-constexpr uint64_t blocks_scanned(const logical_cfg& unit) {
-  const uint64_t done = unit.surface.block - unit.offset_to_data;
-  return done < unit.blocks_per_drive ? done : 0;
-}
-constexpr uint8_t percent_scanned(const logical_cfg& unit) {
-  const uint64_t done = blocks_scanned(unit);
-  return done ? static_cast<uint8_t>(done * 100 / unit.blocks_per_drive) : 0;
-}
+bool needs_initialisation(const logical_cfg& unit);
+uint64_t blocks_scanned(const logical_cfg& unit);
+uint8_t percent_scanned(const logical_cfg& unit);
 // True for a healthy unit whose redundancy the stack can check, unless a member and its spare serve
 // together.
 bool can_be_scanned(const logical_cfg& unit);

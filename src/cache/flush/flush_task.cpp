@@ -14,6 +14,7 @@
 #include "src/cache/io/transfer.h"
 #include "src/cli/print/debug_print.h"
 #include "src/parse/dispatch.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/task_table.h"
 

@@ -13,6 +13,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/raid/common/geometry.h"
 #include "src/ris/logical_cfg.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/ris/logical_cfg.h"
+#include "src/tasks/io_path.h"
 
 uint64_t flush_cursor[unit_count];
 

@@ -10,6 +10,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/hw/oob_msg/kivo_channel.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {

@@ -10,6 +10,7 @@
 #include "src/cache/lines/allocation.h"
 #include "src/resource/memory.h"
 #include "src/ris/logical_cfg.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "src/core/queues/drive_queue.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -14,6 +14,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

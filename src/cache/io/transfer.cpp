@@ -10,6 +10,7 @@
 #include "src/cache/state/memory_map.h"
 #include "src/cli/print/debug_print.h"
 #include "src/resource/memory.h"
+#include "src/tasks/intake/command_list.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {

@@ -9,6 +9,7 @@
 #include "src/core/queues/schedule.h"
 #include "src/parse/dispatch.h"
 #include "src/tasks/intake/deferred_work.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

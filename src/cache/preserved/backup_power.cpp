@@ -16,6 +16,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/hw/board/board.h"
 #include "src/tasks/intake/parse_task.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -26,6 +26,7 @@
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
 #include "src/ris/state/volume_state.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 
 namespace {

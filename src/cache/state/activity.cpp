@@ -12,6 +12,7 @@
 #include "src/ris/ris.h"
 #include "src/tasks/intake/deferred_work.h"
 #include "src/tasks/intake/rest_limit.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {

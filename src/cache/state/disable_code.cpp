@@ -10,6 +10,7 @@
 #include "src/hw/board/board.h"
 #include "src/ris/image/ris_metadata.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 int32_t cache_disable_code_override = disable_no_override;
 

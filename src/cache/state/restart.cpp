@@ -17,6 +17,7 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

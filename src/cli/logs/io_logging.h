@@ -1,6 +1,7 @@
 // What the request, DMA and allocation logs do, now and from the next start on.
 #pragma once
 
+#include "hal_ostrel/misc/nvram/local_nvram.h"
 #include "src/cli/print/field_desc.h"
 
 enum io_logging_flag : uint32_t {
@@ -30,16 +31,6 @@ enum io_logging_flag : uint32_t {
   io_log_lpram_only = 0x800000,
   io_log_xrram_only = 0x1000000,
 };
-
-struct [[gnu::packed]] io_logging_params {
-  uint32_t flags;  // io_logging_flag
-  uint32_t lreq_num_entries;
-  uint32_t preq_num_entries;
-  uint64_t trace_mask;
-  uint32_t dma_num_entries;
-  uint32_t malloc_num_entries;
-};
-static_assert(sizeof(io_logging_params) == 28);
 
 inline constexpr bit_name io_logging_flag_names[] = {
     {"lreq", io_log_lreq, "Enable logical request logging"},

@@ -1,6 +1,6 @@
 // Field tables describe records to the debug command line: it prints records with them and sets
-// fields by name. A table stands below its record and takes position, width, element count, nested
-// tables and the usual display from the record's own declaration:
+// fields by name. A table stands below its record, or where it is printed if many read the record,
+// and takes position, width, element count, nested tables and the usual display from the record:
 //
 //   struct drive_led {
 //     uint8_t flags;

@@ -3,8 +3,8 @@
 
 #include <cstdint>
 
+#include "src/base/unit_number.h"
 #include "src/core/direct_path.h"
-#include "src/tasks/io_path.h"
 
 // All written under the stack lock.
 extern uint8_t aio_unit_allowed[unit_count];  // by its configuration and its state

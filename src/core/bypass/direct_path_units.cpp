@@ -17,6 +17,7 @@
 #include "src/ris/image/write_hold.h"
 #include "src/ris/ris.h"
 #include "src/scsi_targets/controller/physical_luns.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/task_table.h"
 #include "src/tasks/runtime/timeout_list.h"
 

@@ -17,6 +17,7 @@
 #include "src/pal/device_table.h"
 #include "src/parse/recovery/error_resolution.h"
 #include "src/resource/alloc_waiters.h"
+#include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/intake/submit.h"
@@ -49,11 +50,13 @@ struct target_drive {
 
 // Whether the request may go.
 
-// What refusal_by_unit() says now: the unit may have changed since the request was planned.
+// Asked again, since the unit may have changed after the request was planned.
 [[gnu::always_inline]] inline uint8_t refusal_by_unit_now(const preq_struct& request) {
   if (is_bypass(request)) return bypass_request_is_current(request) ? 0 : FATAL_ERROR;
   const bool of_unit = !is_firmware_request(request) && request.logical && unit_record_of(request);
-  return of_unit ? refusal_by_unit(request) : 0;
+  if (!of_unit) return 0;
+  const uint8_t state = unit_record_of(request)->drive_state[request.actual_drive];
+  return state == drive_good ? 0 : refusal_by_drive_state(request, state);
 }
 
 const PAL_DEVICE_PATH& choose_path(preq_struct& request, const PAL_DEVICE_INFO& device) {

@@ -175,7 +175,10 @@ void dispatch_to_drive(preq_struct& request) {
   if (internal && !unit) return queue_drive_request(request);
   if (!internal) request.actual_drive = target_drive(request, *unit);
 
-  if (const uint8_t status = refusal_by_unit(request)) return finish_unsent(request, status);
+  if (const uint8_t state = unit->drive_state[request.actual_drive]; state != drive_good) {
+    const uint8_t status = refusal_by_drive_state(request, state);
+    if (status) return finish_unsent(request, status);
+  }
   REQUIRE_IN_TESTS(lies_in_its_unit(request), LOCKUP_REQ_INVALID_PHYSICAL_OP);
   REQUIRE_IN_TESTS(!is_drive_write(request) || holds_its_stripe(request),
                    LOCKUP_REQ_INVALID_PHYSICAL_OP);

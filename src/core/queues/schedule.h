@@ -8,7 +8,8 @@
 #include "src/core/read_write_cdb.h"
 #include "src/resource/lreq.h"
 #include "src/resource/preq.h"
-#include "src/ris/logical_cfg.h"
+
+struct logical_cfg;  // src/ris/logical_cfg.h
 
 // Holds the chain back while `wcxc_transfer_status` of its first request counts anything.
 void schedule_physical_requests(preq_struct* chain);
@@ -38,13 +39,9 @@ inline logical_cfg* unit_record_of(const preq_struct& request) {
   return is_bypass(request) ? request.pVolumeData : request.logical->volume_data;
 }
 
-// For a request of a unit: the `driver_status` that it ends with if the unit has given up its
-// drive, or has yet to rebuild what it reads there. 0: it may go.
+// For a request of a unit in which its drive isn't good: the `driver_status` that it ends with if
+// the unit has given up the drive, or has yet to rebuild what it reads there. 0: it may go.
 uint8_t refusal_by_drive_state(const preq_struct& request, uint8_t state);
-inline uint8_t refusal_by_unit(const preq_struct& request) {
-  const uint8_t state = unit_record_of(request)->drive_state[request.actual_drive];
-  return state == drive_good ? 0 : refusal_by_drive_state(request, state);
-}
 
 // A boost comes from any thread, while the request is under way.
 inline uint32_t request_type_of(const preq_struct& request) {

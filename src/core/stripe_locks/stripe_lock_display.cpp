@@ -6,8 +6,10 @@
 #include "src/core/debug/request_commands.h"
 #include "src/core/stripe_locks/stripe_lock_table.h"
 #include "src/resource/display_guard.h"
+#include "src/resource/lreq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/ris.h"
+#include "src/tasks/io_path.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <cstdint>
 
 #include "src/base/intrusive.h"
+#include "src/base/unit_number.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/resource/preq.h"
-#include "src/tasks/io_path.h"
 
 constexpr uint32_t stripe_lock_count = 2184;
 constexpr uint32_t row_chain_count = 256;              // a lock within one row: by that row

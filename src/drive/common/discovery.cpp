@@ -24,6 +24,7 @@
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/expanders.h"
 #include "src/drive/common/phy_errors.h"
+#include "src/drive/common/phy_settings.h"
 #include "src/drive/common/setup/identify.h"
 #include "src/drive/common/setup/sweep.h"
 #include "src/drive/common/write_cache.h"

@@ -16,6 +16,7 @@
 #include "src/core/queues/queue_depth.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/display/drive_commands.h"
+#include "src/drive/common/drive_fields.h"
 #include "src/drive/common/self_test.h"
 #include "src/encl/common/boxes.h"
 #include "src/hw/board/board.h"

@@ -13,7 +13,4 @@ bool phy_set_connector_rate_limit(uint32_t connector, uint8_t rate);
 // What the links to the drives can carry, in MB/s.
 uint32_t phy_useful_bandwidth();
 
-// Formatter of link-rate codes.
-const char* phy_rate_name(const void* rate, uint32_t size, uint32_t depth = 0);
-
 void phy_cli_init();

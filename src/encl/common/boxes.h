@@ -13,6 +13,7 @@
 #include "src/cli/print/format.h"
 #include "src/drive/common/drive_params.h"
 #include "src/encl/ses/ses_pages.h"
+#include "src/pal/devices/phys.h"
 
 constexpr uint32_t io_modules_per_box = 2;
 constexpr uint32_t no_io_module = 2;  // when claiming one: whichever is free

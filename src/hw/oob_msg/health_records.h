@@ -7,7 +7,7 @@
 #include <span>
 
 #include "src/base/byte_order.h"
-#include "src/tasks/io_path.h"
+#include "src/base/unit_number.h"
 
 enum health_data : uint8_t {
   health_number = 0x25,

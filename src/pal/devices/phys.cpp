@@ -1,5 +1,6 @@
 #include "src/pal/devices/phys.h"
 
+#include "src/cli/print/field_printer.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_control.h"
 #include "src/pal/devices/expanders.h"
@@ -124,6 +125,14 @@ void mark_upstream_phys_changed(uint32_t phys) {
 }
 
 }  // namespace
+
+const char* phy_rate_name(const void* rate, uint32_t size, uint32_t) {
+  static constexpr bit_name names[] = {
+      {"Disabled", link_rate_disabled}, {"1.5GB/s", link_rate_1_5}, {"3GB/s", link_rate_3},
+      {"6GB/s", link_rate_6},           {"12GB/s", link_rate_12},
+  };
+  return cli_code_name(names, rate, size);
+}
 
 uint32_t phy_of_slot(uint32_t slot) {
   return slot < hw_board.number_of_phys ? hw_board.phy_map[slot] : slot;

@@ -9,6 +9,8 @@ struct adapter_phy_request;  // src/pal/pal_root.h
 constexpr uint8_t link_rate_mask = 0x0F;  // the logical rate; the other half is the physical one
 constexpr uint8_t link_rate_disabled = 1;
 constexpr uint8_t link_rate_negotiated = 0x08;  // in a link rate: the phy has link
+// Formatter of link-rate codes.
+const char* phy_rate_name(const void* rate, uint32_t size, uint32_t depth = 0);
 
 // The controller phy that a direct-attached index stands for.
 uint32_t phy_of_slot(uint32_t slot);

@@ -8,12 +8,11 @@
 #include <cstdint>
 
 #include "project_ostrel/services.h"
-#include "src/cli/print/field_desc.h"
 
 struct PAL_DEVICE_DESCRIPTOR;  // src/pal/devices/descriptor.h
 struct PAL_ROOT;               // src/pal/pal_root.h
 struct PALMGR_EVT;             // src/pal/event_task.h
-struct PALPhyReq;              // src/pal/pal_request.h
+struct PALPhyReq;              // src/resource/preq.h
 struct controller_phy_status;  // src/pal/devices/phys.h
 struct format_argument;        // src/cli/print/format.h
 struct preq_struct;            // src/resource/preq.h
@@ -58,15 +57,6 @@ struct adapter_up_calls {
   uint32_t (*host_adapter_info)(uint8_t (&information)[16]);
 };
 static_assert(sizeof(adapter_up_calls) == 27 * 8);
-FIELD_TABLE(adapter_up_calls, FIELD(add_device), FIELD(complete_request), FIELD(post_event),
-            FIELD(make_handle), FIELD(start_device_task), FIELD(device_index),
-            FIELD(expander_phy_status), FIELD(complete_device_task_management),
-            FIELD(set_register_window), FIELD(complete_task_management), FIELD(debug_print),
-            FIELD(enter_stack_lock), FIELD(leave_stack_lock), FIELD(stack_lock_held),
-            FIELD(host_print), FIELD(stall), FIELD(controller_phy_changed), FIELD(create_timer),
-            FIELD(activate_timer), FIELD(map_request_buffer), FIELD(spare), FIELD(host_service_15),
-            FIELD(current_task), FIELD(signal_task), FIELD(wait_for_signal), FIELD(delete_timer),
-            FIELD(host_adapter_info));
 
 // From the stack into the adapter; its driver fills them.
 struct adapter_call_ins {
@@ -81,5 +71,3 @@ struct adapter_call_ins {
   bool (*devices_are_starting)(PAL_ROOT* adapter);
 };
 static_assert(sizeof(adapter_call_ins) == 6 * 8);
-FIELD_TABLE(adapter_call_ins, FIELD(clean_up), FIELD(disable), FIELD(enable), FIELD(reset_target),
-            FIELD(interrupt), FIELD(devices_are_starting));

@@ -10,6 +10,7 @@
 #include "src/resource/lreq.h"
 #include "src/resource/memory.h"
 #include "src/resource/preq.h"
+#include "src/tasks/intake/host_transport.h"
 #include "src/tasks/runtime/task_table.h"
 
 namespace {

@@ -4,9 +4,9 @@
 #include "project_ostrel/locks.h"
 #include "src/base/intrusive.h"
 #include "src/cli/print/debug_print.h"
-#include "src/pal/pal_request.h"
 #include "src/pal/pal_root.h"
 #include "src/pal/virtual/os_glue.h"
+#include "src/resource/preq.h"
 #include "src/tasks/runtime/task_table.h"
 
 using submission_queue = intrusive_queue<PALPhyReq, &PALPhyReq::NextSubmit>;

@@ -5,7 +5,7 @@
 #include <cstdint>
 
 struct PAL_ROOT;   // src/pal/pal_root.h
-struct PALPhyReq;  // src/pal/pal_request.h
+struct PALPhyReq;  // src/resource/preq.h
 struct VM_TASK;
 
 // Null when there can be none: requests then go to the adapter on their submitter's thread.

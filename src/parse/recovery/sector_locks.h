@@ -6,7 +6,7 @@
 #include <array>
 #include <cstdint>
 
-#include "src/drive/common/drive_params.h"
+#include "src/base/block.h"
 #include "src/parse/recovery/bad_blocks.h"
 
 struct logical_cfg;  // src/ris/logical_cfg.h

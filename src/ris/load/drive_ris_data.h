@@ -5,7 +5,6 @@
 
 #include "src/cli/print/field_desc.h"
 #include "src/ris/image/ris_metadata.h"
-#include "src/tasks/io_path.h"
 
 struct xrram_node;
 

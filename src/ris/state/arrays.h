@@ -4,8 +4,8 @@
 #include <cstdint>
 
 #include "src/base/interlocked.h"
+#include "src/base/unit_number.h"
 #include "src/pal/device_info.h"
-#include "src/tasks/io_path.h"
 
 struct logical_cfg;  // src/ris/logical_cfg.h
 

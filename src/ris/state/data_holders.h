@@ -11,9 +11,9 @@
 #include <cstdint>
 #include <span>
 
+#include "src/base/unit_number.h"
 #include "src/drive/common/drive_params.h"
 #include "src/pal/device_info.h"
-#include "src/tasks/io_path.h"
 
 struct drive_ris_data;
 struct ris_data_holders;

@@ -13,6 +13,7 @@
 #include "src/scsi_targets/controller/pass_through.h"
 #include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/intake/cfg_table.h"
+#include "src/tasks/intake/host_transport.h"
 
 namespace {
 

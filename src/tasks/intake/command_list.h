@@ -7,21 +7,11 @@
 
 #include "src/cli/print/field_desc.h"
 #include "src/cli/print/status_names.h"
-#include "src/resource/request_status.h"
-
-// An element of every scatter-gather list, the host's and the stack's own.
-struct [[gnu::packed]] scatter_gather_element {
-  uint64_t address;
-  uint32_t length;
-  uint32_t extension;  // in a host's list bit 31 marks a chain element
-};
-static_assert(sizeof(scatter_gather_element) == 16);
-FIELD_TABLE(scatter_gather_element, FIELD(address), FIELD(length), FIELD(extension));
+#include "src/resource/sg_element.h"
 
 // The last element of a full list may be a chain element: the bus address of the list that goes on,
 // and its length in bytes. It counts in `sg_count` and in `sg_total`.
 constexpr uint32_t sg_chain = 0x80000000;
-constexpr uint64_t sg_no_memory = ~0ull;        // the address of a piece that has no memory
 constexpr uint32_t command_list_elements = 64;  // elements that fit into the command list itself
 constexpr uint32_t max_host_elements = 544;     // elements of one command, chains included
 

@@ -4,8 +4,11 @@
 
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
+#include "src/resource/lreq.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
+
+namespace {
 
 const char* host_transport_name(const void* type, uint32_t size, uint32_t) {
   static constexpr const char* names[] = {"Invalid", "CISS", "FIB_SIS", "PQI", "OOB"};
@@ -13,6 +16,13 @@ const char* host_transport_name(const void* type, uint32_t size, uint32_t) {
   if (size == sizeof value) memcpy(&value, type, sizeof value);
   return value < std::size(names) ? names[value] : "Undefined";
 }
+
+}  // namespace
+
+FIELD_TABLE(host_transport_data, FIELD(data), FIELD(addnl_data), FIELD_AS(private_, "private"),
+            FIELD(specific), FIELD(command_status_set));
+FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_counted),
+            FIELD(pms_running), FIELD(pms_time_stamp), FIELD(transport));
 
 const char* print_host_object(const void* object, uint32_t size, uint32_t depth) {
   if (size != sizeof(host_object)) return nullptr;

@@ -1,14 +1,14 @@
-// The transports over which host commands come in, and what a request keeps of its command.
+// The transports over which host commands come in, and over which they are answered.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
 
 #include "src/base/interlocked.h"
-#include "src/cli/print/field_desc.h"
 
 struct ciss_cmd;     // src/tasks/intake/command_list.h
-struct lreq_struct;  // src/resource/lreq.h
+struct host_object;  // src/resource/lreq.h, as the following two
+struct host_transport_data;
+struct lreq_struct;
 
 enum host_transport_id : uint32_t {
   transport_none = 0,
@@ -18,31 +18,6 @@ enum host_transport_id : uint32_t {
   transport_oob = 4,  // the management processor's message channel
 };
 
-struct host_transport_data {
-  ciss_cmd* data;
-  void* addnl_data;
-  void* private_;
-  uint8_t specific[4];
-  uint8_t command_status_set;  // a handler reported a command status
-};
-static_assert(sizeof(host_transport_data) == 32);
-FIELD_TABLE(host_transport_data, FIELD(data), FIELD(addnl_data), FIELD_AS(private_, "private"),
-            FIELD(specific), FIELD(command_status_set));
-
-// Every logical request carries one; handlers answer the host through it.
-struct host_object {
-  uint32_t type;           // host_transport_id; none: no host command
-  uint8_t io_not_counted;  // 0: the completion counts the command in logical_io_completed
-  uint8_t pms_running;     // stamped for the performance statistics
-  uint32_t pms_time_stamp;
-  host_transport_data transport;
-};
-static_assert(offsetof(host_object, transport) == 16);
-static_assert(sizeof(host_object) == 48);
-
-const char* host_transport_name(const void* type, uint32_t size, uint32_t depth);
-FIELD_TABLE(host_object, FIELD(type).suffix(host_transport_name), FIELD(io_not_counted),
-            FIELD(pms_running), FIELD(pms_time_stamp), FIELD(transport));
 // Prints an object that is a field of another record, and the CISS command behind it:
 // FIELD(host_object).printed_by(print_host_object).
 const char* print_host_object(const void* object, uint32_t size, uint32_t depth);

@@ -6,7 +6,6 @@
 #include <cstdint>
 
 #include "src/base/interlocked.h"
-#include "src/pal/pal_root.h"
 
 struct preq_struct;
 
@@ -52,5 +51,5 @@ struct bus_reset_state {
   interlocked<uint8_t> countdown;  // seconds
   uint8_t retries;
 };
-extern bus_reset_state bus_reset[pal_root_limit];
+extern bus_reset_state bus_reset[];  // of each root
 void bus_reset_tick();

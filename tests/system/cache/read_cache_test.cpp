@@ -2,6 +2,7 @@
 #include <deque>
 #include <random>
 
+#include "src/resource/request_status.h"
 #include "tests/system/fixtures/cache_fixture.h"
 
 using namespace host;

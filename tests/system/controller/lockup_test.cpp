@@ -1,7 +1,7 @@
 // What a lock-up leaves to the host: a report, a history, and the debug command line.
 #include <gmock/gmock.h>
 
-#include "src/tasks/runtime/lockup_codes.h"
+#include "src/base/lockup_codes.h"
 #include "tests/system/fixtures/controller_fixture.h"
 
 namespace {

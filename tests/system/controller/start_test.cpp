@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "host/kernel/memory.h"
-#include "src/tasks/runtime/lockup_codes.h"
+#include "src/base/lockup_codes.h"
 #include "tests/system/fixtures/unit_fixture.h"
 
 namespace {

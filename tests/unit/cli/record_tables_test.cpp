@@ -3,8 +3,8 @@
 #include <memory>
 
 #include "src/cli/print/field_printer.h"
-#include "src/drive/common/drive_params.h"
-#include "src/pal/device_table.h"
+#include "src/drive/common/drive_fields.h"
+#include "src/pal/device_fields.h"
 #include "src/ris/logical_cfg.h"
 #include "tests/unit/cli/cli_fixture.h"
 

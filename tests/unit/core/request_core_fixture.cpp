@@ -8,6 +8,7 @@
 #include "src/pal/request_completion.h"
 #include "src/ris/ris.h"
 #include "src/tasks/completion/cmplt_task.h"
+#include "src/tasks/io_path.h"
 #include "src/tasks/runtime/timeout_list.h"
 
 std::deque<preq_struct*> RequestCoreTest::sent;

@@ -8,6 +8,7 @@
 #include "src/encl/common/boxes.h"
 #include "src/pal/devices/expanders.h"
 #include "src/ris/load/reconcile.h"
+#include "src/tasks/io_path.h"
 #include "tests/support/test_image.h"
 #include "tests/unit/pal/pal_fixture.h"
 

@@ -9,6 +9,8 @@
 #include "src/drive/common/phy/checks.h"
 #include "src/drive/common/phy/settings.h"
 #include "src/drive/common/phy_errors.h"
+#include "src/drive/common/phy_settings.h"
+#include "src/encl/common/locations.h"
 #include "src/encl/common/managed_cables.h"
 #include "src/event/event_notifier.h"
 #include "src/hw/board/board.h"

@@ -1,4 +1,5 @@
 
+#include "src/resource/lreq.h"
 #include "src/tasks/intake/command_list.h"
 #include "src/tasks/intake/host_transport.h"
 #include "tests/unit/cli/cli_fixture.h"

@@ -12,6 +12,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/display/device_display.h"
+#include "src/drive/common/drive_fields.h"
 #include "src/drive/common/drive_leds.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/temperature.h"

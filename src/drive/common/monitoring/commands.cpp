@@ -11,6 +11,7 @@
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/field_printer.h"
 #include "src/drive/common/connector_mode.h"
+#include "src/drive/common/drive_fields.h"
 #include "src/drive/common/monitoring/drive_log.h"
 #include "src/drive/common/monitoring/host_records.h"
 #include "src/drive/common/self_test.h"

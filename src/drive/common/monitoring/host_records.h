@@ -4,7 +4,7 @@
 #include <cstdint>
 
 #include "src/base/byte_order.h"
-#include "src/drive/common/drive_params.h"
+#include "src/drive/common/drive_fields.h"
 
 // The counters in another order, with gaps for those that the stack doesn't keep.
 struct host_monitoring_record {

@@ -8,6 +8,7 @@
 #include "src/cli/print/field_printer.h"
 #include "src/drive/common/drive_params.h"
 #include "src/drive/common/phy/settings.h"
+#include "src/encl/common/locations.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
 #include "src/pal/devices/expanders.h"

@@ -9,6 +9,7 @@
 #include "src/cli/print/severity.h"
 #include "src/drive/common/connector_mode.h"
 #include "src/drive/common/phy_settings.h"
+#include "src/encl/common/locations.h"
 #include "src/encl/common/managed_cables.h"
 #include "src/hw/board/board.h"
 #include "src/pal/device_table.h"
@@ -169,14 +170,6 @@ uint8_t phy_negotiated_rate(uint32_t phy) {
 
 uint32_t phy_useful_bandwidth() { return bandwidth_of_all_phys().useful; }
 uint32_t phy_maximum_bandwidth() { return bandwidth_of_all_phys().maximum; }
-
-const char* phy_rate_name(const void* rate, uint32_t size, uint32_t) {
-  static constexpr bit_name names[] = {
-      {"Disabled", link_rate_disabled}, {"1.5GB/s", link_rate_1_5}, {"3GB/s", link_rate_3},
-      {"6GB/s", link_rate_6},           {"12GB/s", link_rate_12},
-  };
-  return cli_code_name(names, rate, size);
-}
 
 const char* phy_setting_name(uint8_t setting) {
   static constexpr const char* names[] = {"internal", "default external",

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "src/encl/common/locations.h"
+enum class connector_side : uint8_t;  // src/encl/common/locations.h
 
 // Which of the platform's analog settings a phy takes; a lengths table adds numbers of its own.
 enum phy_setting : uint8_t {

@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "project_ostrel/locks.h"
+#include "src/base/block.h"
 #include "src/cli/print/debug_print.h"
 #include "src/cli/print/severity.h"
 #include "src/drive/common/drive_params.h"
