@@ -25,12 +25,26 @@ class stack_lock_guard {
   bool entered_;
 };
 
+#define REQUIRE_STACK_LOCK() REQUIRE_IN_TESTS(OS_stack_lock_not_held() == 0, LOCKUP_ASSERTION_ERROR)
+
+// For changes that others must see as one: nothing that is called in its scope may leave the stack
+// lock, which the caller holds. Only the builds for tests check it.
+class stack_lock_kept {
+ public:
+  stack_lock_kept() { depth++; }
+  ~stack_lock_kept() { depth--; }
+  stack_lock_kept(const stack_lock_kept&) = delete;
+  static uint32_t depth;  // guarded by the stack lock
+};
+
 // Leaves the stack lock around a wait if the caller holds it, and enters it again afterwards. After
 // a lock-up the lock stays held for good.
 class stack_lock_pause {
  public:
   stack_lock_pause() : left_(stack_lock_enabled && OS_stack_lock_not_held() == 0) {
-    if (left_) OS_stack_lock_control(1, OS_stack_lock_handle());
+    if (!left_) return;
+    REQUIRE_IN_TESTS(stack_lock_kept::depth == 0, LOCKUP_ASSERTION_ERROR);
+    OS_stack_lock_control(1, OS_stack_lock_handle());
   }
   ~stack_lock_pause() {
     if (left_) OS_stack_lock_control(0, OS_stack_lock_handle());

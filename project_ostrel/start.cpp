@@ -26,6 +26,7 @@
 #include "src/tasks/runtime/timeout_list.h"
 
 interlocked<uint8_t> stack_lock_enabled{1};
+uint32_t stack_lock_kept::depth;
 
 namespace {
 

@@ -78,6 +78,7 @@ uint16_t host_queue_depth(uint8_t priority, uint32_t drive) {
 }
 
 bool limit_rebuild_drives_locked(uint8_t priority) {
+  REQUIRE_STACK_LOCK();
   const logical_cfg& unit = *rebuild_cfg;
   const uint16_t target = rebuild_state.drive_rebuilding;
   const uint8_t group = raid_parity_group_of_drive(target, unit);

@@ -86,6 +86,7 @@ bool must_wait(const preq_struct& request) {
 }
 
 preq_struct* take_request_locked() {
+  REQUIRE_STACK_LOCK();
   for (preq_struct& request : recover_q) {
     if (must_wait(request)) continue;
     if (other_task_has(drives_behind(request))) continue;

@@ -123,6 +123,7 @@ lreq_struct* offer_to_cache(lreq_struct& request, logical_cfg& unit) {
 // surface analysis waits for. Lets that begin on all units that wait so.
 void note_new_write(uint32_t unit_number, logical_cfg& written, uint16_t zones) {
   stack_lock_guard lock;
+  const stack_lock_kept at_once;
   // A rebuild skips the zones that the saved image calls unwritten.
   if (written.no_write_yet_zones & zones) ris_hold_writes_until_saved(unit_number);
   written.no_access_yet_zones &= static_cast<uint16_t>(~zones);

@@ -48,12 +48,14 @@ class header_change_guard {
 };
 
 header_copy* active_copy_locked(uint32_t drive) {
+  REQUIRE_STACK_LOCK();
   header_copy& copy = copies[drive];
   return ddff_state & ddff_running && copy.header.first.magic == ddff_magic ? &copy : nullptr;
 }
 
 // During a search for drives nobody knows where a drive's reserved area begins.
 bool store_is_reachable_locked(uint32_t drive) {
+  REQUIRE_STACK_LOCK();
   return ddff_drive_is_eligible(drive) && drive_params[drive].blocks != 0 && !discovery_in_progress;
 }
 

@@ -24,6 +24,7 @@ uint64_t last_block_of(const lreq_struct& request) {
 }
 
 logical_cfg* use_old_layout_locked(lreq_struct& request) {
+  REQUIRE_STACK_LOCK();
   using_old_cfg_expand.push_front(request);
   request.request_type |= req_listed;
   return &ris_previous_unit(request.unit);
@@ -32,6 +33,7 @@ logical_cfg* use_old_layout_locked(lreq_struct& request) {
 enum class position : uint8_t { not_moved, moved, being_moved };
 
 position position_locked(const lreq_struct& request) {
+  REQUIRE_STACK_LOCK();
   // The blocks that a unit gains are nobody's until the end: the old layout refuses them.
   if (last_block_of(request) >= ris_previous_unit(request.unit).blocks_on_volume) {
     return position::not_moved;
@@ -98,6 +100,7 @@ void expand_request_done(lreq_struct& request) {
 }
 
 bool expand_old_request_overlaps_locked() {
+  REQUIRE_STACK_LOCK();
   for (const lreq_struct& request : using_old_cfg_expand) {
     if (request.unit == xp.unit && request.block <= xp.current_ending_block &&
         last_block_of(request) >= xp.current_block) {

@@ -38,12 +38,14 @@
 namespace {
 
 void set_running_locked(bool running) {
+  REQUIRE_STACK_LOCK();
   IoPathVars.expand_running = running;
   global_ris->array.expand_running = running;
   IoPathVars.background_stripe_lock_unit = running ? int32_t{xp.unit} : -1;
 }
 
 bool old_members_are_at_rest_locked(uint32_t unit) {
+  REQUIRE_STACK_LOCK();
   const logical_cfg& old_layout = ris_previous_unit(unit);
   return std::ranges::all_of(old_layout.members(), [&old_layout](uint32_t member) {
     const uint32_t drive = ris_drive_for(member);
@@ -59,6 +61,7 @@ bool has_no_parity(const logical_cfg& layout) {
 
 // All that has no say in where a block lies is taken over before the comparison.
 bool layouts_are_identical_locked(const logical_cfg& old_layout, const logical_cfg& now) {
+  REQUIRE_STACK_LOCK();
   static constinit logical_cfg old = {};  // too large for the stack
   memcpy(&old, &old_layout, sizeof old);
   old.unit_flags = now.unit_flags.number();
@@ -124,6 +127,7 @@ void place_first_iteration() {
 }
 
 void expand_start_locked() {
+  REQUIRE_STACK_LOCK();
   const uint8_t unit = expand_first_queued_unit();
   const logical_cfg& old_layout = ris_previous_unit(unit);
   logical_cfg& layout = ris_unit(unit);
@@ -203,6 +207,7 @@ void finish(uint32_t unit, uint8_t status) {
 }
 
 void leave_queue_locked(uint32_t unit, expand_end_reason reason) {
+  REQUIRE_STACK_LOCK();
   ris_array& array = global_ris->array;
   const auto queue = std::span(array.expand_unit_queue).first(array.expand_unit_count);
   array.expand_unit_count -= static_cast<uint8_t>(std::ranges::remove(queue, unit).size());
@@ -213,6 +218,7 @@ void leave_queue_locked(uint32_t unit, expand_end_reason reason) {
 
 // The image goes first: while it says that one runs, the next start needs the record.
 void stop_running_locked(uint32_t unit, expand_end_reason reason) {
+  REQUIRE_STACK_LOCK();
   set_running_locked(false);
   expand_suspend_code = 0;
   ris_hold_writes_until_saved(unit);  // a restart before that clears the unit's tail again
@@ -233,6 +239,7 @@ void stop_running_locked(uint32_t unit, expand_end_reason reason) {
 
 // Units that were made on blocks which a transformation had yet to vacate.
 void open_waiting_units_locked() {
+  REQUIRE_STACK_LOCK();
   bool changed = false;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     auto& state = ris_unit(unit).volume_state;
@@ -264,6 +271,7 @@ bool record_is_ours() {
 }
 
 void resume_or_fail_locked(uint32_t unit) {
+  REQUIRE_STACK_LOCK();
   if (!record_is_ours()) return fail_unit(unit, expand_ended_by_foreign_record);
   if (!expand_buffer_was_preserved()) return fail_unit(unit, expand_ended_without_memory);
   if (!record_describes_move_of(unit)) return fail_unit(unit, expand_ended_by_foreign_record);

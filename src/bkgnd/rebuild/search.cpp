@@ -36,6 +36,7 @@ bool checkpoint_is_pending() {
 // Host writes skip a drive whose rebuild isn't running, so a checkpoint that isn't resumed is
 // stale.
 void drop_checkpoint_locked() {
+  REQUIRE_STACK_LOCK();
   if (rebuild_checkpoint().big_blocks_left_to_rebuild != 0) ris_save_pending = 1;
   rebuild_checkpoint() = {};
 }
@@ -49,6 +50,7 @@ uint32_t largest_transfer() {
 
 // Leaves the drives in rebuild_state, and the unit's layout in rebuild_cfg.
 bool choose_drives_locked(uint32_t number) {
+  REQUIRE_STACK_LOCK();
   rebuild_state.drive_rebuilding = no_rebuild_drive;
   if (expand_unit_is_half_moved(number)) return false;  // no layout has all of its blocks
   rebuild_cfg = &rebuild_layout_of(number);
@@ -59,6 +61,7 @@ bool choose_drives_locked(uint32_t number) {
 }
 
 void set_running_locked(uint64_t first_block) {
+  REQUIRE_STACK_LOCK();
   const logical_cfg& unit = *rebuild_cfg;
   rebuild_state.large_current_block = first_block;
   rebuild_state.big_blocks_left_to_rebuild =
@@ -71,6 +74,7 @@ void set_running_locked(uint64_t first_block) {
 }
 
 void begin_rebuild_locked() {
+  REQUIRE_STACK_LOCK();
   logical_cfg& unit = *rebuild_cfg;
   if (rebuild_state.spare_building) {
     unit.spare_status |= spare_being_built;
@@ -94,6 +98,7 @@ bool has_rebuilding_drive(const logical_cfg& unit) {
 }
 
 void find_units_to_rebuild_locked() {
+  REQUIRE_STACK_LOCK();
   for (uint32_t number = 0; number < unit_count; number++) {
     logical_cfg& unit = ris_unit(number);
     if (unit.volume_state == volume_REBUILDING) unit.volume_state = volume_NEEDS_REBUILD;
@@ -107,6 +112,7 @@ void find_units_to_rebuild_locked() {
 // The record comes from the drives. Only its position is taken over, and only if it lies in the
 // unit's area on the very drive that would be rebuilt now anyway.
 bool resume_from_checkpoint_locked() {
+  REQUIRE_STACK_LOCK();
   const rebuild_record saved = rebuild_checkpoint();
   if (!checkpoint_is_pending() || expand_unit_is_queued(saved.rebuild_unit)) return false;
   const logical_cfg& unit = ris_unit(saved.rebuild_unit);

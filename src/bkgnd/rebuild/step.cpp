@@ -1,5 +1,6 @@
 // The course of a rebuild: its start, its steps, its checkpoints and its end.
 #include <algorithm>
+#include <optional>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild/steps.h"
@@ -42,6 +43,7 @@ uint16_t target() { return rebuild_state.drive_rebuilding; }
 void set_stripe_lock_unit(int32_t unit) { IoPathVars.background_stripe_lock_unit = unit; }
 
 void set_unit_state_locked(uint8_t state) {
+  REQUIRE_STACK_LOCK();
   ris_set_volume_state(rebuilt_unit(), state);
   if (rebuild_cfg != &ris_unit(rebuilt_unit())) rebuild_cfg->volume_state = state;
 }
@@ -60,6 +62,7 @@ bool announce_start() {
 }
 
 void stop_locked() {
+  REQUIRE_STACK_LOCK();
   rebuild_state.big_blocks_left_to_rebuild = 0;
   IoPathVars.rebuild_running = 0;
 }
@@ -85,7 +88,9 @@ bool blocks_are_left() {
 }
 
 void put_target_in_service_locked() {
+  REQUIRE_STACK_LOCK();
   logical_cfg& unit = ris_unit(rebuilt_unit());
+  std::optional<stack_lock_kept> at_once(std::in_place);
   if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) {
     // The zones that were skipped have no redundancy yet.
     surface_initialise_anew(unit);
@@ -94,6 +99,7 @@ void put_target_in_service_locked() {
   unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
   last_rebuilt_unit = rebuilt_unit();
   save_of_outcome = ris_next_snapshot();
+  at_once.reset();
   ris_evaluate_unit(rebuilt_unit(), host_paths::reevaluate);
   if (in_manual_mode() && unit.volume_state == volume_REBUILDING) {
     ris_set_volume_state(rebuilt_unit(), volume_NEEDS_REBUILD);
@@ -122,6 +128,7 @@ void retire_ailing_drives() {
 }
 
 void note_read_error_locked() {
+  REQUIRE_STACK_LOCK();
   const uint16_t source = rebuild_state.source_drive;
   rebuild_cfg->unit_flags |= unit_rebuild_read_error;
   if (source == no_rebuild_drive || rebuild_cfg->drive_state[source] == drive_good) {
@@ -280,11 +287,13 @@ void rebuild_keep_position() {
 }
 
 bool rebuild_may_use_cache_locked(uint32_t drive) {
+  REQUIRE_STACK_LOCK();
   return IoPathVars.rebuild_running && rebuild_state.big_blocks_left_to_rebuild != 0 &&
          target() == drive && !rebuild_position_is_stored;
 }
 
 void rebuild_forget_drive_locked(uint32_t drive) {
+  REQUIRE_STACK_LOCK();
   rebuild_failed_drives &= ~(1u << drive);  // its next rebuild is another one
   if (global_ris && rebuild_checkpoint().drive_rebuilding == drive) rebuild_checkpoint() = {};
   if (!IoPathVars.rebuild_running || drive != target()) return;
@@ -294,11 +303,13 @@ void rebuild_forget_drive_locked(uint32_t drive) {
 }
 
 bool rebuild_is_unsaved_locked(uint32_t unit) {
+  REQUIRE_STACK_LOCK();
   return unit == last_rebuilt_unit && !ris_snapshot_is_saved(save_of_outcome);
 }
 
 bool rebuild_is_past_locked(const logical_cfg& unit, uint32_t drive, uint32_t member,
                             uint64_t first, uint32_t count) {
+  REQUIRE_STACK_LOCK();
   const rebuild_record& state = rebuild_state;
   return IoPathVars.rebuild_running && !rebuild_target_lost && drive == state.drive_rebuilding &&
          &unit == &rebuild_layout_of(state.rebuild_unit) &&

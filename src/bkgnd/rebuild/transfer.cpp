@@ -43,6 +43,7 @@ uint32_t next_transfer_blocks() {
 }
 
 void advance_locked(uint64_t blocks) {
+  REQUIRE_STACK_LOCK();
   rebuild_state.large_current_block += blocks;
   rebuild_state.big_blocks_left_to_rebuild -= blocks;
 }

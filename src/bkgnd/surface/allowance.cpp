@@ -5,6 +5,7 @@
 #include <span>
 #include <utility>
 
+#include "project_ostrel/locks.h"
 #include "src/base/set_bits.h"
 #include "src/bkgnd/surface/steps.h"
 #include "src/raid/common/raid_methods.h"
@@ -88,6 +89,7 @@ uint32_t largest_iteration_size(const logical_cfg& unit) {
 }
 
 void surface_balance_iteration_sizes_locked() {
+  REQUIRE_STACK_LOCK();
   // Summed anew each time: a unit's layout may have changed since it started.
   sa.current_max_mem_usage = 0;
   for (const uint32_t number : set_bits(running_units_locked())) {
@@ -104,12 +106,14 @@ void surface_balance_iteration_sizes_locked() {
 }
 
 void surface_apply_iteration_size_locked(surface_unit_record& scan) {
+  REQUIRE_STACK_LOCK();
   if (std::exchange(scan.check_operation_size, 0)) {
     scan.iteration_block_count = scan.next_operation_size;
   }
 }
 
 uint32_t surface_pieces_at_once_locked() {
+  REQUIRE_STACK_LOCK();
   constexpr uint32_t most_requests = 128;
   share room[most_parallel_scans];
   const std::span<share> shares = list_running_units(room);

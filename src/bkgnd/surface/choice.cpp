@@ -142,6 +142,7 @@ uint32_t most_urgent_of(uint64_t units, uint32_t now) {
 // No two units are scanned at once that share drives. Nor does one overtake a more urgent one that
 // waits for such drives: two neighbours could take turns and hold it up for ever.
 uint32_t search_locked(uint32_t now) {
+  REQUIRE_STACK_LOCK();
   uint64_t eligible = find_eligible_units(now);
   uint32_t taken_drives = drives_of_running_units();
   while (eligible) {

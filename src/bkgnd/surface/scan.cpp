@@ -33,16 +33,19 @@ uint32_t last_empty_search_time;  // only the BKGND task touches it
 bool task_awaits_completion;      // guarded by the stack lock
 
 void end_running_locked(uint32_t number) {
+  REQUIRE_STACK_LOCK();
   ris_unit(number).surface.block = ris_unit(number).offset_to_data;
   sa.vol[number].running = 0;
   surface_balance_iteration_sizes_locked();
 }
 
 void surface_stop_unit_locked(uint32_t number) {
+  REQUIRE_STACK_LOCK();
   if (sa.vol[number].running) end_running_locked(number);
 }
 
 void obey_restart_request_locked(logical_cfg& unit) {
+  REQUIRE_STACK_LOCK();
   if (!(unit.surface.control & surface_restart)) return;
   unit.surface.control &= ~surface_restart;
   unit.surface.status &= ~surface_initialised;
@@ -51,6 +54,7 @@ void obey_restart_request_locked(logical_cfg& unit) {
 
 // The unit's pass is still the one that was started. Much can happen during an operation.
 bool pass_goes_on_locked(uint32_t number) {
+  REQUIRE_STACK_LOCK();
   return global_ris && sa.vol[number].running && can_be_scanned(ris_unit(number)) &&
          !(ris_unit(number).surface.control & surface_restart);
 }
@@ -84,6 +88,7 @@ void surface_start_unit(uint32_t number, uint32_t now) {
 // These two may run in completion context, where nobody may wait: the background saves for them.
 
 void surface_finish_pass_locked(uint32_t number) {
+  REQUIRE_STACK_LOCK();
   logical_cfg& unit = ris_unit(number);
   surface_record& surface = unit.surface;
   surface_unit_record& scan = sa.vol[number];
@@ -108,6 +113,7 @@ void surface_finish_pass_locked(uint32_t number) {
 }
 
 void surface_advance_locked(uint32_t number, uint32_t count) {
+  REQUIRE_STACK_LOCK();
   logical_cfg& unit = ris_unit(number);
   surface_unit_record& scan = sa.vol[number];
   unit.surface.block += count;
@@ -152,6 +158,7 @@ uint32_t blocks_to_boundary(const logical_cfg& unit, uint64_t offset, uint32_t s
 
 // Whole pieces may follow each other, since none of them crosses a strip.
 uint32_t blocks_at_once_locked(const logical_cfg& unit, uint64_t offset, uint32_t whole) {
+  REQUIRE_STACK_LOCK();
   const uint64_t left = (unit.blocks_per_drive - offset) / whole;
   if (left == 0 || offset % whole != 0 || unit.strip_size % whole != 0) {
     return blocks_to_boundary(unit, offset, whole);
@@ -261,6 +268,7 @@ uint64_t await_a_ready_unit() {
 
 // What an operation in flight needs for its end stays.
 void forget_unit_locked(surface_unit_record& scan) {
+  REQUIRE_STACK_LOCK();
   scan = {.non_blocking_outstanding = scan.non_blocking_outstanding,
           .outstanding_sub_operations = scan.outstanding_sub_operations};
 }
@@ -268,6 +276,7 @@ void forget_unit_locked(surface_unit_record& scan) {
 }  // namespace
 
 uint64_t running_units_locked() {
+  REQUIRE_STACK_LOCK();
   uint64_t running = 0;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (sa.vol[unit].running) running |= uint64_t{1} << unit;

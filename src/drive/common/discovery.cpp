@@ -131,6 +131,7 @@ bool try_to_stop_drives() {
   if (!has_memory_for_discovery()) return false;
   // After the look at the memory, which leaves the lock for a moment: a removal that came between
   // these checks and the pause would hold our own commands for ever.
+  const stack_lock_kept at_once;
   if (pal_events_are_pending() || error_tasks_are_busy() || ris_save_in_progress ||
       management_task_is_busy() || drive_leds_are_written()) {
     return false;
@@ -175,6 +176,7 @@ struct bay_record {
 using bay_records = std::array<bay_record, MAX_BMIC_DRIVES>;
 
 bay_records remember_configured_bays_locked() {
+  REQUIRE_STACK_LOCK();
   bay_records bays = {};
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     if (!ris_drive_is_configured(drive)) continue;

@@ -193,6 +193,7 @@ bool same(const drive_error_record& one, const drive_error_record& other) {
 }
 
 void keep_early_locked(uint32_t drive, drive_error_record entry) {
+  REQUIRE_STACK_LOCK();
   entry.reference_time = drive;
   if (early_error_count == log_entries) return;
   if (early_error_count && same(early_errors[early_error_count - 1], entry)) return;
@@ -200,6 +201,7 @@ void keep_early_locked(uint32_t drive, drive_error_record entry) {
 }
 
 void append_locked(uint32_t drive, drive_error_record entry) {
+  REQUIRE_STACK_LOCK();
   constexpr uint8_t errors_worth_saving = 20;
   constexpr uint32_t hourly_monitoring = 60;
   drive_params_entry& params = drive_params[drive];

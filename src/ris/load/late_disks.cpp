@@ -62,6 +62,7 @@ void ris_load_late_disks() {
   if (!rest.is_reached()) return void(last_arrival = OS_time_get());  // tried again later
   {
     stack_lock_guard lock;
+    const stack_lock_kept at_once;
     if (!ris_late_disks_are_complete()) return;
     pause_event_task();
   }

@@ -215,6 +215,7 @@ bool has_data_of(uint32_t drive, uint32_t unit) {
 // held, and no save comes in between.
 void take_out_of_units(uint32_t drive, uint8_t reason) {
   if (global_ris) {
+    const stack_lock_kept at_once;
     hold_writes_to_units_of(drive);
     if (drive_cache_is_on(drive)) note_lost_cache(drive);
     global_ris->array.last_failure_reason[drive] = reason;

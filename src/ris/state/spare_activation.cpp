@@ -1,6 +1,7 @@
 #include "src/ris/state/spare_activation.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/pause.h"
@@ -257,6 +258,7 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
   ris_give_up_data_on(spare);
 
   uint64_t changed = 0;
+  std::optional<stack_lock_kept> at_once(std::in_place);
   for (uint32_t each = 0; each < unit_count; each++) {
     // One that has failed keeps its members: the spare has none of its data, and gets none.
     if (!ris_drive_is_spare(spare, each) || !takes_spares(each)) continue;
@@ -265,6 +267,7 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
   }
   // The member may stay in a unit that does not have this spare.
   remove_spares_that_are_members(serving_spares::remove);
+  at_once.reset();
   evaluate_units(changed, host_paths::leave);
   aio_reevaluate_paths();
   return true;
@@ -273,6 +276,7 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
 bool substitute_spare_for_member(uint32_t member, uint32_t spare) {
   stack_lock_guard lock;
   uint64_t served = 0;
+  std::optional<stack_lock_kept> at_once(std::in_place);
   for (uint32_t unit = 0; unit < unit_count; unit++) {
     if (!takes_spares(unit) || !ris_drive_is_member(member, unit)) continue;
     if (!ris_drive_is_spare(spare, unit)) continue;
@@ -297,6 +301,7 @@ bool substitute_spare_for_member(uint32_t member, uint32_t spare) {
     ris_unit(unit).drive_state[spare] = drive_failed;
   }
   if (ris_drive_for(member) == member) global_spare_map[member] = static_cast<uint16_t>(spare);
+  at_once.reset();
   evaluate_units(served, host_paths::reevaluate);
   return true;
 }

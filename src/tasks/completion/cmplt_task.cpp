@@ -61,6 +61,7 @@ void complete_internal_physical(preq_struct& request) {
 
 // Each block begins with the address of the next.
 void free_deferred_blocks_locked() {
+  REQUIRE_STACK_LOCK();
   while (void* block = IoPathVars.deferred_free_lpram) {
     IoPathVars.deferred_free_lpram = *static_cast<void**>(block);
     __mem_free(LPRAM, block);

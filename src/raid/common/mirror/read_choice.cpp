@@ -84,6 +84,7 @@ copy_choice next_solid_state_copy(const read_candidates& copies) {
 
 uint32_t nearest_copy_locked(const read_candidates& copies, const uint32_t* loads, uint32_t least,
                              uint64_t offset) {
+  REQUIRE_STACK_LOCK();
   uint32_t best = 0;
   uint64_t shortest = UINT64_MAX;
   for (uint32_t copy = 0; copy < copies.size(); copy++) {
@@ -96,6 +97,7 @@ uint32_t nearest_copy_locked(const read_candidates& copies, const uint32_t* load
 }
 
 uint32_t copy_by_position_locked(const read_candidates& copies, uint64_t offset) {
+  REQUIRE_STACK_LOCK();
   uint32_t loads[MAX_BMIC_DRIVES];
   uint32_t total = 0;
   copy_choice idlest, continued;
@@ -113,6 +115,7 @@ uint32_t copy_by_position_locked(const read_candidates& copies, uint64_t offset)
 }
 
 void remember_read_locked(uint32_t drive, uint64_t offset, uint32_t count) {
+  REQUIRE_STACK_LOCK();
   mirror_next_lba[drive] = offset + count;
   uint8_t& index = mirror_lba_history_index[drive];
   uint32_t& entry = mirror_lba_history[drive][index];
