@@ -36,7 +36,7 @@ void cli_set_sas_req_fqm(uint32_t argc, char** argv) {
     debug_printf(0, "   Current mode = %u\n", bootstrap_get_sas_req_fqm());
     return;
   }
-  bootstrap_set_sas_req_fqm(*mode != 0);
+  if (!bootstrap_set_sas_req_fqm(*mode != 0)) debug_printf(0, "   The mode is not saved\n");
 }
 
 constexpr cli_cmd_entry set_commands[] = {

@@ -33,6 +33,8 @@ uint32_t table_end() {
   return length > table_header_size ? hal_info.bootstrap_offset + length : first_entry() + length;
 }
 
+interlocked<uint8_t> latest_queue_mode;  // as read or written last
+
 template <size_t N>
 bool read_bytes(uint8_t (&bytes)[N], uint32_t offset) {
   return board_nvram_read(nvram_bootstrap, bytes, offset, N) == N;
@@ -61,7 +63,8 @@ int32_t bootstrap_find_entry(uint8_t id, uint32_t* size) {
   uint32_t position = first_entry();
   while (position + sizeof(entry_header) < table_end()) {
     entry_header header;
-    if (board_nvram_read(nvram_bootstrap, &header, position, sizeof header) != sizeof header) break;
+    if (board_nvram_read(nvram_bootstrap, &header, position, sizeof header) != sizeof header)
+      return bootstrap_short_read;
     const uint32_t entry_size = header.length * 4;
     if (entry_size == 0 || position + entry_size >= table_end()) break;
     if (header.id == id) {
@@ -70,7 +73,7 @@ int32_t bootstrap_find_entry(uint8_t id, uint32_t* size) {
     }
     position += entry_size;
   }
-  return -1;
+  return bootstrap_absent;
 }
 
 int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id) {
@@ -158,25 +161,28 @@ uint8_t bootstrap_set_platform_image(bool on) {
 }
 
 bool bootstrap_get_sas_req_fqm() {
-  static interlocked<uint8_t> latest;
   uint8_t entry[queue_mode_size];
   if (bootstrap_read_entry(entry, sizeof entry, bootstrap_sas_request_queue_mode) == bootstrap_ok)
-    latest = entry[bootstrap_header_size];
-  return latest != 0;
+    latest_queue_mode = entry[bootstrap_header_size];
+  return latest_queue_mode != 0;
 }
 
 bool bootstrap_set_sas_req_fqm(bool multi) {
+  if (bootstrap_get_sas_req_fqm() == multi) return true;
   uint32_t size;
   const int32_t position = bootstrap_find_entry(bootstrap_sas_request_queue_mode, &size);
+  if (position == bootstrap_absent) return true;
   uint8_t entry[queue_mode_size];
-  if (position < 0 || size < sizeof entry || !read_bytes(entry, position)) return true;
-  if (size == sizeof entry && sum_bytes8(entry, sizeof entry) != 0) return true;
+  if (position < 0 || !read_bytes(entry, position)) return false;
+  if (size == sizeof entry && sum_bytes8(entry, sizeof entry) != 0) return false;
   uint8_t& mode = entry[bootstrap_header_size];
-  if (mode == multi) return true;
   uint8_t& checksum = entry[offsetof(entry_header, checksum)];
   checksum += mode - multi;
   mode = multi;
-  return board_nvram_write(nvram_bootstrap, entry, position, sizeof entry) == sizeof entry;
+  if (board_nvram_write(nvram_bootstrap, entry, position, sizeof entry) != sizeof entry)
+    return false;
+  latest_queue_mode = mode;
+  return true;
 }
 
 namespace {

@@ -28,7 +28,8 @@ enum bootstrap_status : int32_t {
   bootstrap_no_memory = -5,
 };
 
-// The entry's offset in the NVRAM, or -1. `size` may be null.
+// The entry's offset in the NVRAM, bootstrap_absent, or bootstrap_short_read when the table can't
+// be read. `size` may be null.
 int32_t bootstrap_find_entry(uint8_t id, uint32_t* size);
 // The first bytes of an entry, header included, or of its data.
 int32_t bootstrap_read_entry(void* buffer, uint32_t length, uint8_t id);
@@ -51,7 +52,8 @@ uint8_t bootstrap_get_misc_ctrl();
 uint8_t bootstrap_set_platform_image(bool on);
 // True when requests to SAS drives use several queues.
 bool bootstrap_get_sas_req_fqm();
-// False when the device refused it. Without an entry for it there is nothing to write.
+// False when the stored mode stays another one, because the device can't be read or refuses the
+// write. Without an entry for it there is nothing to write.
 bool bootstrap_set_sas_req_fqm(bool multi);
 
 // Gives an empty table the entries that a development platform needs.

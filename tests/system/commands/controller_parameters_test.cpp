@@ -151,6 +151,10 @@ TEST_F(ControllerParametersTest, SettingsThatTheNvramDoesntKeepAreNoSuccess) {
   data[queue_mode_at] = 1;
   server.bootstrap_nvram().refuse_from(0);
   EXPECT_EQ(send(BMIC_SET_CTLR_PARAMS, data).asc(), 0x11);
+  server.bootstrap_nvram().heal();
+  server.bootstrap_nvram().refuse_reads();
+  EXPECT_EQ(send(BMIC_SET_CTLR_PARAMS, data).asc(), 0x11) << "it may hold another mode";
+  change(rebuild_priority_at, 2);
 }
 
 TEST_F(ControllerParametersTest, ACommandSucceedsWhenItsOwnSettingIsSaved) {
