@@ -84,6 +84,7 @@ struct hal_i2c_sync {
   event_group hal_i2c_events;
   std::atomic<bool> made;  // an interrupt may come before
   uint8_t mutex_nests;     // the mutex passed the nested-acquire check
+  bool hangs;              // the last wait of the running request timed out; guarded by the mutex
 };
 extern hal_i2c_sync hal_i2c;
 

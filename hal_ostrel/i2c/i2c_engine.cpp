@@ -6,6 +6,7 @@
 #include "hal_ostrel/i2c/i2c_dump.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/i2c_registers.h"
+#include "src/bkgnd/pause.h"
 #include "src/cli/print/debug_print.h"
 #include "src/tasks/runtime/task_table.h"
 
@@ -102,10 +103,13 @@ uint32_t receive(uint32_t offset, uint32_t count, uint8_t* buffer) {
 
 }  // namespace
 
+bool i2c_has_to_make_way() { return hal_i2c.hangs && bkgnd_pause_is_awaited(); }
+
 uint32_t i2c_wait_complete(i2c_engine engine) {
-  bool completed = must_poll() || wait_for_event();
+  bool completed = !i2c_has_to_make_way() && (must_poll() || wait_for_event());
   // The interrupt that turned polling on may have been another device's.
   if (completed && must_poll()) completed = poll_for_event(engine);
+  hal_i2c.hangs = !completed;
   if (!completed) {
     debug_printf(0, "I2C ACK timed out!\n");
     return i2c_timed_out;

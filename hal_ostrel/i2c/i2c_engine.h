@@ -15,6 +15,10 @@ enum i2c_completion : uint32_t {
   i2c_timed_out = 0x10,
 };
 
+// The engine hangs, and somebody waits for the background to pause. Then no wait is worth its time
+// and no recovery is begun, whichever task is at it: the background may be next in line.
+bool i2c_has_to_make_way();
+
 uint32_t i2c_wait_complete(i2c_engine engine);
 // Microseconds waited: 20 ms at most.
 uint32_t i2c_wait_while_busy(i2c_engine engine);

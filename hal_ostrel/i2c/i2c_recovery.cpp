@@ -172,7 +172,7 @@ uint32_t i2c_reset_engine(uint8_t address) {
   uint32_t last_step = 1;
   i2c_stop_wait_idle();
   for (const auto step : recovery_steps) {
-    if (!is_faulted()) break;
+    if (!is_faulted() || i2c_has_to_make_way()) break;
     step();
     tried |= 1 << last_step++;
   }
@@ -185,7 +185,7 @@ uint32_t i2c_reset_engine(uint8_t address) {
     sleep_or_poll(1);
   }
 
-  const bool failed = in_error() || ack_status != i2c_acknowledged;
+  const bool failed = i2c_has_to_make_way() || in_error() || ack_status != i2c_acknowledged;
   if (failed) {
     debug_printf(0, "Unable to solve I2C issue. Device may have been removed.\n");
     debug_printf(0, "addr=0x%x, i2c_errors=0x%x, ack_status=0x%x, tryMap=0x%x\n", address,

@@ -118,6 +118,7 @@ uint32_t i2c_err(const i2c_request& request) {
     i2c_print_request("i2c_err: i2c not up yet.", &request);
     return 0;
   }
+  hal_i2c.hangs = false;
   uint32_t moved = 0;
   for (uint32_t i = 0; i < attempts && i2c_engine_responds(); i++) {
     const bool reached = attempt(request, moved);

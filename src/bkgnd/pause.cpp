@@ -93,6 +93,12 @@ bool bkgnd_is_asked_to_pause() {
   return background_pause_requested_by_kx || background_pause_requested_by_host;
 }
 
+bool bkgnd_pause_is_awaited() {
+  stack_lock_guard lock;
+  return (background_pause_requested_by_kx && !background_paused_by_kx) ||
+         (background_pause_requested_by_host && !background_paused_by_host);
+}
+
 bool bkgnd_pause_for_config(const rest_limit& limit) {
   {
     stack_lock_guard lock;

@@ -37,6 +37,8 @@ bool bkgnd_acknowledge_pause();
 
 // Somebody waits for the background to pause, so a long step ends early.
 bool bkgnd_is_asked_to_pause();
+// The same, until the background does pause.
+bool bkgnd_pause_is_awaited();
 
 // Guarded by the stack lock.
 extern interlocked<uint32_t> background_pause_requested_by_kx;  // configuration changes under way

@@ -205,6 +205,25 @@ TEST_F(BackplaneTest, RebuildsAndHostsDontWaitForADeadBus) {
   EXPECT_TRUE(shows(2, online));
 }
 
+TEST_F(BackplaneTest, WritesDontWaitForADeadBusWhileAUnitIsMade) {
+  start();
+  create({.members = {0}});
+  server.drive(3).unplug();  // the background looks into an empty bay every minute
+  sleep_for(2min);
+  server.logic().lose_events();
+  ASSERT_TRUE(controller->wait_for_log("i2c_reset_engine", 2min));
+  const pending_reply made = controller->begin(
+      management_command(BMIC_SET_CONFIG, 1, buffer(configuration_buffer({.members = {1}})), true));
+  sleep_for(100ms);
+  const auto begin = now();
+  write(0, 8);
+  EXPECT_LT(now() - begin, 10s) << log_tail();
+  EXPECT_TRUE(controller->await(made).good());
+  server.logic().heal();
+  sleep_for(11min);
+  EXPECT_TRUE(shows(1, needed)) << "the bus has its turn later";
+}
+
 TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
