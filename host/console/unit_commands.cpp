@@ -406,7 +406,7 @@ void sync_command(session& session, words& line) {
 
 void accept_command(session& session, words& line) {
   const uint8_t number = read_unit_number(line);
-  const bool takes_old_data = line.take("anyway");
+  const bool takes_any_data = line.take("anyway");
   line.finish();
   Unit unit = existing_unit(session, number);
   const unit_status status = unit.status();
@@ -414,9 +414,9 @@ void accept_command(session& session, words& line) {
   if (!status.media_exchanged) {
     throw failure{advice.empty() ? "the unit has no exchanged disks to accept" : advice};
   }
-  if (!takes_old_data && advice.find(" has failed. It needs ") != advice.npos) {
+  if (!takes_any_data && !advice.ends_with("Accept the unit now.")) {
     throw failure{advice + " `accept " + std::to_string(number) +
-                  " anyway` goes on with old or damaged data."};
+                  " anyway` goes on with data that may be old or damaged."};
   }
   require_good(unit.accept_media());
 }

@@ -264,7 +264,7 @@ END
 # A disk that was rebuilt only in part isn't declared good by mistake.
 run 1 "error: U00 has failed. It needs the disk back that was D002 (bay 3), serial number SIM100002001: \
 switch off, put it there, and start. If you can't, read docs/recovery.md. \`accept 0 anyway\` goes on with \
-old or damaged data." SCRIPT <<'END'
+data that may be old or damaged." SCRIPT <<'END'
 create 0 raid5 0-2 size 64
 write 0 0 131072 pattern:1
 disk 1 replace
@@ -275,6 +275,27 @@ accept 0
 END
 keep=$made run 0 ok SCRIPT <<'END'
 check 0 0 131072 pattern:1
+END
+# Nor is a copy with older data, which the controller can't tell from its original.
+run 0 '0     raid1  10 MiB  ok     0,1      -       -        128    on     not yet' '--disks 4 --size 64 SCRIPT' <<'END'
+disk 3 swap
+create 0 raid1 0-1 size 10
+END
+for bay in 1 3; do
+  cp "$made/disk-1" "$made/disk-$bay.kept"
+  cp "$made/disk-1.label" "$made/disk-$bay.kept.label"
+done
+keep=$made run 1 "error: U00 has failed. Leave out all disks that were missing or being rebuilt before: \
+\`show events\` names them. Then accept it. \`accept 0 anyway\` goes on with data that may be old or \
+damaged." SCRIPT <<'END'
+disk 3 swap
+sleep 20
+disk 0 pull
+wait 0 degraded 60
+write 0 0 1 pattern:2
+disk 1 swap
+sleep 20
+accept 0
 END
 # Nobody throws away the disk that alone has the newest data.
 shows="D001 may have data that no other disk has" run 0 \
