@@ -148,7 +148,7 @@ std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
     const known_disk known = identify_disk(controller, disk);
     if (!known.present) {
       throw failure{"the controller can't use disk " + std::to_string(disk) +
-                    ": a new one takes 12 seconds"};
+                    ": see `status`. A new one takes 12 seconds."};
     }
     end = std::min(end, known.room - std::min(known.room, kept_behind_units));
   }
@@ -217,14 +217,17 @@ void require_one_role(Controller& controller, const unit_layout& layout) {
 bool has_part_of_unit(Controller& controller, unsigned disk) {
   constexpr std::string_view mark = "KRTS_RIS";
   constexpr size_t mark_at = 8;
-  const uint64_t area = identify_disk(controller, disk).room;
+  const known_disk known = identify_disk(controller, disk);
+  if (!known.present) return false;
   std::vector<uint8_t> cdb = {SCSI_READ_16, 0};
-  for (int shift = 56; shift >= 0; shift -= 8) cdb.push_back(static_cast<uint8_t>(area >> shift));
+  for (int shift = 56; shift >= 0; shift -= 8)
+    cdb.push_back(static_cast<uint8_t>(known.room >> shift));
   cdb.insert(cdb.end(), {0, 0, 0, 1, 0, 0});
   buffer data(unit_block_size);
   const reply answer =
       controller.run({.lun = drive_lun(static_cast<uint8_t>(disk)), .cdb = cdb, .data = data});
-  return answer.good() && std::ranges::equal(mark, std::span(data.data() + mark_at, mark.size()));
+  if (!answer.good()) throw failure{"disk " + std::to_string(disk) + " can't be read"};
+  return std::ranges::equal(mark, std::span(data.data() + mark_at, mark.size()));
 }
 
 // A disk that no unit uses may yet have data that somebody needs: another server's, say.
@@ -239,7 +242,7 @@ void require_no_other_parts(Controller& controller, const unit_layout& layout) {
     for (const unsigned disk : disks) {
       if (std::ranges::count(known, disk) || !has_part_of_unit(controller, disk)) continue;
       throw failure{"disk " + std::to_string(disk) +
-                    " has a part of another unit: add `anyway` to overwrite it"};
+                    " has a part of a unit: add `anyway` to overwrite it"};
     }
   }
 }

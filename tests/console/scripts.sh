@@ -314,7 +314,7 @@ power on
 status
 END
 # A disk that no unit uses may be all that is left of another server's.
-run 1 'error: disk 3 has a part of another unit: add `anyway` to overwrite it' SCRIPT <<'END'
+run 1 'error: disk 3 has a part of a unit: add `anyway` to overwrite it' SCRIPT <<'END'
 create 0 raid1 0-1 size 64
 create 1 raid1 2-3 size 64
 disk 3 pull
@@ -323,6 +323,10 @@ delete 1
 disk 3 insert
 sleep 20
 create 1 raid0 3
+END
+run 1 "error: disk 3 can't be read" '--disks 4 --size 64 SCRIPT' <<'END'
+disk 3 bad 65536 65536
+create 0 raid0 3
 END
 run 1 'error: the unit has failed' SCRIPT <<'END'
 create 0 raid0 0-1 size 64
