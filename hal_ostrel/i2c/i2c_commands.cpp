@@ -89,9 +89,11 @@ void cli_hal_i2c_show_handles(uint32_t, char**) {
   debug_printf(0, "All handles not listed are reserved\n");
 }
 
-// The heartbeat has no time for that, while after a lock-up there is nothing else to do.
+// The heartbeat has no time for a search, while after a lock-up there is nothing else to do.
+bool search_is_refused() { return !is_halted() && cli_refused_in_forced_context(); }
+
 void cli_hal_i2c_discover(uint32_t argc, char** argv) {
-  if (!is_halted() && cli_refused_in_forced_context()) return;
+  if (search_is_refused()) return;
   const uint32_t passes = argc > 0 ? number(argv[0]) : 1;
   for (uint32_t pass = 1; pass <= passes; pass++) {
     debug_printf(0, "\nDiscovery %d/%d:", pass, passes);
@@ -127,6 +129,7 @@ void cli_hal_i2c_scan(uint32_t argc, char** argv) {
     debug_printf(0, "missing arg\n");
     return;
   }
+  if (search_is_refused()) return;
   uint32_t code = 0;
   if (is(what, "hpm")) {
     hpm_print_records();

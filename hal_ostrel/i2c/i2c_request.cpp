@@ -9,10 +9,12 @@
 #include "hal_ostrel/i2c/i2c_engine.h"
 #include "hal_ostrel/i2c/i2c_recovery.h"
 #include "hal_ostrel/i2c/qvd.h"
+#include "project_ostrel/halted.h"
 #include "project_ostrel/locks.h"
 #include "src/bmic/controller_features.h"
 #include "src/cli/print/debug_print.h"
 #include "src/hw/board/board_id.h"
+#include "src/tasks/runtime/task_table.h"
 
 namespace {
 
@@ -22,6 +24,8 @@ bool is_local_eeprom(uint8_t address) {
 
 bool i2c_request_allowed(const nvram_device_descriptor& device) {
   if (hal_host_adapter_table.host_start_option_flags & start_option_vendor) return false;
+  // A forced debug line. No command times out while the heartbeat waits, and a dead bus takes long.
+  if (current_task() == task_HEARTBEAT && !is_halted()) return false;
   if (!i2c_hidden_by_local_eeprom(device.bus, device.address)) return true;
   static interlocked<uint32_t> refusals;
   if (OS_atomic_increment(&refusals) == 1) debug_printf(0, "Unsupported I2C request to Brenic!\n");

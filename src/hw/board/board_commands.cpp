@@ -161,7 +161,9 @@ void print_board(const field_desc* table) {
   cli_print_record(&hw_board, sizeof hw_board, table, 0, false);
 }
 
-void restart(uint32_t, char**) { board_start(); }
+void restart(uint32_t, char**) {
+  if (!cli_refused_in_forced_context()) board_start();
+}
 
 void show_id(uint32_t, char**) {
   debug_printf(0, "  Subsystem ID                     = 0x%08X\n", hal_get_board_id());

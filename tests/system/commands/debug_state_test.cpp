@@ -64,10 +64,17 @@ TEST_F(DebugStateTest, ALongCommandHoldsUpNeitherAChangeOfTheUnitsNorAStop) {
 // It runs in the heartbeat, which then watches no time-outs.
 TEST_F(DebugStateTest, AForcedLineAsksNoDiskOrBus) {
   start();
-  for (const char* line :
-       {"!drive temp_check 0", "!drive show_workload_page 0", "!hal i2c discover"}) {
+  for (const char* line : {"!drive temp_check 0", "!drive show_workload_page 0",
+                           "!hal i2c discover", "!hal i2c scan gpo", "!hw board start"}) {
     EXPECT_THAT(cli(line), HasSubstr("disallowed in lock-up & forced contexts")) << line;
   }
+  server.logic().lose_events();
+  for (const char* line : {"!hal i2c read 1 0 4", "!set big_block_bypass 7", "!hw board info"}) {
+    const nanoseconds begin = now();
+    cli(line);
+    EXPECT_LT(now() - begin, 5s) << line;
+  }
+  server.logic().heal();
 }
 
 TEST_F(DebugStateTest, AHangOfTheWholeStackCostsNoDriveAndNoBlock) {
