@@ -31,7 +31,10 @@ class stack_lock_guard {
 // lock, which the caller holds. Only the builds for tests check it.
 class stack_lock_kept {
  public:
-  stack_lock_kept() { depth++; }
+  stack_lock_kept() {
+    REQUIRE_STACK_LOCK();
+    depth++;
+  }
   ~stack_lock_kept() { depth--; }
   stack_lock_kept(const stack_lock_kept&) = delete;
   static uint32_t depth;  // guarded by the stack lock

@@ -1,6 +1,5 @@
 // The course of a rebuild: its start, its steps, its checkpoints and its end.
 #include <algorithm>
-#include <optional>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/rebuild/steps.h"
@@ -90,16 +89,17 @@ bool blocks_are_left() {
 void put_target_in_service_locked() {
   REQUIRE_STACK_LOCK();
   logical_cfg& unit = ris_unit(rebuilt_unit());
-  std::optional<stack_lock_kept> at_once(std::in_place);
-  if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) {
-    // The zones that were skipped have no redundancy yet.
-    surface_initialise_anew(unit);
-    surface_initialise_anew(*rebuild_cfg);  // a queued unit is served in its old layout
+  {
+    const stack_lock_kept at_once;
+    if (rebuild_cfg->unit_flags & unit_rebuild_skipped_blocks) {
+      // The zones that were skipped have no redundancy yet.
+      surface_initialise_anew(unit);
+      surface_initialise_anew(*rebuild_cfg);  // a queued unit is served in its old layout
+    }
+    unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
+    last_rebuilt_unit = rebuilt_unit();
+    save_of_outcome = ris_next_snapshot();
   }
-  unit.drive_state[target()] = rebuild_cfg->drive_state[target()] = drive_good;
-  last_rebuilt_unit = rebuilt_unit();
-  save_of_outcome = ris_next_snapshot();
-  at_once.reset();
   ris_evaluate_unit(rebuilt_unit(), host_paths::reevaluate);
   if (in_manual_mode() && unit.volume_state == volume_REBUILDING) {
     ris_set_volume_state(rebuilt_unit(), volume_NEEDS_REBUILD);

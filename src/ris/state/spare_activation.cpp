@@ -1,7 +1,6 @@
 #include "src/ris/state/spare_activation.h"
 
 #include <algorithm>
-#include <optional>
 
 #include "project_ostrel/locks.h"
 #include "src/bkgnd/pause.h"
@@ -143,6 +142,37 @@ void swap_roles(uint32_t unit, uint32_t member, uint32_t spare, rebuild_source s
   map_add(layout.spare_assignment_map, member);
 }
 
+// Returns a bit for each unit that the spare serves from now on.
+uint64_t have_spare_stand_in(uint32_t member, uint32_t spare) {
+  const stack_lock_kept at_once;
+  uint64_t served = 0;
+  for (uint32_t unit = 0; unit < unit_count; unit++) {
+    if (!takes_spares(unit) || !ris_drive_is_member(member, unit)) continue;
+    if (!ris_drive_is_spare(spare, unit)) continue;
+    logical_cfg& layout = ris_unit(unit);
+    if (!is_failed(layout, member)) {
+      if (!is_ailing(layout, member)) {
+        log_alert("Warning, assigning a spare D%03u for good drive D%03u on unit U%02u\n", spare,
+                  member, unit);
+      }
+      ris_hold_writes_until_saved(unit);  // the member is about to miss writes
+    }
+    layout.drive_state[spare] = drive_rebuilding;
+    served |= uint64_t{1} << unit;
+  }
+  if (!served) return 0;
+  ris_give_up_data_on(spare);
+
+  // The map is one for all units, but the spare has no data of those that it doesn't serve. One
+  // that has just exchanged the member may still have requests for it.
+  for (const uint32_t unit : existing_units()) {
+    if (served >> unit & 1 || std::ranges::count(ris_unit(unit).members(), spare)) continue;
+    ris_unit(unit).drive_state[spare] = drive_failed;
+  }
+  if (ris_drive_for(member) == member) global_spare_map[member] = static_cast<uint16_t>(spare);
+  return served;
+}
+
 // Call it when all these units have changed: the evaluation of one looks at its whole array.
 void evaluate_units(uint64_t units, host_paths paths) {
   ris_group_arrays();
@@ -258,16 +288,17 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
   ris_give_up_data_on(spare);
 
   uint64_t changed = 0;
-  std::optional<stack_lock_kept> at_once(std::in_place);
-  for (uint32_t each = 0; each < unit_count; each++) {
-    // One that has failed keeps its members: the spare has none of its data, and gets none.
-    if (!ris_drive_is_spare(spare, each) || !takes_spares(each)) continue;
-    swap_roles(each, member, spare, source);
-    changed |= uint64_t{1} << each;
+  {
+    const stack_lock_kept at_once;
+    for (uint32_t each = 0; each < unit_count; each++) {
+      // One that has failed keeps its members: the spare has none of its data, and gets none.
+      if (!ris_drive_is_spare(spare, each) || !takes_spares(each)) continue;
+      swap_roles(each, member, spare, source);
+      changed |= uint64_t{1} << each;
+    }
+    // The member may stay in a unit that does not have this spare.
+    remove_spares_that_are_members(serving_spares::remove);
   }
-  // The member may stay in a unit that does not have this spare.
-  remove_spares_that_are_members(serving_spares::remove);
-  at_once.reset();
   evaluate_units(changed, host_paths::leave);
   aio_reevaluate_paths();
   return true;
@@ -275,35 +306,9 @@ bool exchange_spare_into_unit(uint32_t unit, uint32_t member, ailing_spares aili
 
 bool substitute_spare_for_member(uint32_t member, uint32_t spare) {
   stack_lock_guard lock;
-  uint64_t served = 0;
-  std::optional<stack_lock_kept> at_once(std::in_place);
-  for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (!takes_spares(unit) || !ris_drive_is_member(member, unit)) continue;
-    if (!ris_drive_is_spare(spare, unit)) continue;
-    logical_cfg& layout = ris_unit(unit);
-    if (!is_failed(layout, member)) {
-      if (!is_ailing(layout, member)) {
-        log_alert("Warning, assigning a spare D%03u for good drive D%03u on unit U%02u\n", spare,
-                  member, unit);
-      }
-      ris_hold_writes_until_saved(unit);  // the member is about to miss writes
-    }
-    layout.drive_state[spare] = drive_rebuilding;
-    served |= uint64_t{1} << unit;
-  }
-  if (!served) return false;
-  ris_give_up_data_on(spare);
-
-  // The map is one for all units, but the spare has no data of those that it doesn't serve. One
-  // that has just exchanged the member may still have requests for it.
-  for (const uint32_t unit : existing_units()) {
-    if (served >> unit & 1 || std::ranges::count(ris_unit(unit).members(), spare)) continue;
-    ris_unit(unit).drive_state[spare] = drive_failed;
-  }
-  if (ris_drive_for(member) == member) global_spare_map[member] = static_cast<uint16_t>(spare);
-  at_once.reset();
-  evaluate_units(served, host_paths::reevaluate);
-  return true;
+  const uint64_t served = have_spare_stand_in(member, spare);
+  if (served) evaluate_units(served, host_paths::reevaluate);
+  return served != 0;
 }
 
 uint32_t ris_find_member_for_spare(const logical_cfg& unit, uint32_t drive) {
