@@ -94,9 +94,11 @@ struct field_desc {
     row.formatter = text;
     return row;
   }
-  // `print` prints the whole field.
+  // `print` prints the whole field, also one that has a table.
   constexpr field_desc printed_by(field_formatter print) const {
-    return suffix(print).shown_as(field_display::formatter_only);
+    field_desc row = suffix(print).shown_as(field_display::formatter_only);
+    row.nested_table = nullptr;
+    return row;
   }
   constexpr field_desc shown_as(field_display how) const {
     field_desc row = *this;

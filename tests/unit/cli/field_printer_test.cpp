@@ -15,6 +15,10 @@ struct fan {
 };
 constexpr bit_name alarm_names[] = {{"slow", 0x0001, "Fan is slow"}, {"stopped", 0x0010}};
 
+struct supply {
+  uint32_t watts;
+};
+
 struct cabinet {
   char serial_number[8];
   fan fans[3];
@@ -29,7 +33,7 @@ struct cabinet {
   uint8_t address[3];
   uint8_t private_;
   uint32_t secret;
-  uint32_t power;
+  supply power;
   uint16_t phys[2];
   uint8_t door;
   uint64_t blocks;
@@ -48,6 +52,7 @@ constexpr bit_name phy_names[] = {{"phy 3", 3}, {"phy 16", 16}};
 }  // namespace
 
 FIELD_TABLE(fan, FIELD(speed), FIELD(alarms).bits(alarm_names));
+FIELD_TABLE(supply, FIELD(watts));
 FIELD_TABLE(cabinet, FIELD(serial_number), FIELD(fans), FIELD(next), FIELD(temperature),
             FIELD(drives).drives_except(32), FIELD(slots).except(9),
             FIELD(ports).shown_as(field_display::except_index),
@@ -75,7 +80,7 @@ cabinet sample() {
   memcpy(record.address, "A\x01z", 3);
   record.private_ = 3;
   record.secret = 0xDEAD;
-  record.power = 250;
+  record.power = {250};
   record.phys[1] = 0x0003;
   record.door = 1;
   record.blocks = 0x100000000;
