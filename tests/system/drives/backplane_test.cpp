@@ -114,6 +114,15 @@ TEST_F(BackplaneTest, ACarrierRemembersTheFirstFailureOfItsDisk) {
   EXPECT_EQ(server.carrier(0).memory()[2], 0xEB) << "a new carrier has the old disk's record";
 }
 
+TEST_F(BackplaneTest, ACounterfeitCarrierGetsNoRecordOfItsDisk) {
+  server.carrier(0).make_counterfeit();
+  const bytes memory = server.carrier(0).memory();
+  start();
+  controller->cli("test fail_drive 0 7");
+  sleep_for(5s);
+  EXPECT_EQ(server.carrier(0).memory(), memory);
+}
+
 TEST_F(BackplaneTest, NoOffsetLeadsAroundACarriersEnd) {
   start();
   const bytes memory = server.carrier(0).memory();
