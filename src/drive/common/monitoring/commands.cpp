@@ -43,10 +43,6 @@ struct mp_status_reply {
   le16 event_flags;
 };
 
-handler_result refuse_field(lreq_struct& request) {
-  return refuse(request, sense_invalid_field, command_invalid);
-}
-
 // The command has been carried out all the same.
 handler_result mp_check_drive_present(uint32_t drive, lreq_struct& request) {
   if (drive_params[drive].drive_present) return handler_result::done;
@@ -170,7 +166,7 @@ handler_result bmic_sense_mp_status(lreq_struct& request) {
 handler_result bmic_mon_perf(lreq_struct& request) {
   const management_cdb cdb = management_cdb_of(request);
   stack_lock_guard lock;
-  if (!mon_perf_is_valid(cdb)) return refuse_field(request);
+  if (!mon_perf_is_valid(cdb)) return refuse(request, sense_invalid_field, command_invalid);
   good(request);
 
   // The pause comes first: the background may be waiting for the logs itself.
@@ -185,7 +181,8 @@ handler_result bmic_mon_perf(lreq_struct& request) {
 handler_result bmic_mp_param_ctl(lreq_struct& request) {
   const management_cdb cdb = management_cdb_of(request);
   const uint32_t drive = cdb.drive();
-  if (drive >= MAX_BMIC_DRIVES || cdb[direction_byte] > 1) return refuse_field(request);
+  if (drive >= MAX_BMIC_DRIVES || cdb[direction_byte] > 1)
+    return refuse(request, sense_invalid_field, command_invalid);
 
   stack_lock_guard lock;
   const mp_busy_guard busy(mp_command_busy);
@@ -221,7 +218,7 @@ handler_result bmic_drv_errlog(lreq_struct& request) {
 
 handler_result bmic_set_mp_values(lreq_struct& request) {
   const management_cdb cdb = management_cdb_of(request);
-  if (cdb.drive() >= MAX_BMIC_DRIVES) return refuse_field(request);
+  if (cdb.drive() >= MAX_BMIC_DRIVES) return refuse(request, sense_invalid_field, command_invalid);
   host_monitoring_record record;
   if (!fetch(request, record)) return handler_result::done;
 
