@@ -94,9 +94,7 @@ void ahci_controller::interrupt_soon(nanoseconds delay) {
 }
 
 void ahci_controller::deliver_interrupt() {
-  if (interrupt_due() &&
-      (loses_interrupt_.exchange(false) || is_one_in(options_.interrupts_per_lost)))
-    set_lost(interrupts_);
+  if (interrupt_due() && is_one_in(options_.interrupts_per_lost)) set_lost(interrupts_);
   const bool wanted = interrupt_due() && on_interrupt && on_interrupt();
   if (wanted && is_one_in(options_.interrupts_per_needless)) on_interrupt();
   interrupting_ = false;

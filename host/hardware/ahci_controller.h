@@ -60,8 +60,6 @@ class ahci_controller final : private register_window {
   void power_cycle(nanoseconds firmware_waits);
   // The host takes the controller away from its driver.
   void reset() { reset(options_.firmware_waits); }
-  // The next interrupt never reaches the host. What comes later does.
-  void lose_interrupt() { loses_interrupt_ = true; }
   // How long ports have waited, so far, because an interrupt got lost.
   nanoseconds time_lost() const;
 
@@ -93,7 +91,6 @@ class ahci_controller final : private register_window {
   std::string complaints_;
 
   std::atomic<bool> interrupting_ = false;
-  std::atomic<bool> loses_interrupt_ = false;
   std::atomic<uint32_t> lost_ = 0;  // the ports that a lost interrupt told of
   nanoseconds lost_since_{};        // with the guard held, as the next
   nanoseconds time_lost_{};         // until then

@@ -71,12 +71,6 @@ void optical_drive::insert(std::vector<uint8_t> disc) {
   loaded_ = true;
 }
 
-void optical_drive::eject() {
-  const std::lock_guard hold(guard_);
-  disc_.clear();
-  loaded_ = false;
-}
-
 void optical_drive::lose_power() {
   const std::lock_guard hold(guard_);
   locked_ = false;

@@ -12,7 +12,6 @@ class optical_drive final : public sata_drive {
 
   // A disc with this data, in blocks of 2048 bytes; it begins without one.
   void insert(std::vector<uint8_t> disc);
-  void eject();
 
   uint32_t signature() const override { return 0xEB140101; }
   ata_outcome run(const ata_command& command, dma_buffer& data) override;

@@ -63,8 +63,6 @@ constexpr event_code event_box_temperature_normal = {3, 0, 2};
 // Drives; data1 is the drive.
 constexpr event_code event_drive_failed = {4, 0, 0};
 constexpr event_code event_drive_failure_imminent = {4, 0, 1};
-constexpr event_code event_drive_offline = {4, 0, 2};
-constexpr event_code event_drive_reenabled = {4, 0, 3};
 constexpr event_code event_drive_wearing_out = {4, 0, 4};
 constexpr event_code event_drive_error_log_updated = {4, 1, 0};
 constexpr event_code event_drive_firmware_old = {4, 1,
@@ -84,6 +82,5 @@ constexpr event_code event_parity_initialised = {5, 2, 0};
 constexpr event_code event_scan_unreadable_blocks = {5, 2, 1};
 constexpr event_code event_scan_pass_complete = {5, 2, 2};
 constexpr event_code event_stripe_inconsistent = {5, 2, 3};
-constexpr event_code event_stripe_fixed = {5, 2, 4};
 constexpr event_code event_parity_repaired = {5, 2, 5};
 constexpr event_code event_scan_pass_count = {5, 2, 7};  // passes

@@ -218,24 +218,6 @@ void cache_module_init() {
   cache_module_info = module;
 }
 
-const char* cli_fmt_bkps_type(const void* element, uint32_t size, uint32_t) {
-  static constexpr bit_name kinds[] = {{"NO_DATA_PRESERVATION ", 0},
-                                       {"SUPERCAP_SUPPORT", 1},
-                                       {"LITHIUM_ION_BATTERY_SUPPORT", 2},
-                                       {"TORNEL_SUPPORT", 3}};
-  return cli_value_name(kinds, element, size, "Undefined");
-}
-
-const char* cli_fmt_bkps_state(const void* element, uint32_t size, uint32_t) {
-  static constexpr bit_name states[] = {
-      {"UNITIALIZED", 0},    {"DISCONNECTED", 1}, {"CHARGING", 2},
-      {"CHARGED", 3},        {"NOT_CHARGE", 4},   {"HOT_REMOVED", 5},
-      {"CHARGE_TIMEOUT", 6}, {"FAILURE", 7},      {"PREVIOUS_CHARGE_TMO", 8}};
-  return cli_value_name(states, element, size, "Undefined");
-}
-
-const char* cli_fmt_dirty_reason(const void*, uint32_t, uint32_t) { return "Unknown reason code"; }
-
 void cli_show_cache_nvram(uint32_t, char**) {
   debug_printf(0, "Cache NVRAM:\n");
   cli_print_record(cache_nvram);

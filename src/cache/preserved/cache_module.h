@@ -82,10 +82,5 @@ extern cache_module_record cache_module_info;
 uint32_t ddr3_spd_module_mib();
 uint32_t ddr4_spd_module_mib();
 
-// Formatters for the status records of data preservation backends.
-const char* cli_fmt_bkps_type(const void* element, uint32_t size, uint32_t depth);
-const char* cli_fmt_bkps_state(const void* element, uint32_t size, uint32_t depth);
-const char* cli_fmt_dirty_reason(const void* element, uint32_t size, uint32_t depth);
-
 void cli_show_cache_nvram(uint32_t argc, char** argv);
 void cli_set_mram_test_status(uint32_t argc, char** argv);

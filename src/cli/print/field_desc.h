@@ -128,7 +128,6 @@ struct field_desc {
     row.count = 1;
     return row;
   }
-  constexpr field_desc as_text() const { return as_block().shown_as(field_display::text); }
   // Through a compact table; the field is left out when it is all zero.
   constexpr field_desc through(const compact_field* table) const {
     field_desc row = *this;
