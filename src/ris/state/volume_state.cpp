@@ -164,7 +164,10 @@ void store_state(uint32_t unit, verdict judged) {
       set_unit_attention(unit, attention_drives_changed);
     media_exchanged = 0;
     // Of a failed unit that a start only tries, some drives may just have been declared good.
-    if (state_serves_data(judged.state) && !ris_state_event_suppressed) ris_note_data_holders(unit);
+    if (state_serves_data(judged.state) && !ris_state_event_suppressed) {
+      ris_note_data_holders(unit);
+      unit_pending_flags[unit].reported_outlook = {};  // the next failure is news
+    }
     ris_set_volume_state(unit, judged.state);
   }
 }

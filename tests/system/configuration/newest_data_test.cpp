@@ -203,6 +203,12 @@ TEST_F(NewestData, AMemberThatWasWipedWhileThePowerWasOffHasNoNewestData) {
   start();
   EXPECT_EQ(unit().state(), unit_state::failed);
   EXPECT_TRUE(logged("It needs the disk back that was D001")) << log_tail();
+
+  // Once the unit is accepted, it has.
+  EXPECT_TRUE(unit().accept_media().good());
+  controller->new_log();
+  pull(1, unit_state::failed);
+  EXPECT_THAT(controller->new_log(), testing::HasSubstr("It needs the disk back that was D001"));
 }
 
 // Disk 0 has missed writes, and the one that knows them is lost. Somebody tries another in its bay.
