@@ -261,6 +261,21 @@ disk 1 pull
 wait 0 failed 60
 accept 0
 END
+# A later unit asks for a disk of its own.
+run 1 "error: U00 has failed. It needs the disk back that was D001 (bay 2), serial number SIM100001002: \
+switch off, put it there, and start. If you can't, read docs/recovery.md." SCRIPT <<'END'
+create 0 raid0 0-1 size 64
+sleep 20
+disk 1 pull
+wait 0 failed 60
+delete 0
+disk 1 replace
+sleep 20
+create 0 raid0 0-1 size 64
+disk 1 pull
+wait 0 failed 60
+accept 0
+END
 # A disk that was rebuilt only in part isn't declared good by mistake.
 run 1 "error: U00 has failed. It needs the disk back that was D002 (bay 3), serial number SIM100002001: \
 switch off, put it there, and start. If you can't, read docs/recovery.md. \`accept 0 anyway\` goes on with \
