@@ -156,7 +156,7 @@ void describe_command(preq_struct& physical, lreq_struct& request, const passthr
   physical.cdb_length = std::min<uint8_t>(command.cdb_length, sizeof physical.scsi_cdb);
   physical.timeout_seconds = timeout_in_seconds(command.timeout);
   // A tape has moved on when a command fails: only the host can know what to repeat.
-  physical.retry_count = drive_is_tape(target.device) ? 0 : 2;
+  physical.retry_count = drive_is_tape(target.device) ? 0 : usual_retry_count;
   physical.reset_count = 0;
   if (command.to_adapter) {
     physical.p_request_type = platform_adapter;

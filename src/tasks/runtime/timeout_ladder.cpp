@@ -45,7 +45,8 @@ bool abort_may_help(const preq_struct& request) {
   const bool few_outstanding = drive_queues[request.actual_drive].outstanding < 2;
   if (device.DeviceType == device_SES) return request.retry_count != 0 && few_outstanding;
   if (device.DeviceType != device_SAS && device.DeviceType != device_CNTRL) return false;
-  return (request.code.originator_code == ORIG_PASS_THROUGH || request.retry_count == 2) &&
+  return (request.code.originator_code == ORIG_PASS_THROUGH ||
+          request.retry_count == usual_retry_count) &&
          (drive_params[request.actual_drive].non_disk_device_present || few_outstanding);
 }
 
