@@ -232,23 +232,28 @@ bool is_sent_again_by_recovery(const preq_struct& request) {
   return request_type_of(request) & req_recovery && request.retry_count == usual_retry_count - 1;
 }
 
-// The request ends as timed out without being sent. If the bypass or a recovery had sent the read
-// when the drive was reset for a time-out, the ERROR task now looks for a bad block first: the
-// drive would try for as long once more.
-[[gnu::cold, gnu::noinline]] bool ends_as_timed_out(const preq_struct& request) {
+// Each command of the bypass might time out there once more, and only the ordinary road can have a
+// drive given up. So the bypass avoids one that needed two resets in a row: just for seconds, since
+// the second may have helped and the ERROR task reads slowly. After a third it does for a minute.
+bool bypass_avoids(uint32_t drive) {
+  const uint32_t time_outs = time_outs_in_a_row(drive);
+  return time_outs > 2 ? has_timed_out_lately(drive) : time_outs == 2 && has_just_timed_out(drive);
+}
+
+// The bypass or a recovery has sent the read before, and the drive was reset for a time-out. If it
+// had tried to read a bad block, it would try for as long once more. So the ERROR task gets the
+// read, and looks for such a block first.
+bool may_meet_bad_block_again(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  // So do the bypass's own if the drive was silent after its reset, too. Only the ordinary road can
-  // have it given up: the bypass would send it one command after the other. But the second reset
-  // may have helped, and the ERROR task reads slowly: so later commands go, until it has to be
-  // reset once more.
-  if (is_bypass(request)) {
-    const uint32_t time_outs = time_outs_in_a_row(drive);
-    return time_outs > 2 ? has_timed_out_lately(drive)
-                         : time_outs == 2 && has_just_timed_out(drive);
-  }
   return is_drive_read(request) && (is_second_try(request) || is_sent_again_by_recovery(request)) &&
          request.retry_count != sent_by_error_task && has_timed_out_lately(drive) &&
          !drive_is_gone(drive) && !removal_loses_data(drive);
+}
+
+// The request isn't sent, and ends as if it had timed out.
+[[gnu::cold, gnu::noinline]] bool ends_as_timed_out(const preq_struct& request) {
+  return is_bypass(request) ? bypass_avoids(request.actual_drive)
+                            : may_meet_bad_block_again(request);
 }
 
 [[gnu::cold, gnu::noinline]] preq_reject finish_timed_out(preq_struct& request) {
@@ -277,6 +282,9 @@ preq_reject submit_drive_request(preq_struct& request) {
   // Cleared before anything else: the request may be gone as soon as it is finished or sent.
   request.code.reject_code = reject_none;
 
+  // The order matters. What its unit no longer wants ends at once, since a change of the unit waits
+  // for that. A sleep comes before all that could be held against the drive, which is off then. And
+  // a drive that is gone comes before the reasons to wait that follow: nobody restarts its queue.
   if (const uint8_t status = refusal_by_unit_now(request)) return finish_unsent(request, status);
   const uint32_t limit = params.qdepth_limit;
   if (limit != 0 && queue.outstanding >= limit) {

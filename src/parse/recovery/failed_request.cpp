@@ -165,9 +165,9 @@ bool is_too_slow(const resolution& work) {
          !removal_loses_data(work.drive) && !is_about_to_be_written(work);
 }
 
-// A disk may try for long to read a bad block, and serve nobody meanwhile. That is no reason to
-// give it up, unless the repair doesn't last: then it has worse trouble. To find out, the request's
-// blocks are read, so it may be settled afterwards.
+// True if the drive may only have tried for long to read a bad block, and served nobody meanwhile:
+// that is no reason to give it up. But one that can't read a block which was repaired before has
+// worse trouble. To find out, the request's blocks are read, so it may be settled afterwards.
 bool may_have_waited_for_bad_block(preq_struct& request) {
   constexpr uint32_t most_time_outs = 3;  // a dead disk has reads, too, and a reset may wake it
   const bool beside_read = request.abort_on_timeout & preq_beside_read;

@@ -115,16 +115,15 @@ time_out_cause read_pieces(preq_struct& request) {
     const block_run piece = {block, static_cast<uint32_t>(end - block)};
     const uint32_t sent = OS_time_get();
     if (!reads_within(longest, drive, piece)) {
-      // The reset for another command's time-out may have come a little before. But if nobody is
-      // there, the time went to a reset.
+      // Half of the time will do: a reset for another command may have ended the read early. But if
+      // the drive was away, the time went to its reset.
       const bool has_had_its_time = recovery().own->iop_error != SMGR_ERR_SEL_TMO &&
                                     OS_time_get() - sent >= longest * ticks_per_second / 2;
-      // Or it went to a read that the drive had before, and may go on with until it obeys the
-      // reset. That excuses the block only once: beside a tool that reads all of the drive, there
-      // is always one.
-      const bool is_excused = recovery().own->abort_on_timeout & preq_beside_read &&
-                              reads_within(longest, drive, piece, usual_retry_count);
-      if (!is_excused) return judge_failed_piece(request, block, has_had_its_time);
+      // The drive may have spent the time on another read, which it had before. So it is asked once
+      // more, but no more often: beside a tool that reads all of the drive there is always another.
+      const bool reads_it_now = recovery().own->abort_on_timeout & preq_beside_read &&
+                                reads_within(longest, drive, piece, usual_retry_count);
+      if (!reads_it_now) return judge_failed_piece(request, block, has_had_its_time);
     }
     if (!copy_list_data(request, (block - asked.first) * size,
                         {recovery().work_buffer, piece.count * size}, list_copy::to_list)) {
