@@ -100,7 +100,10 @@ enum preq_transfer_flags : uint32_t {
 constexpr uint8_t xor_read_when_done = 1;  // the completion XORs the data into the parity buffer
 constexpr uint8_t xor_read_in_flight = 2;  // XORed as it arrives: it must not be read twice
 
+// `retry_count`: how often the request may still be sent again after an error.
 constexpr uint8_t usual_retry_count = 2;
+// Never: the ERROR task has sent the request, and the next failure goes there at once.
+constexpr uint8_t sent_by_error_task = 0xFF;
 
 constexpr uint32_t preq_sg_elements = 64;
 

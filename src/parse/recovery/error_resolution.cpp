@@ -27,7 +27,6 @@
 #include "src/resource/preq.h"
 #include "src/ris/logical_cfg.h"
 #include "src/ris/state/drive_failure.h"
-#include "src/tasks/completion/physical_completion.h"
 #include "src/tasks/io_path.h"
 #include "src/tasks/runtime/lockup.h"
 #include "src/tasks/runtime/timeout_ladder.h"

@@ -7,8 +7,6 @@
 struct lreq_struct;  // src/resource/lreq.h
 struct preq_struct;  // src/resource/preq.h
 
-// In `retry_count`: the next failure goes to the ERROR task at once, which has sent the request.
-constexpr uint8_t sent_by_error_task = 0xFF;
 // For a request that failed at its drive. True: it is queued for the drive again.
 [[nodiscard]] bool retry_physical_request(preq_struct& request);
 // Whether a request goes to the ERROR task if it fails for good.
