@@ -45,7 +45,9 @@ using thread_entry = void (*)(uintptr_t argument);
 using timer_routine = void (*)(uintptr_t argument);
 using dpc_routine = void (*)(uintptr_t context, uintptr_t a, uintptr_t b);
 
-constexpr uint32_t ticks_per_second = 100;          // of OS_time_get and of every time limit
+constexpr uint32_t ticks_per_second = 100;  // of OS_time_get and of every time limit
+constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
+constexpr uint32_t ticks_per_hour = 60 * ticks_per_minute;
 constexpr uint32_t timestamps_per_second = 100000;  // of OS_timestamp
 
 constexpr int32_t no_time_limit = -1;

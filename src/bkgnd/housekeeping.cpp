@@ -43,8 +43,6 @@
 
 namespace {
 
-constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
-
 // True at the first call, and then whenever the period is over: the next one begins.
 class timer {
  public:

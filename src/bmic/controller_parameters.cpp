@@ -108,7 +108,7 @@ void report_timers(ctlr_params& data) {
   reported_timer* reported = data.periodic_timers;
   for (const periodic_timer& timer : periodic_timer_table) {
     reported->type = timer.type;
-    reported->minutes = timer.interval() / (60 * ticks_per_second);
+    reported->minutes = timer.interval() / ticks_per_minute;
     reported++;
   }
 }

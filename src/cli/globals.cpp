@@ -103,7 +103,7 @@ void print_variable(const char* name, volatile void* address, uint32_t width) {
 void cli_show_globals(uint32_t, char**) {
   const bool outside = OS_stack_lock_not_held() != 0;
   stack_lock_guard guard;
-  debug_printf(0, "  Power-on minutes          = %u\n", OS_time_get() / (60 * ticks_per_second));
+  debug_printf(0, "  Power-on minutes          = %u\n", OS_time_get() / ticks_per_minute);
   debug_printf(0, "  interrupts                = %s\n", outside ? "Enabled" : "Disabled");
   debug_printf(0, "  logical_io_count          = %u\n", outstanding_logical_io());
   for (const global_row& row : cli_globals_table) print_variable(row.name, row.address, row.width);

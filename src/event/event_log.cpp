@@ -21,7 +21,6 @@ namespace {
 constexpr uint32_t ring_length = 300;
 constexpr uint32_t most_unread = ring_length - 1;
 constexpr uint16_t any_detail = 0xFFFF;
-constexpr uint32_t ticks_per_hour = 3600 * ticks_per_second;
 
 // Guarded by the stack lock.
 constinit event_record event_ring[ring_length] = {};

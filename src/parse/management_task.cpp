@@ -26,7 +26,7 @@ void carry_out(lreq_struct& request) {
 }
 
 void wait_for_command() {
-  constexpr int32_t between_looks = 10 * 60 * ticks_per_second;
+  constexpr int32_t between_looks = 10 * ticks_per_minute;
   uint32_t seen;
   const int32_t limit = local_nvram_is_unread() ? between_looks : no_time_limit;
   const uint32_t result =

@@ -20,7 +20,6 @@ interlocked<uint32_t> wear_poll_time;
 
 namespace {
 
-constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
 constexpr uint32_t usual_poll_minutes = 30;
 interlocked<uint32_t> poll_interval{usual_poll_minutes * ticks_per_minute};
 

@@ -20,8 +20,6 @@ interlocked<uint8_t> host_rescan_requested;
 
 namespace {
 
-constexpr uint32_t ticks_per_hour = 3600 * ticks_per_second;
-
 // When each was done last. Only the BKGND task touches them.
 uint32_t sep_log_time;
 uint32_t scan_hour_time;

@@ -7,7 +7,7 @@
 #include "project_ostrel/services.h"
 #include "src/base/interlocked.h"
 
-constexpr uint32_t usual_poll_interval = 60 * ticks_per_second;
+constexpr uint32_t usual_poll_interval = ticks_per_minute;
 
 uint32_t bkgnd_drive_poll_interval();  // temperatures and predicted failures
 uint32_t bkgnd_wce_poll_interval();    // the write caches of the host's own drives

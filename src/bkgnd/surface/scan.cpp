@@ -27,8 +27,6 @@ interlocked<uint32_t> surface_operations_outstanding;
 
 namespace {
 
-constexpr uint32_t ticks_per_minute = 60 * ticks_per_second;
-
 uint32_t last_empty_search_time;  // only the BKGND task touches it
 bool task_awaits_completion;      // guarded by the stack lock
 

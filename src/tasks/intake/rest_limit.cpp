@@ -10,7 +10,7 @@ rest_limit::rest_limit() : began_(OS_time_get()) {}
 
 bool rest_limit::is_over() const {
   constexpr uint32_t minutes = 5;
-  if (OS_time_get() - began_ < minutes * 60 * ticks_per_second) return false;
+  if (OS_time_get() - began_ < minutes * ticks_per_minute) return false;
   log_alert(
       "Gave up after all units have rested for %u minutes (logical_io_count=%u, flagged=%u)\n",
       minutes, outstanding_logical_io(), lreq_count_in_use_flagged());

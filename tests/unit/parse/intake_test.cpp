@@ -172,7 +172,7 @@ TEST_F(IntakeTest, AWaitForACommandThatNeverEndsIsGivenUp) {
   IoPathVars.logical_io_submitted = 1;
   const uint32_t begun = OS_time_get();
   EXPECT_FALSE(quiesce_logical_io(nullptr, false));
-  EXPECT_NEAR(OS_time_get() - begun, 5 * 60 * ticks_per_second, 10);
+  EXPECT_NEAR(OS_time_get() - begun, 5 * ticks_per_minute, 10);
   EXPECT_THAT(text(), testing::HasSubstr("Gave up after all units have rested for 5 minutes"));
   IoPathVars.logical_io_submitted = 0;
 }

@@ -152,7 +152,7 @@ handler_result bmic_set_mp_delay(lreq_struct& request) {
 handler_result bmic_sense_mp_status(lreq_struct& request) {
   stack_lock_guard lock;
   const uint32_t delay = ris_performance_time_delay();
-  const uint32_t passed = (OS_time_get() - last_monitor_pass_time) / (60 * ticks_per_second);
+  const uint32_t passed = (OS_time_get() - last_monitor_pass_time) / ticks_per_minute;
   const mp_status_reply status = {
       .status = 0,
       .minutes_left = static_cast<uint16_t>(passed < delay ? delay - passed : 0),
