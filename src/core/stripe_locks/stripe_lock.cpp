@@ -201,7 +201,7 @@ std::optional<stripe_conflict> try_lock(const stripe_claim& claim, uint8_t unloc
                                         lreq_struct* owner, uint16_t& handle) {
   spin_guard guard(stripe_lock_spin_lock);
   const stripe_lock_entry* in_the_way = find_stripe_lock(guard, claim);
-  if (in_the_way) return stripe_conflict{in_the_way->owner};
+  if (in_the_way) return stripe_conflict{in_the_way->owner, in_the_way->index};
   handle = take_lock(guard, claim, unlock_count, owner);
   return std::nullopt;
 }

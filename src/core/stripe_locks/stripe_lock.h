@@ -43,6 +43,7 @@ void lock_stripe_and_schedule(preq_struct& request);
 // The lock that was in the way, as it was then: it may have been released and reused since.
 struct stripe_conflict {
   const lreq_struct* owner;
+  uint16_t handle;
 };
 // Locks the range, or returns the lock that somebody has on blocks of it. `handle` gets the new
 // lock, with one unlock owed. The layout is the owner's `volume_data`. It overtakes the requests

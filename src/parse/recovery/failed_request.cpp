@@ -100,7 +100,7 @@ bool recovery_stripe_lock(resolution& work) {
   const std::optional<stripe_conflict> holder =
       try_lock_stripe_range(range.start, range.length, work.parent.unit, work.parent, handle);
   if (!holder) {
-    work.stripe_lock = handle;
+    work.stripe_lock = request.stripe_index = handle;
   } else if (is_host_io(request)) {
     set_stripe_range(request, range);
   }

@@ -1,11 +1,13 @@
 #include "src/parse/recovery/sector_locks.h"
 
 #include <algorithm>
+#include <span>
 
 #include "src/core/sense_data.h"
 #include "src/core/stripe_locks/stripe_lock.h"
 #include "src/parse/error_task.h"
 #include "src/parse/recovery/bad_blocks.h"
+#include "src/parse/recovery/failed_request.h"
 #include "src/raid/common/geometry.h"
 #include "src/raid/common/members.h"
 #include "src/resource/lreq.h"
@@ -40,11 +42,14 @@ rest_of_sector sector_locks::take_block(const preq_struct& failed, const logical
       try_lock_stripe_range(range.start, range.length, owner.unit, owner, handles_[count_]);
   if (!conflict) {
     count_++;
-  } else if (conflict->owner != &owner) {
-    return judge_holder(conflict->owner, failed.actual_drive,
-                        physical_block_of(failed.actual_drive, block));
+    return rest_of_sector::at_rest;
   }
-  return rest_of_sector::at_rest;
+  // The other parts of a host's command may release their locks at any moment.
+  const bool stays = !is_host_io(failed) || conflict->handle == failed.stripe_index ||
+                     std::ranges::count(std::span(handles_).first(count_), conflict->handle);
+  if (conflict->owner == &owner && stays) return rest_of_sector::at_rest;
+  return judge_holder(conflict->owner, failed.actual_drive,
+                      physical_block_of(failed.actual_drive, block));
 }
 
 rest_of_sector sector_locks::take(const preq_struct& failed, const logical_cfg& unit,
