@@ -100,8 +100,8 @@ void aim_transfer(uint64_t block, uint32_t count) {
   rebuild_state.count = count;
 }
 
-// Nobody else reads or writes these blocks of the target while `deed` runs. If the rebuild has to
-// be abandoned, that may be another drive by now.
+// Nobody else reads or writes these blocks of the target while `deed` runs. It doesn't run if the
+// rebuild has to be abandoned: another drive may have the target's place by now.
 template <class Deed>
 void while_holding(const block_run& blocks, Deed deed) {
   const uint32_t unit_number = rebuild_state.rebuild_unit;
@@ -118,7 +118,7 @@ void while_holding(const block_run& blocks, Deed deed) {
 }
 
 // Reads of a block that cannot be rebuilt must fail instead of returning what the target had. A
-// write beside the mark could undo it.
+// host's write at the same time could undo the mark.
 bool mark_current_block_bad() {
   {
     stack_lock_guard lock;
