@@ -180,7 +180,8 @@ bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_c
     }
     warn_of_spares_on_data(unit, other, params);
   }
-  return takes_no_awaited_disk((params.members | params.spares) & ~own);
+  const bool grows = params.volume_blocks > ris_unit(unit).blocks_on_volume;
+  return takes_no_awaited_disk((params.members | params.spares) & ~(grows ? 0 : own));
 }
 
 // The request may name other drives than the members: those that a spare has replaced.

@@ -15,6 +15,7 @@
 #include "src/ris/load/history.h"
 #include "src/ris/load/spare_movement.h"
 #include "src/ris/ris.h"
+#include "src/ris/state/arrays.h"
 #include "src/ris/state/volume_state.h"
 
 namespace {
@@ -95,6 +96,18 @@ uint32_t newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holders.disk[position]);
 }
 
+// Then the unit has no data there any more.
+bool others_use_its_blocks(uint32_t unit, uint32_t drive) {
+  const logical_cfg& cfg = ris_unit(unit);
+  for (const uint32_t other : existing_units()) {
+    if (other != unit &&
+        ris_range_overlaps_unit(other, 1u << drive, cfg.offset_to_data, cfg.blocks_per_drive)) {
+      return true;
+    }
+  }
+  return false;
+}
+
 // The image lists the disk that stood in for the member at this index. If the unit exchanges its
 // spares, that was the member before, and is nobody's spare while other units have data there.
 bool is_listed_substitute(uint32_t drive, uint32_t unit, uint32_t position) {
@@ -105,7 +118,8 @@ bool is_listed_substitute(uint32_t drive, uint32_t unit, uint32_t position) {
   }
   const bool exchanges = ris_unit(unit).more_unit_flags & unit_exchanges_spares;
   return ris_drive_is_spare(drive, unit) ||
-         (exchanges && name >= first_name && !ris_drive_is_member(drive, unit));
+         (exchanges && name >= first_name && !ris_drive_is_member(drive, unit) &&
+          !others_use_its_blocks(unit, drive));
 }
 
 // The index of the disk that had the position's newest data: the member, or the one that stood in

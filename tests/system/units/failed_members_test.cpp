@@ -55,6 +55,19 @@ class DriveFailureTest : public UnitTest {
     ASSERT_TRUE(
         controller->wait_for_log("ALERT: Predictive fail device: D00" + std::to_string(drive)));
   }
+
+  // Disk 3 has taken the place of disk 0 in unit 0, and still has to get the data from there. Unit
+  // 1 goes on using disk 0, with the blocks before.
+  void exchange_member_shared_with(const unit_layout& neighbour) {
+    create(neighbour, 1);
+    controller->cli("set drive_cfg_flags 0x80");
+    create_with_exchange({.members = {0}, .spares = {3}, .blocks = 1024, .first_block = 1024});
+    write(0, 1024);
+    write(0, 1024, 2, 1);
+    controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+    predict_failure(0);
+    wait_for(unit_state::needs_rebuild);
+  }
 };
 
 TEST_F(DriveFailureTest, ASpareStandsInUnderLoadAndStaysOverARestart) {
@@ -744,14 +757,7 @@ TEST_F(MovingMemberTest, LosingTheSpareCostsNoCommand) {
 }
 
 TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpare) {
-  create({.members = {0}, .blocks = 1024, .first_block = 1024}, 1);
-  controller->cli("set drive_cfg_flags 0x80");
-  create_with_exchange({.members = {0}, .spares = {3}, .blocks = 1024});
-  write(0, 1024);
-  write(0, 1024, 2, 1);
-  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
-  predict_failure(0);
-  wait_for(unit_state::needs_rebuild);
+  exchange_member_shared_with({.members = {0}, .blocks = 1024});
   restart_after_power_cut();
   EXPECT_TRUE(holds(0, 1024));
   EXPECT_TRUE(holds(0, 1024, 2, 1));
@@ -762,8 +768,30 @@ TEST_F(DriveFailureTest, AnExchangedMemberThatServesAnotherUnitDoesNotBecomeASpa
   server.drive(0).plug();
   sleep_for(20s);
   restart();
+  EXPECT_FALSE(unit(1).create({.members = {0}, .blocks = 2048}).good()) << "it grew over the data";
   EXPECT_TRUE(unit().accept_media().good());
   EXPECT_TRUE(holds(0, 1024));
+}
+
+// The disk was away when the new unit was made. An image in which both have these blocks would be
+// dropped by the next start.
+TEST_F(DriveFailureTest, AFailedUnitTakesNoDataFromBlocksThatANewUnitHasThereByNow) {
+  const unit_layout mirror = {.level = raid_level::raid1, .members = {0, 1}, .blocks = 1024};
+  exchange_member_shared_with(mirror);
+  pull(0, unit_state::failed);
+  restart();
+  unit_layout added = mirror;
+  added.first_block = 1024;
+  added.accepts_absent_drives = true;
+  create(added, 2);
+  write(0, 1024, 3, 2);
+  controller.reset();
+  server.drive(0).plug();
+  start();
+  EXPECT_TRUE(unit().accept_media().good());
+  restart();
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+  EXPECT_TRUE(holds(0, 1024, 3, 2));
 }
 
 TEST_F(DriveFailureTest, ARetiredDriveDoesNotTakeItsUnitBackAfterTheSignatureHasChanged) {
