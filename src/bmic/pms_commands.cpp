@@ -73,11 +73,8 @@ void describe_units_and_drives(pms_record& record) {
     if (is_configured(unit) && unit < mask_bits) record.volume_mask |= 1u << unit;
   }
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
-    const bool configured = ris_drive_is_member(drive, any_unit) ||
-                            ris_drive_is_old_member(drive, any_unit) ||
-                            ris_drive_is_spare(drive, any_unit);
-    record.drives[drive].phys_flags =
-        uint32_t{configured} | uint32_t{drive_params[drive].drive_present != 0} << 1;
+    record.drives[drive].phys_flags = uint32_t{ris_drive_is_configured(drive)} |
+                                      uint32_t{drive_params[drive].drive_present != 0} << 1;
   }
 }
 

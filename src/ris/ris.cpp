@@ -167,13 +167,16 @@ bool ris_drive_is_old_member(uint32_t drive, uint32_t unit) {
   return has_role(is_old_member, drive, unit);
 }
 
+bool ris_drive_is_new_or_old_member(uint32_t drive, uint32_t unit) {
+  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
+}
+
 bool ris_drive_is_spare(uint32_t drive, uint32_t unit) {
   return drive < PALMGR.MaxDrivesOnCtlr && has_role(is_spare, drive, unit);
 }
 
 bool ris_drive_is_configured(uint32_t drive, uint32_t unit) {
-  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit) ||
-         ris_drive_is_spare(drive, unit);
+  return ris_drive_is_new_or_old_member(drive, unit) || ris_drive_is_spare(drive, unit);
 }
 
 bool ris_drive_serves_only_others(uint32_t drive, uint32_t unit) {

@@ -49,8 +49,9 @@ event_log_section* ris_event_log();
 constexpr uint32_t any_unit = 64;
 bool ris_drive_is_member(uint32_t drive, uint32_t unit);
 bool ris_drive_is_old_member(uint32_t drive, uint32_t unit);  // of its layout before
+bool ris_drive_is_new_or_old_member(uint32_t drive, uint32_t unit);
 bool ris_drive_is_spare(uint32_t drive, uint32_t unit);
-bool ris_drive_is_configured(uint32_t drive, uint32_t unit = any_unit);  // any of the three
+bool ris_drive_is_configured(uint32_t drive, uint32_t unit = any_unit);  // any of these
 // It stands in for a member that another unit shares with this one, and has none of this one's
 // data.
 bool ris_drive_serves_only_others(uint32_t drive, uint32_t unit);

@@ -29,14 +29,10 @@ namespace {
 
 set_bits units_of_configuration() { return global_ris ? existing_units() : set_bits(0); }
 
-bool holds_data_of(uint32_t drive, uint32_t unit) {
-  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
-}
-
 uint32_t drives_of(uint32_t unit) {
   uint32_t drives = 0;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
-    drives |= uint32_t{holds_data_of(drive, unit)} << drive;
+    drives |= uint32_t{ris_drive_is_new_or_old_member(drive, unit)} << drive;
   }
   return drives;
 }
@@ -46,7 +42,8 @@ uint64_t units_sharing(uint32_t unit, uint32_t member) {
   uint64_t units = uint64_t{1} << unit;
   if (member >= MAX_BMIC_DRIVES) return units;
   for (const uint32_t other : units_of_configuration()) {
-    if (holds_data_of(member, other) || holds_data_of(ris_drive_for(member), other)) {
+    if (ris_drive_is_new_or_old_member(member, other) ||
+        ris_drive_is_new_or_old_member(ris_drive_for(member), other)) {
       units |= uint64_t{1} << other;
     }
   }

@@ -31,8 +31,7 @@ struct queue_depths {
 
 bool serves_direct_path_unit(uint32_t drive) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (aio_unit_configured(unit) &&
-        (ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit))) {
+    if (aio_unit_configured(unit) && ris_drive_is_new_or_old_member(drive, unit)) {
       return true;
     }
   }

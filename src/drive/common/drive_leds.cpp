@@ -45,10 +45,6 @@ constexpr uint16_t blink_fixed_length = offsetof(blink_record, drive);
 enum class fault_led : uint8_t { off, fault, predictive };
 enum class activity_led : uint8_t { inactive, normal, rebuild };
 
-bool is_data_member(uint32_t drive, uint32_t unit = any_unit) {
-  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
-}
-
 bool has_global_state(uint32_t drive, drive_state state) {
   return global_ris && global_ris->array.global_drive_state[drive] == state;
 }
@@ -66,8 +62,8 @@ fault_led decide_fault(uint32_t drive) {
   const bool out_of_service =
       !entry.drive_present || (!entry.offline && failed && ris_drive_is_configured(drive));
   if (!entry.non_disk_device_present && out_of_service) {
-    const bool empty_bay_shows =
-        ctlr_feature_record.fault_led_of_missing_member && failed && is_data_member(drive);
+    const bool empty_bay_shows = ctlr_feature_record.fault_led_of_missing_member && failed &&
+                                 ris_drive_is_new_or_old_member(drive, any_unit);
     const bool lit = (entry.drive_installed || empty_bay_shows) && drive != hot_plug_drive;
     return lit ? fault_led::fault : fault_led::off;
   }
@@ -83,11 +79,12 @@ fault_led decide_fault(uint32_t drive) {
 }
 
 activity_led decide_activity(uint32_t drive, fault_led fault) {
-  if (!is_data_member(drive) || fault == fault_led::fault || !drive_params[drive].drive_installed) {
+  if (!ris_drive_is_new_or_old_member(drive, any_unit) || fault == fault_led::fault ||
+      !drive_params[drive].drive_installed) {
     return activity_led::inactive;
   }
   const bool expanding = IoPathVars.expand_running && !expand_suspend_code &&
-                         is_data_member(drive, xp.unit) &&
+                         ris_drive_is_new_or_old_member(drive, xp.unit) &&
                          ris_unit(xp.unit).volume_state != volume_FAILED;
   const bool rebuilding = IoPathVars.rebuild_running && rebuild_state.big_blocks_left_to_rebuild &&
                           rebuild_state.drive_rebuilding == drive;

@@ -263,7 +263,7 @@ bool is_expanding(uint32_t drive) {
     return false;
   }
   return ris_unit(xp.unit).volume_state != volume_FAILED &&
-         (ris_drive_is_member(drive, xp.unit) || ris_drive_is_old_member(drive, xp.unit));
+         ris_drive_is_new_or_old_member(drive, xp.unit);
 }
 
 uint16_t kivo_drive_flags(uint32_t drive) {

@@ -92,7 +92,7 @@ void stamp_controller_identity() {
 // A spare that a failed unit awaits isn't idle: at a start, the whole copy there tells that it has
 // the unit's newest data.
 bool holds_data(uint32_t drive) {
-  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit) ||
+  return ris_drive_is_new_or_old_member(drive, any_unit) ||
          ris_unit_that_awaits(drive) != unit_count;
 }
 

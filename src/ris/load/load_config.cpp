@@ -84,8 +84,7 @@ void repair_copies(const config_load& load, const ris_metadata& winner) {
   uint16_t index_in_image[MAX_BMIC_DRIVES];
   for (uint32_t drive = 0; drive < MAX_BMIC_DRIVES; drive++) {
     const bool holds_its_data =
-        load.holds_data(drive) &&
-        (ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit));
+        load.holds_data(drive) && ris_drive_is_new_or_old_member(drive, any_unit);
     index_in_image[drive] = holds_its_data ? load.index_in_image[drive] : uint16_t{no_such_drive};
   }
   // A drive that doesn't answer is failed, and that evaluates its units. This mark keeps a failed

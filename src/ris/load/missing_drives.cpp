@@ -135,7 +135,7 @@ void note_sudden_absence(config_load& load, uint32_t drive) {
   }
   load.ris_update_needed = true;
   for (const uint32_t unit : existing_units()) {
-    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
+    if (!ris_drive_is_new_or_old_member(drive, unit)) continue;
     debug_printf(0, "Detected sudden missing drive %u in unit %u\n", drive, unit);
     ris_unit(unit).drive_state[drive] = drive_failed;
     ris_previous_unit(unit).drive_state[drive] = drive_failed;

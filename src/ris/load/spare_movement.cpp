@@ -165,9 +165,8 @@ bool check_spares(spare_search& search) {
 
 void collect_candidates(spare_search& search) {
   for (uint32_t drive = 0; drive < search.load.drives.size(); drive++) {
-    if (!drive_params[drive].drive_present || ris_drive_is_member(drive, any_unit) ||
-        ris_drive_is_old_member(drive, any_unit) || drive_is_host_side(drive) ||
-        search.load.standing[drive] != drive_standing::free) {
+    if (!drive_params[drive].drive_present || ris_drive_is_new_or_old_member(drive, any_unit) ||
+        drive_is_host_side(drive) || search.load.standing[drive] != drive_standing::free) {
       continue;
     }
     (search.load.drives[drive].ris ? search.used_candidates : search.blank_candidates) |= 1u

@@ -207,10 +207,6 @@ void note_lost_cache(uint32_t drive) {
   }
 }
 
-bool has_data_of(uint32_t drive, uint32_t unit) {
-  return ris_drive_is_member(drive, unit) || ris_drive_is_old_member(drive, unit);
-}
-
 // The lock isn't left until the states have changed, so that no write skips the drive before it is
 // held, and no save comes in between.
 void take_out_of_units(uint32_t drive, uint8_t reason) {
@@ -269,7 +265,7 @@ void tell_direct_path(uint32_t drive) {
 
 void hold_writes_to_units_of(uint32_t drive) {
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (has_data_of(drive, unit)) {
+    if (ris_drive_is_new_or_old_member(drive, unit)) {
       ris_hold_writes_until_saved(unit);
     }
   }
@@ -291,7 +287,8 @@ bool removal_loses_data(uint32_t drive) {
 bool has_copies_elsewhere(uint32_t drive) {
   stack_lock_guard lock;
   for (uint32_t unit = 0; global_ris && unit < unit_count; unit++) {
-    if (has_data_of(drive, unit) && is_parity_level(ris_unit(unit).fault_tolerance_mode)) {
+    if (ris_drive_is_new_or_old_member(drive, unit) &&
+        is_parity_level(ris_unit(unit).fault_tolerance_mode)) {
       return false;
     }
   }
@@ -302,20 +299,22 @@ void note_block_lost_in_flush(const preq_struct& flush) {
   const uint32_t drive = flush.actual_drive;
   stack_lock_guard lock;
   if (removal_loses_data(drive)) return fail_next_flush_of_units_of(drive);
-  const bool is_in_use = drive_params[drive].drive_present && has_data_of(drive, any_unit);
+  const bool is_in_use =
+      drive_params[drive].drive_present && ris_drive_is_new_or_old_member(drive, any_unit);
   if (is_in_use && error_task_may_help(flush)) drive_queues[drive].has_stale_block = 1;
 }
 
 void fail_next_flush_of_units_of(uint32_t drive) {
   stack_lock_guard lock;
   for (uint32_t unit = 0; unit < unit_count; unit++) {
-    if (has_data_of(drive, unit)) set_unit_has_lost_data(unit, true);
+    if (ris_drive_is_new_or_old_member(drive, unit)) set_unit_has_lost_data(unit, true);
   }
 }
 
 bool flush_spoils_copy(const preq_struct& request) {
   const uint32_t drive = request.actual_drive;
-  return flush_has_lost_data(request) && !removal_loses_data(drive) && has_data_of(drive, any_unit);
+  return flush_has_lost_data(request) && !removal_loses_data(drive) &&
+         ris_drive_is_new_or_old_member(drive, any_unit);
 }
 
 void log_drive_failure(uint32_t drive, uint8_t reason) {

@@ -123,7 +123,7 @@ void flush_members(uint32_t unit, unit_flush& flush) {
   flush.closed_count() = 1;
   for (uint32_t drive = 0; drive < PALMGR.MaxDrivesOnCtlr; drive++) {
     if (!drive_params[drive].drive_present || does_without(unit, drive)) continue;
-    if (!ris_drive_is_member(drive, unit) && !ris_drive_is_old_member(drive, unit)) continue;
+    if (!ris_drive_is_new_or_old_member(drive, unit)) continue;
     if (drive_cache_is_on(drive)) begin_member(drive, flush);
   }
   --flush.closed_count();
@@ -210,10 +210,6 @@ void begin_unit(uint32_t unit, lreq_struct& whole) {
   flush_unit(part, open_writes::wait_for);
 }
 
-bool belongs_to_unit(uint32_t drive) {
-  return ris_drive_is_member(drive, any_unit) || ris_drive_is_old_member(drive, any_unit);
-}
-
 // Spares, too: one whose cache isn't empty counts as pulled after a sleep.
 void begin_lone_drive(uint32_t drive, lreq_struct& whole) {
   ++whole.physical_count;
@@ -230,7 +226,7 @@ void begin_parts(lreq_struct& whole) {
     if (global_ris) units = existing_units();
     // A flush would wait behind an erase, and end it.
     lone_drives = drives_where(present_drives(), [](uint32_t drive) {
-      return drive_cache_is_on(drive) && !belongs_to_unit(drive) &&
+      return drive_cache_is_on(drive) && !ris_drive_is_new_or_old_member(drive, any_unit) &&
              (loses_data(drive) || !drive_runs_long_host_command(drive));
     });
   }
