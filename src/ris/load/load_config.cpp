@@ -260,9 +260,10 @@ void finish_unit(config_load& load, uint32_t unit) {
   } else {
     ris_update_spare_status(unit);
   }
-  // It goes on without a disk that may know this image as an earlier one. Only its writes wait for
-  // the next: to save that may take a minute if its last disk takes no writes. That disk may also
-  // have a bad sector there, and still take the unit's data.
+  // The missing disk may have a later image, and what is written under this one would lose to it.
+  // So the unit's writes wait for the next save. The start doesn't: a disk that refuses writes can
+  // draw a save out for a minute. If the last disk can't take the image, for a bad sector there,
+  // the writes go on all the same.
   if (state_serves_data(cfg.volume_state) && cfg.volume_state != volume_OK) {
     ris_hold_writes_for_one_save(unit);
   }
