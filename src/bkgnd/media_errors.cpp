@@ -57,9 +57,10 @@ struct media_error {
 constexpr uint8_t verdict_flags =
     media_error_unfixable | media_error_fails_reads | media_error_marked | media_error_damaged;
 
-// Guards these two and the drives' `media_error_count`. Nothing is printed under it.
+// Guards these and the drives' `media_error_count`. Nothing is printed under it.
 spin_lock list_lock;
 media_error media_error_list[100];
+media_error* last_displaced = media_error_list;
 bool no_room_reported;
 
 bool has_entries(uint32_t drive) {
@@ -112,6 +113,16 @@ bool only_waits_for_its_test(const media_error& entry) {
   return !(entry.flags & (verdict_flags | media_error_in_repair)) && !entry.tries_for_long;
 }
 
+// The entries that make room take turns, so that the newest ones stay: a rebuild comes across a
+// damaged physical block once for each of its blocks, and the drive would try to read it each time.
+media_error* find_to_displace(const spin_guard&, auto wanted) {
+  media_error* const end = std::end(media_error_list);
+  media_error* entry = std::find_if(last_displaced + 1, end, wanted);
+  if (entry == end) entry = std::find_if(media_error_list, end, wanted);
+  if (entry == end) return nullptr;
+  return last_displaced = entry;
+}
+
 struct addition {
   enum : uint8_t { nothing_new, no_room, added } outcome;
   std::optional<media_error> displaced = {};
@@ -128,9 +139,9 @@ addition add(const spin_guard& guard, const media_error& error) {
   addition result = {addition::added};
   if (!entry) entry = find(guard, [](const media_error& other) { return other.flags == 0; });
   if (!entry) {
-    entry =
-        find(guard, [](const media_error& other) { return other.flags & media_error_unfixable; });
-    if (!entry) entry = find(guard, only_waits_for_its_test);
+    entry = find_to_displace(
+        guard, [](const media_error& other) { return other.flags & media_error_unfixable; });
+    if (!entry) entry = find_to_displace(guard, only_waits_for_its_test);
     if (!entry) {
       return {std::exchange(no_room_reported, true) ? addition::nothing_new : addition::no_room};
     }

@@ -525,6 +525,16 @@ TEST_F(BadSectorTest, IsTriedOnlyOnceThoughManyOthersWereWrittenSince) {
   EXPECT_LT(time_of(unit().read_command(4000, buffer(512))), 1s);
 }
 
+// The rebuild marks their blocks on both disks, more than the list has room for.
+TEST_F(BadSectorTest, IsTriedHardlyMoreThanOnceByARebuildThatMeetsMany) {
+  constexpr uint64_t count = 24;
+  create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
+  for (uint64_t i = 0; i < count; i++) server.drive(1).make_unreadable({64 * i});
+  const nanoseconds lost_before = server.drive(1).time_lost();
+  rebuild(0);
+  EXPECT_LT(server.drive(1).time_lost() - lost_before, 3 * count * 7s);
+}
+
 // Two of its tries take longer than a command may.
 class PatientDiskTest : public BadSectorTest, public testing::WithParamInterface<nanoseconds> {
  protected:
