@@ -148,8 +148,10 @@ bool is_long_host_command(const preq_struct& request) {
 }
 
 bool reads_blocks(const preq_struct& request) {
-  const uint8_t command = passed_through(request.scsi_cdb).command;
-  return is_drive_read(request) || command == ata::read_sectors || command == ata::read_sectors_ext;
+  constexpr uint8_t ata_reads[] = {ata::read_sectors, ata::read_sectors_ext, ata::read_dma,
+                                   ata::read_dma_ext};
+  return is_drive_read(request) ||
+         std::ranges::count(ata_reads, passed_through(request.scsi_cdb).command) != 0;
 }
 
 bool drive_runs_long_host_command(uint32_t drive) {

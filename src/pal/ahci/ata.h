@@ -25,6 +25,7 @@ enum opcode : uint8_t {
   packet = 0xA0,
   identify_packet_device = 0xA1,
   smart = 0xB0,
+  read_dma = 0xC8,
   check_power_mode = 0xE5,
   flush_cache_ext = 0xEA,
   identify_device = 0xEC,

@@ -786,15 +786,16 @@ TEST_F(DesktopDiskTest, HasItsSectorRepairedBesideAToolThatReadsItAll) {
 // Each time the host waits for one reset, and the tool asks again by itself.
 TEST_F(DesktopDiskTest, StaysInItsMirrorThoughToolsReadItsSectorAgainAndAgain) {
   constexpr uint8_t read_sectors = 0x24;
-  const command ata_read = {
-      .lun = drive_lun(0),
-      .cdb = {0x85, 9, 0x0E, 0, 0, 0, 1, 0, 0x20, 0, 3, 0, 0, 0x40, read_sectors, 0},
-      .data = buffer(512)};
+  const auto ata_read = [](uint8_t opcode) {
+    return command{.lun = drive_lun(0),
+                   .cdb = {0x85, 9, 0x0E, 0, 0, 0, 1, 0, 0x20, 0, 3, 0, 0, 0x40, opcode, 0},
+                   .data = buffer(512)};
+  };
   create_scanned({.level = raid_level::raid1, .members = {0, 1}, .cached = false});
   server.drive(0).make_unreadable({800});
   server.drive(0).add_rule(
       {.opcodes = {read_sectors}, .times = always, .action = rule_action::hold});
-  for (const command& by_tool : {tool_read(800), tool_read(800), ata_read}) {
+  for (const command& by_tool : {tool_read(800), ata_read(read_sectors), ata_read(ata_read_dma)}) {
     const pending_reply read = controller->begin(by_tool);
     sleep_for(1s);
     EXPECT_LT(time_of(unit().write_command(0, buffer(pattern(0, 8)))), 30s);
