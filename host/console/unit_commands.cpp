@@ -140,17 +140,20 @@ struct gap {
   uint64_t blocks;
 };
 
+known_disk usable_disk(Controller& controller, unsigned disk) {
+  known_disk known = identify_disk(controller, disk);
+  if (known.present) return known;
+  throw failure{"the controller can't use disk " + std::to_string(disk) +
+                ": see `status`. A new one takes 12 seconds."};
+}
+
 // Before, between and behind the units that these disks already carry. Each begins at a whole MiB.
 std::vector<gap> gaps_on(Controller& controller, const drive_set& disks) {
   constexpr uint64_t kept_behind_units = blocks_a_mib;
   uint64_t end = UINT64_MAX;
   for (const unsigned disk : disks) {
-    const known_disk known = identify_disk(controller, disk);
-    if (!known.present) {
-      throw failure{"the controller can't use disk " + std::to_string(disk) +
-                    ": see `status`. A new one takes 12 seconds."};
-    }
-    end = std::min(end, known.room - std::min(known.room, kept_behind_units));
+    const uint64_t room = usable_disk(controller, disk).room;
+    end = std::min(end, room - std::min(room, kept_behind_units));
   }
   std::vector<gap> taken = {{end, 0}};
   for (uint8_t number = 0; number < most_units; number++) {
@@ -217,11 +220,9 @@ void require_one_role(Controller& controller, const unit_layout& layout) {
 bool has_part_of_unit(Controller& controller, unsigned disk) {
   constexpr std::string_view mark = "KRTS_RIS";
   constexpr size_t mark_at = 8;
-  const known_disk known = identify_disk(controller, disk);
-  if (!known.present) return false;
+  const uint64_t room = usable_disk(controller, disk).room;
   std::vector<uint8_t> cdb = {SCSI_READ_16, 0};
-  for (int shift = 56; shift >= 0; shift -= 8)
-    cdb.push_back(static_cast<uint8_t>(known.room >> shift));
+  for (int shift = 56; shift >= 0; shift -= 8) cdb.push_back(static_cast<uint8_t>(room >> shift));
   cdb.insert(cdb.end(), {0, 0, 0, 1, 0, 0});
   buffer data(unit_block_size);
   const reply answer =

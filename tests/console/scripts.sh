@@ -339,6 +339,16 @@ disk 3 insert
 sleep 20
 create 1 raid0 3
 END
+# A disk that has just come may have a part of a unit. It becomes no spare until that can be read.
+run 1 "error: the controller can't use disk 3: see \`status\`. A new one takes 12 seconds." SCRIPT <<'END'
+create 0 raid1 0-1 size 64
+create 1 raid0 3 size 64
+disk 3 pull
+wait 1 failed 60
+delete 1
+disk 3 insert
+spare 0 3
+END
 run 1 "error: disk 3 can't be read" '--disks 4 --size 64 SCRIPT' <<'END'
 disk 3 bad 65536 65536
 create 0 raid0 3
