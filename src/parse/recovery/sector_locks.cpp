@@ -15,10 +15,16 @@
 
 namespace {
 
+// Each part of a host's command has a lock of its own, and may release it at any moment.
+bool holds(const preq_struct& request, const stripe_conflict& lock) {
+  return request.logical == lock.owner &&
+         (!is_host_io(request) || request.stripe_index == lock.handle);
+}
+
 // A holder that has failed on the same drive writes its blocks there once more after the repair.
-rest_of_sector judge_holder(const lreq_struct* holder, uint32_t drive, const block_run& sector) {
+rest_of_sector judge_holder(const stripe_conflict& lock, uint32_t drive, const block_run& sector) {
   for (const preq_struct& failed : recover_q) {
-    if (failed.logical != holder) continue;
+    if (!holds(failed, lock)) continue;
     if (failed.actual_drive == drive && blocks_of(failed).overlaps(sector)) {
       return rest_of_sector::at_rest;
     }
@@ -44,11 +50,11 @@ rest_of_sector sector_locks::take_block(const preq_struct& failed, const logical
     count_++;
     return rest_of_sector::at_rest;
   }
-  // The other parts of a host's command may release their locks at any moment.
-  const bool stays = !is_host_io(failed) || conflict->handle == failed.stripe_index ||
-                     std::ranges::count(std::span(handles_).first(count_), conflict->handle);
-  if (conflict->owner == &owner && stays) return rest_of_sector::at_rest;
-  return judge_holder(conflict->owner, failed.actual_drive,
+  if (holds(failed, *conflict) ||
+      std::ranges::count(std::span(handles_).first(count_), conflict->handle)) {
+    return rest_of_sector::at_rest;
+  }
+  return judge_holder(*conflict, failed.actual_drive,
                       physical_block_of(failed.actual_drive, block));
 }
 
