@@ -62,10 +62,21 @@ void distrust_image_of(logical_cfg& cfg) {
   if (is_parity_level(cfg.fault_tolerance_mode)) surface_initialise_anew(cfg);
 }
 
+// Neither the member nor a substitute has its data, and the others aren't enough.
+bool lacks_data_of(logical_cfg& cfg, uint32_t member) {
+  if (service_of(cfg, member).has_data()) return false;
+  const uint8_t state = cfg.drive_state[member];
+  cfg.drive_state[member] = drive_good;
+  const bool is_needed = unit_needs_drive(cfg, member);
+  cfg.drive_state[member] = state;
+  return is_needed;
+}
+
 // Members that had missed writes, or waited for their data, when the unit failed, and disks that
-// are new to it. They count as failed now. If the others aren't enough, some have to help out,
-// former members first.
-uint32_t set_outdated_members_aside(uint32_t unit) {
+// are new to it. They count as failed now. If the others aren't enough, some have to help out:
+// first those that spares have replaced for good, which are added to `recalled`, then former
+// members.
+uint32_t set_outdated_members_aside(uint32_t unit, uint32_t& recalled) {
   if (!ris_knows_data_holders(unit)) return 0;
   logical_cfg& cfg = ris_unit(unit);
   const auto data_of = [&](uint32_t member) {
@@ -76,6 +87,12 @@ uint32_t set_outdated_members_aside(uint32_t unit) {
     return cfg.drive_state[drive] == drive_good && !may_be_newest(data_of(drive));
   });
   for (const uint32_t drive : set_bits(outdated)) cfg.drive_state[drive] = drive_failed;
+  for (uint32_t position = 0; position < cfg.physical_drive_count; position++) {
+    if (lacks_data_of(cfg, cfg.drive_map[position]) &&
+        ris_settle_for_replaced_member(unit, position)) {
+      recalled |= ris_recall_substitutes(unit);
+    }
+  }
   for (const held_data next_best :
        {held_data::earlier, held_data::perhaps_earlier, held_data::none}) {
     for (const uint32_t drive : set_bits(outdated)) {
@@ -94,7 +111,7 @@ uint32_t set_outdated_members_aside(uint32_t unit) {
 // With an exchanged medium there may be nothing left to rebuild from.
 void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
-  const uint32_t recalled = ris_recall_substitutes(unit);
+  uint32_t recalled = ris_recall_substitutes(unit);
   for (const uint32_t member : cfg.members()) {
     auto& state = cfg.drive_state[ris_drive_for(member)];
     const bool is_new = state == drive_rebuilding || state == drive_wrong_replacement;
@@ -103,7 +120,7 @@ void take_data_as_it_is(uint32_t unit) {
   std::ranges::fill(cfg.replaced_marked_ok_map, 0);
   distrust_image_of(cfg);
   drop_clean_lines_of_unit(unit);  // they may be of a moment that the drives don't know
-  const uint32_t outdated = set_outdated_members_aside(unit);
+  const uint32_t outdated = set_outdated_members_aside(unit, recalled);
   ris_dismiss_recalled(unit, recalled);  // until the evaluation recalls them
   evaluate_unit_without_checks(unit, host_paths::reevaluate);
   if (!outdated) return;
@@ -115,8 +132,13 @@ void take_data_as_it_is(uint32_t unit) {
 
 void accept_data(uint32_t unit) {
   const data_outlook expected = ris_data_outlook(unit);
+  if (expected.when_accepted != outlook::old_data) return take_data_as_it_is(unit);
+  const ris_data_holders before = global_ris->disk.data_holders[unit];
   take_data_as_it_is(unit);
-  if (expected.when_accepted != outlook::old_data || is_in_state(unit, volume_FAILED)) return;
+  if (is_in_state(unit, volume_FAILED)) {  // it still waits for its newest data
+    global_ris->disk.data_holders[unit] = before;
+    return;
+  }
   log_warning(
       "U%02u was accepted without the newest data of D%03u. What was written after another "
       "disk had failed may be lost: check its data, or restore its backup.\n",

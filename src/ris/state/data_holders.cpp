@@ -122,6 +122,16 @@ bool is_listed_substitute(uint32_t drive, uint32_t unit, uint32_t position) {
           !others_use_its_blocks(unit, drive));
 }
 
+// If the unit exchanges its spares: the disk that was the member before, and is a spare by now. As
+// long as the new one was never rebuilt, it still has what was there when it was replaced.
+uint32_t replaced_member(uint32_t unit, uint32_t position) {
+  const ris_data_holders& holders = holders_of(unit);
+  const bool exchanges = ris_unit(unit).more_unit_flags & unit_exchanges_spares;
+  if (!exchanges || has_bit(holders.members_with_data, position)) return no_such_drive;
+  const uint32_t drive = find_disk(holders.disk[position]);
+  return ris_drive_is_spare(drive, unit) ? drive : uint32_t{no_such_drive};
+}
+
 // The index of the disk that had the position's newest data: the member, or the one that stood in
 // for it.
 uint32_t index_of_holder(uint32_t unit, uint32_t position) {
@@ -357,7 +367,8 @@ void ris_give_up_data_on(uint32_t drive) {
   if (name == unknown_disk) return;
   for_each_holder([=](uint32_t unit, uint32_t position, disk_name holder) {
     const logical_cfg& cfg = ris_unit(unit);
-    if (holder == name && has_failed(cfg) && cfg.drive_map[position] != drive) {
+    const bool may_be_missed = has_failed(cfg) || replaced_member(unit, position) == drive;
+    if (holder == name && may_be_missed && cfg.drive_map[position] != drive) {
       give_up(unit, position);
     }
   });
@@ -501,12 +512,23 @@ bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored) {
 uint32_t ris_unit_that_awaits(uint32_t spare) {
   uint32_t awaiting = unit_count;
   for_each_holder([&](uint32_t unit, uint32_t position, disk_name) {
-    if (is_missed(unit, position) && ris_unit(unit).drive_map[position] != spare &&
-        ris_data_source(unit, position).drive == spare) {
-      awaiting = unit;
-    }
+    if (!has_failed(ris_unit(unit))) return;
+    const bool has_newest = is_missed(unit, position) &&
+                            ris_unit(unit).drive_map[position] != spare &&
+                            ris_data_source(unit, position).drive == spare;
+    if (has_newest || replaced_member(unit, position) == spare) awaiting = unit;
   });
   return awaiting;
+}
+
+bool ris_settle_for_replaced_member(uint32_t unit, uint32_t position) {
+  if (ris_data_outlook(unit).when_accepted != outlook::old_data ||
+      replaced_member(unit, position) == no_such_drive) {
+    return false;
+  }
+  holders_of(unit).members_with_data |= 1u << position;
+  holders_of(unit).held_by_spares |= 1u << position;
+  return true;
 }
 
 uint32_t ris_spares_with_newest_data(uint32_t unit) {

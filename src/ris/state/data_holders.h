@@ -24,7 +24,7 @@ void ris_note_data_holders(uint32_t unit);
 // For a unit that is deleted, or begins anew.
 void ris_forget_data_holders(uint32_t unit);
 // The disk is about to be written as a member or spare of other units than those failed ones that
-// wait for it.
+// wait for it. Nor does a unit that fails later take that for its own data.
 void ris_give_up_data_on(uint32_t drive);
 
 // What a stored copy says of its unit. Other firmware carries the records along without keeping
@@ -89,6 +89,10 @@ bool ris_went_on_apart(uint32_t unit, const ris_metadata& stored);
 // A failed unit that would get data from the spare, which therefore isn't free for others; or
 // unit_count.
 uint32_t ris_unit_that_awaits(uint32_t spare);
+// For a failed unit that exchanges its spares, and is accepted without its newest data: if the new
+// member at the position was never rebuilt, the data of the one before counts as the newest from
+// here on. False if there is none.
+bool ris_settle_for_replaced_member(uint32_t unit, uint32_t position);
 // A bit for each spare that stood in for a member when the unit last served.
 uint32_t ris_spares_with_newest_data(uint32_t unit);
 // False if the unit failed under other firmware.

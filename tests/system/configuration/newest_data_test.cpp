@@ -148,6 +148,78 @@ TEST_F(NewestData, AFormerMemberIsAcceptedRatherThanANewDisk) {
   expect_to_keep(1);
 }
 
+// The spare was to become a member in place of disk 1. Disk 0 died in its rebuild.
+TEST_F(NewestData, AMemberIsAcceptedRatherThanItsSuccessorThatWasNeverRebuilt) {
+  for (const raid_level level : {raid1, raid5}) {
+    SCOPED_TRACE(name_of(level));
+    start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}});
+    make(0,
+         {.level = level,
+          .members = level == raid1 ? drive_set{0, 1} : drive_set{0, 1, 2},
+          .spares = {3},
+          .exchanges_spares = true},
+         1);
+    controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+    for (const unsigned disk : {1, 0}) {
+      server.drive(disk).unplug();
+      sleep_for(20s);
+    }
+    start_with({{1, 1}, {2, 2}, {3, 3}});
+    restart();
+    EXPECT_EQ(unit().state(), unit_state::failed) << "nobody has accepted it";
+    controller->cli("set more_cfg_flags 0");
+    EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+    expect_to_keep(1);
+    wipe_all_disks();
+  }
+}
+
+// Disk 3 was replaced, and missed what was written since. Its own pair can do without it, but isn't
+// there when somebody first tries to accept the unit.
+TEST_F(NewestData, AReplacedMemberIsNotAcceptedBesideNewerData) {
+  start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  make(0, {.level = raid1, .members = {0, 1, 2, 3}, .spares = {4}, .exchanges_spares = true}, 1);
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+  server.drive(3).unplug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  for (const unsigned disk : {2, 0}) {
+    server.drive(disk).unplug();
+    sleep_for(20s);
+  }
+  start_with({{3, 3}, {4, 4}});
+  ASSERT_TRUE(controller->run(management_command(BMIC_BYPASS_UNIT_STATE, 0)).good());
+  EXPECT_EQ(unit().state(), unit_state::failed) << "the other pair is missing, too";
+  start_with({{1, 1}, {2, 2}, {3, 3}, {4, 4}});
+  controller->cli("set more_cfg_flags 0");
+  EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
+// Disk 3 was to take its place, and has only what was written since. But disk 1 has become a spare,
+// and stood in for another unit's member.
+TEST_F(NewestData, AReplacedMemberThatHasServedOthersSinceIsNotAccepted) {
+  start_with({{0, 0}, {1, 1}, {3, 3}, {4, 4}, {5, 5}});
+  make(0, {.level = raid1, .members = {0, 1}, .spares = {3}, .exchanges_spares = true}, 1);
+  make(1, {.level = raid1, .members = {4, 5}, .spares = {3}}, 2);
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+  server.drive(1).unplug();
+  sleep_for(20s);
+  server.drive(1).plug();
+  sleep_for(20s);
+  write(0, blocks, 9);
+  server.drive(4).unplug();
+  sleep_for(20s);
+  ASSERT_EQ(unit(1).status().substitutes, 1u << 1) << log_tail();
+  write(0, blocks, 3, 1);
+  server.drive(0).unplug();
+  sleep_for(20s);
+  ASSERT_TRUE(unit(1).remove().good());
+  start_with({{1, 1}, {3, 3}, {5, 5}});
+  EXPECT_TRUE(unit().accept_media().good()) << log_tail();
+  expect_to_keep(9);
+}
+
 // The RAID 5 has lost another disk as well, so it can't serve without what the spare had.
 TEST_F(NewestData, AUnitDoesNotServeFromASpareThatHasServedOthersSince) {
   start_with({{0, 0}, {1, 1}, {2, 2}, {3, 3}, {4, 4}, {5, 5}});
