@@ -46,6 +46,7 @@ reply BadDay::set_spares(const owned_array& each, const drive_set& bays) {
   layout.spares = bays;
   layout.signature = signature_;
   layout.accepts_absent_drives = true;
+  layout.exchanges_spares = exchanges_spares_;
   return find(each)->configure(configuration_buffer(layout));
 }
 
@@ -100,6 +101,29 @@ void BadDay::disk_is_pulled_by_mistake() {
   switch_off();
   put_into(disk, bay);
   start_again();
+}
+
+// A member has lost contact, and its spare is to get its data from the others. One of these dies.
+void BadDay::disk_dies_in_rebuild() {
+  const owned_array& array = dice_.among(arrays_);
+  const unit_layout layout = layout_of(array);
+  drive_set members = disks_in_service(array);
+  const unsigned successor =
+      layout.spares.empty() ? nowhere : disk_in(layout.spares[0]).value_or(nowhere);
+  if (successor == nowhere || !status_of(array).is_whole()) return disk_fails();
+  std::ranges::rotate(members, members.begin() + dice_.below(members.size()));
+  note(exchanges_spares_ ? "disks that die before a new member has their data"
+                         : "disks that die before a spare has their data",
+       {members[1]});
+  server.drive(successor).add_rule(
+      {.opcodes = ata_writes, .count = data_blocks, .times = always, .action = rule_action::hold});
+  take_out(members[0]);
+  sleep_for(20s);
+  server.drive(members[1]).hang();
+  dead_.insert(members[1]);
+  note_losses();
+  sleep_for(20s);
+  server.drive(successor).clear_rules();
 }
 
 // Mishaps gather where one has happened before.
@@ -395,7 +419,9 @@ void BadDay::start_again() {
 void BadDay::put_into(unsigned disk, unsigned bay) {
   wake(disk);
   const bool is_made_spare = std::ranges::any_of(arrays_, [&](const owned_array& each) {
-    return controller && owner_[disk] == &each && home_[disk] != bay &&
+    // A member's bay is a spare's once that has replaced it for good.
+    const bool may_be_its_spare = owner_[disk] == &each || exchanges_spares_;
+    return controller && may_be_its_spare && home_[disk] != bay &&
            std::ranges::count(layout_of(each).spares, bay);
   });
   if (is_made_spare) made_spares_.insert(disk);
@@ -421,7 +447,8 @@ void BadDay::wake(unsigned disk) {
 
 TEST(BadDayStorm, EndsWithTheNewestData) {
   run_seeds(8,
-            {"disks mixed up", "new disks tried in failed units", "old disks put back",
+            {"disks mixed up", "disks that die before a new member has their data",
+             "new disks tried in failed units", "old disks put back",
              "shelves that are switched on late", "units accepted", "units that need their backup"},
             [](uint64_t seed, tally& counts) { BadDay(seed, counts).TestBody(); });
 }

@@ -16,8 +16,9 @@ class BadDay : public Journey {
       : Journey(seed, counts, all_disks, {},
                 has_namesakes(seed) ? host::drive_set{3, 4, 8} : host::drive_set{}),
         has_namesakes_(has_namesakes(seed)),
+        exchanges_spares_(seed % 3 == 0 && !has_namesakes_),
         first_mishaps_(
-            in_turn<mishap>(seed, {&BadDay::disk_fails, &BadDay::disk_fails,
+            in_turn<mishap>(seed, {&BadDay::disk_fails, &BadDay::disk_dies_in_rebuild,
                                    &BadDay::disk_is_pulled_by_mistake, &BadDay::shelf_loses_power,
                                    &BadDay::shelf_is_switched_on_late, &BadDay::disks_are_mixed_up,
                                    &BadDay::power_is_cut, &BadDay::spare_is_taken_off_a_list})) {}
@@ -51,6 +52,7 @@ class BadDay : public Journey {
   mishap next_mishap();
   void befall();
   void disk_fails();
+  void disk_dies_in_rebuild();
   void disk_is_pulled_by_mistake();
   void shelf_loses_power();
   void shelf_is_switched_on_late();
@@ -118,6 +120,7 @@ class BadDay : public Journey {
   void wake(unsigned disk);
 
   const bool has_namesakes_;
+  const bool exchanges_spares_;        // a spare takes a member's place for good
   std::vector<mishap> first_mishaps_;  // while all is well, in this order
   std::vector<owned_array> arrays_;
   // By disk, on its label.

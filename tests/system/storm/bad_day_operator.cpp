@@ -214,6 +214,10 @@ void BadDay::give_up(owned_array& failed) {
       return;
     }
   }
+  // Nor can anybody accept what is on a replaced member while its successor is gone, too.
+  const drive_set members = layout_of(failed).members;
+  const auto is_gone = [this](unsigned bay) { return !is_in_use(bay); };
+  if (exchanges_spares_ && std::ranges::count_if(members, is_gone) > 1) failed.can_be_had = false;
   EXPECT_FALSE(failed.can_be_had) << text_of(failed) << log_tail();
 }
 
