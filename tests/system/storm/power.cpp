@@ -239,7 +239,9 @@ bool StormRun::follow_layouts() {
     } else if (layout->spares != array.spares && !array.unit.may_fail) {
       // A failed unit comes back as its disks know it, also with the spare that it had then.
       require(layout->spares.size() <= array.spares.size(), array.name() + " has got a spare");
-      former_spares.emplace_back(&array, array.spares[0]);
+      for (const unsigned spare : array.spares) {
+        if (!std::ranges::count(layout->spares, spare)) former_spares.emplace_back(&array, spare);
+      }
     }
     array.unit.layout.spares = layout->spares;
     return true;
