@@ -113,7 +113,7 @@ void take_data_as_it_is(uint32_t unit) {
   logical_cfg& cfg = ris_unit(unit);
   uint32_t recalled = ris_recall_substitutes(unit);
   for (const uint32_t member : cfg.members()) {
-    auto& state = cfg.drive_state[ris_drive_for(member)];
+    auto& state = cfg.drive_state[member];
     const bool is_new = state == drive_rebuilding || state == drive_wrong_replacement;
     if (unit_pending_flags[unit].media_exchanged && is_new) state = drive_good;
   }

@@ -174,6 +174,32 @@ TEST_F(NewestData, AMemberIsAcceptedRatherThanItsSuccessorThatWasNeverRebuilt) {
   }
 }
 
+// Then it already stands in for its successor when the second unit is accepted.
+TEST_F(NewestData, AReplacedMemberIsAcceptedForEachOfItsUnits) {
+  start_with({{0, 0}, {1, 1}, {3, 3}});
+  for (const uint8_t number : {0, 1}) {
+    make(number,
+         {.level = raid1,
+          .members = {0, 1},
+          .spares = {3},
+          .first_block = 2 * blocks * number,
+          .exchanges_spares = true},
+         1);
+  }
+  controller->cli("set more_cfg_flags 4");  // rebuilds wait for the host's word
+  for (const unsigned disk : {1, 0}) {
+    server.drive(disk).unplug();
+    sleep_for(20s);
+  }
+  start_with({{1, 1}, {3, 3}});
+  controller->cli("set more_cfg_flags 0");
+  for (const uint8_t number : {0, 1}) {
+    EXPECT_TRUE(unit(number).accept_media().good()) << log_tail();
+  }
+  sleep_for(60s);
+  for (const uint8_t number : {0, 1}) EXPECT_TRUE(holds(0, blocks, 1, number));
+}
+
 // Disk 3 was replaced, and missed what was written since. Its own pair can do without it, but isn't
 // there when somebody first tries to accept the unit.
 TEST_F(NewestData, AReplacedMemberIsNotAcceptedBesideNewerData) {
