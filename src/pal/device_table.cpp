@@ -1,6 +1,7 @@
 #include "src/pal/device_table.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "project_ostrel/locks.h"
@@ -33,17 +34,22 @@ void allocate_expander_blocks() {
   }
 }
 
+struct abandoned_handle {
+  PAL_ROOT* root;  // null: the entry has none
+  uint64_t handle;
+};
+using abandoned_handles = std::array<abandoned_handle, sgpio_device + 1>;
+
 // A removal that came while events were held back has left its handle to us. All others stay with
 // their adapters, which report them again.
-void release_abandoned_handles() {
-  for (uint32_t index = 0; index <= sgpio_device; index++) {
-    PAL_DEVICE_INFO& device = pal_device(index);
+abandoned_handles find_abandoned_handles() {
+  abandoned_handles found = {};
+  for (uint32_t index = 0; index < found.size(); index++) {
+    const PAL_DEVICE_INFO& device = pal_device(index);
     if (!device.DevPresStatus || !(device.Flags & device_path_hot_removed)) continue;
-    PAL_DEVICE_PATH& path = device_path(index);
-    const uint64_t handle = path.Handle;
-    path.Handle = no_handle;
-    path.PALRootPtr->RemoveHandle(path.PALRootPtr, handle);
+    found[index] = {device_path(index).PALRootPtr, device_path(index).Handle};
   }
+  return found;
 }
 
 // The expanders' maps go with the table, and no configuration is loaded after a rescan. So the
@@ -57,19 +63,28 @@ void clear_but_for_drive_addresses(PAL_DEVICE_INFO& device) {
   for (uint32_t path = 0; path < device_path_count; path++) device.Path[path].WWN = addresses[path];
 }
 
-void forget_devices() {
-  stack_lock_guard lock;
+// Until the table is empty, the lock isn't left: a drive that arrived meanwhile would be entered as
+// the successor of the one before it, and its event would outlast the scan, which finds it, too.
+abandoned_handles empty_table() {
+  const stack_lock_kept at_once;
   // First, so that a request that finds its path gone also finds that a scan is to come.
   PALMGR.Flags = 0;
   PALMGR.DevCount = PALMGR.POSTCompletedDevIndices = 0;
-  if (PALMGR.PALDeviceInfo) {
-    discard_waiting_plug_events();
-    release_abandoned_handles();
-    for (uint32_t index = 0; index < controller_device; index++) {
-      clear_but_for_drive_addresses(pal_device(index));
-    }
-  }
   memset(PAL_FEI, 0, sizeof PAL_FEI);
+  if (!PALMGR.PALDeviceInfo) return {};
+  discard_waiting_plug_events();
+  const abandoned_handles abandoned = find_abandoned_handles();
+  for (uint32_t index = 0; index < controller_device; index++) {
+    clear_but_for_drive_addresses(pal_device(index));
+  }
+  return abandoned;
+}
+
+void forget_devices() {
+  stack_lock_guard lock;
+  for (const auto& [root, handle] : empty_table()) {
+    if (root) root->RemoveHandle(root, handle);
+  }
 }
 
 }  // namespace
@@ -92,12 +107,10 @@ void PAL_MGR_Init(const pal_manager_configuration& configuration) {
   if (PALMGR.InitCount == 0) {
     allocate_expander_blocks();
     create_event_ring();
-  } else {
-    forget_devices();
   }
   memset(PALMGR.ExpInfo[PALMGR.ExpInfoStartIndex], 0,
          (PALMGR.NumExpStructs + 1) * sizeof(PAL_EXP_INFO));
-  PALMGR.InitCount++;
+  if (PALMGR.InitCount++ != 0) forget_devices();
 }
 
 uint32_t PAL_API_DevHandleToPath(uint64_t handle, uint32_t root_index, uint32_t* found) {

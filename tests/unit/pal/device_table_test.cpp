@@ -215,6 +215,23 @@ TEST_F(PalTest, ARediscoveryForgetsAllButTheControllerAndQueuesNothing) {
   EXPECT_THAT(take_events(), IsEmpty());
 }
 
+// To release the handle of a drive that has gone leaves the stack lock.
+TEST_F(PalTest, ADriveThatArrivesWhileTheTableIsEmptiedIsLeftToTheScan) {
+  static PAL_DEVICE_DESCRIPTOR successor;
+  successor = drive_on(2);
+  add(drive_on(2));
+  post_removal(device_path(2).Handle);
+  root.RemoveHandle = [](PAL_ROOT*, uint64_t handle) -> uint32_t {
+    removed_handles.push_back(handle);
+    post_arrival(successor);
+    return pal_success;
+  };
+  initialise_manager();
+  EXPECT_EQ(removed_handles.size(), 1u);
+  EXPECT_EQ(add(successor), 2u);
+  EXPECT_THAT(take_events(), IsEmpty());
+}
+
 TEST_F(PalTest, DiscoveryFailsWithItsRootAndWaitsForMissedDevices) {
   root.ScanDevices = [](PAL_ROOT*) -> uint32_t { return 6; };
   EXPECT_EQ(PAL_API_DiscoverDevices(), 1u);
