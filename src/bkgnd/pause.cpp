@@ -93,8 +93,9 @@ bool bkgnd_is_asked_to_pause() {
   return background_pause_requested_by_kx || background_pause_requested_by_host;
 }
 
+// Without the stack lock: after a lock-up nobody gets it any more, and the caller has a mutex that
+// the lock-up's report needs.
 bool bkgnd_pause_is_awaited() {
-  stack_lock_guard lock;
   return (background_pause_requested_by_kx && !background_paused_by_kx) ||
          (background_pause_requested_by_host && !background_paused_by_host);
 }

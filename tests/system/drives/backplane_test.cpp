@@ -233,6 +233,18 @@ TEST_F(BackplaneTest, WritesDontWaitForADeadBusWhileAUnitIsMade) {
   EXPECT_TRUE(shows(1, needed)) << "the bus has its turn later";
 }
 
+TEST_F(BackplaneTest, ALockUpBesideADeadBusIsReported) {
+  expect_lockup();
+  start();
+  create({.members = {0}});
+  server.drive(3).unplug();
+  sleep_for(2min);
+  server.logic().lose_events();
+  ASSERT_TRUE(controller->wait_for_log("i2c_reset_engine", 2min));
+  controller->cli("!test lockup");
+  EXPECT_TRUE(controller->wait_for_log("Waiting for CLI input...\n", 10min)) << log_tail();
+}
+
 TEST_F(BackplaneTest, ARescanLeavesEveryDiskInItsBay) {
   start();
   create({.level = raid_level::raid1, .members = {0, 1}});
