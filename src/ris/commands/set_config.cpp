@@ -162,13 +162,14 @@ bool takes_no_awaited_disk(uint32_t new_drives) {
 
 bool fits_beside_other_units(uint32_t unit, const set_cfg_params& params, unit_change change) {
   const uint32_t members =
-      change == unit_change::parameters ? member_bitmap(ris_unit(unit)) : params.members;
+      params.members | (change == unit_change::parameters ? member_bitmap(ris_unit(unit)) : 0);
+  uint32_t written = members;  // a member's substitute is one for all units
+  for (const uint32_t member : set_bits(members)) written |= 1u << ris_drive_for(member);
   // A request that was made before a spare became the member names the two the other way round.
   const uint32_t own = change == unit_change::new_layout ? 0 : ris_unit_drive_bitmap(unit);
   for (const uint32_t other : existing_units()) {
     if (other == unit) continue;
-    if (ris_range_overlaps_unit(other, members | params.members, params.first_block,
-                                params.blocks_per_drive)) {
+    if (ris_range_overlaps_unit(other, written, params.first_block, params.blocks_per_drive)) {
       return refused("set_cfg: new vol would overlap existing data\n");
     }
     if (change != unit_change::parameters &&

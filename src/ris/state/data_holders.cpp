@@ -96,13 +96,18 @@ uint32_t newest_holder(uint32_t unit, uint32_t position) {
   return find_disk(holders.disk[position]);
 }
 
-// Then the unit has no data there any more.
-bool others_use_its_blocks(uint32_t unit, uint32_t drive) {
-  const logical_cfg& cfg = ris_unit(unit);
-  for (const uint32_t other : existing_units()) {
-    if (other != unit &&
-        ris_range_overlaps_unit(other, 1u << drive, cfg.offset_to_data, cfg.blocks_per_drive)) {
-      return true;
+// Then the drive can't stand in for the member: the unit has no data there any more, or another
+// unit with this member, which would get the same substitute, would write to blocks that aren't its
+// own.
+bool others_use_its_blocks(uint32_t unit, uint32_t member, uint32_t drive) {
+  for (const uint32_t served : existing_units()) {
+    const logical_cfg& cfg = ris_unit(served);
+    if (served != unit && !std::ranges::count(cfg.members(), member)) continue;
+    for (const uint32_t other : existing_units()) {
+      if (other != served &&
+          ris_range_overlaps_unit(other, 1u << drive, cfg.offset_to_data, cfg.blocks_per_drive)) {
+        return true;
+      }
     }
   }
   return false;
@@ -119,7 +124,7 @@ bool is_listed_substitute(uint32_t drive, uint32_t unit, uint32_t position) {
   const bool exchanges = ris_unit(unit).more_unit_flags & unit_exchanges_spares;
   return ris_drive_is_spare(drive, unit) ||
          (exchanges && name >= first_name && !ris_drive_is_member(drive, unit) &&
-          !others_use_its_blocks(unit, drive));
+          !others_use_its_blocks(unit, ris_unit(unit).drive_map[position], drive));
 }
 
 // If the unit exchanges its spares: the disk that was the member before, and is a spare by now. As

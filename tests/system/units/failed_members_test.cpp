@@ -794,6 +794,23 @@ TEST_F(DriveFailureTest, AFailedUnitTakesNoDataFromBlocksThatANewUnitHasThereByN
   EXPECT_TRUE(holds(0, 1024, 3, 2));
 }
 
+// The new member gets another unit. If disk 0 stood in there, too, that would write over unit 1.
+TEST_F(DriveFailureTest, AnExchangedMemberStandsInForNoUnitThatWouldOverwriteItsOthers) {
+  exchange_member_shared_with({.members = {0}, .blocks = 1024});
+  EXPECT_FALSE(unit(2).create({.members = {3}, .blocks = 1024}).good()) << "disk 0 still stands in";
+  pull(0, unit_state::failed);
+  restart();
+  create({.members = {3}, .blocks = 1024}, 2);
+  controller.reset();
+  server.drive(0).plug();
+  start();
+  EXPECT_TRUE(unit().accept_media().good());
+  write(0, 1024, 3, 2);
+  restart();
+  EXPECT_TRUE(holds(0, 1024, 2, 1));
+  EXPECT_TRUE(holds(0, 1024, 3, 2));
+}
+
 TEST_F(DriveFailureTest, ARetiredDriveDoesNotTakeItsUnitBackAfterTheSignatureHasChanged) {
   create({.members = {0}, .blocks = 1024});
   controller->cli("set drive_cfg_flags 0x80");
